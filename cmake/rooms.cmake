@@ -1,0 +1,43 @@
+# How every room is built.
+#
+#   kivo_room(common_http USES common Boost::url)
+#
+# makes the library `common_http` of the sources in this folder, and the program
+# `common_http_test` of the tests beside them (name_test.cpp). A new file needs no entry.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+add_compile_options(-Wall -Wextra -Werror)
+add_compile_definitions(BOOST_ASIO_NO_DEPRECATED)
+include_directories(${CMAKE_SOURCE_DIR})
+
+find_package(Threads REQUIRED)
+find_package(Boost 1.81 REQUIRED COMPONENTS url)
+find_package(PkgConfig REQUIRED)
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+function(kivo_room name)
+  cmake_parse_arguments(room "" "" "USES" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  set(tests ${sources})
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$|/main\\.cpp$")
+  add_library(${name} STATIC ${sources})
+  target_link_libraries(${name} PUBLIC ${room_USES} Threads::Threads)
+  if(tests)
+    add_executable(${name}_test ${tests})
+    target_link_libraries(${name}_test ${name} GTest::gmock GTest::gtest_main)
+    gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+  endif()
+endfunction()
+
+# pkg-config's libraries as one target: kivo_package(libpq) gives PkgConfig::libpq.
+function(kivo_package name)
+  if(NOT TARGET PkgConfig::${name})
+    pkg_check_modules(${name} REQUIRED IMPORTED_TARGET GLOBAL ${name})
+  endif()
+endfunction()
