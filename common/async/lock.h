@@ -1,0 +1,60 @@
+// Locks that a task may hold while it waits for something else.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <mutex>
+
+#include "common/async/task.h"
+
+namespace kivo {
+
+// Many readers or one writer, in the order in which they came: nobody waits for ever.
+// Not recursive, for readers neither: a writer may stand between.
+//
+//   auto guard = co_await organizations.read();
+class ReadWriteLock {
+ public:
+  // Holds the lock until it is dropped, on whatever thread that is. Empty when made by default or moved from.
+  class Guard {
+   public:
+    Guard() = default;
+    void release() { held_.reset(); }
+    explicit operator bool() const { return held_ != nullptr; }
+
+   private:
+    friend class ReadWriteLock;
+    std::shared_ptr<void> held_;
+  };
+
+  ReadWriteLock();
+  Task<Guard> read();
+  Task<Guard> write();
+
+  // Without waiting; empty when it isn't free.
+  Guard try_read();
+  Guard try_write();
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+// A condition variable for tasks, used with an ordinary mutex that guards the condition:
+//
+//   std::unique_lock lock(mutex_);
+//   while (status_ == Status::waking) co_await changed_.wait(lock);
+class Condition {
+ public:
+  // Unlocks while it waits, and has the lock again when it returns or throws.
+  Task<> wait(std::unique_lock<std::mutex>& lock);
+
+  // From any thread, with the mutex held.
+  void notify_all();
+
+ private:
+  struct Waiter;
+  std::deque<std::shared_ptr<Waiter>> waiters_;
+};
+
+}  // namespace kivo

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace kivo::http {
+
+struct Address {
+  std::string host = "127.0.0.1";  // a numeric address
+  std::uint16_t port = 0;
+
+  std::string text() const;  // "127.0.0.1:54321", "[::1]:54321"
+  bool is_loopback() const;  // 127.0.0.0/8 or ::1
+  bool operator==(const Address&) const = default;
+};
+
+}  // namespace kivo::http

@@ -1,0 +1,64 @@
+// An HTTP/1.1 server.
+//
+//   http::Router router;
+//   router.on("GET", "/projects/{id}", [manager](http::Request& request) -> Task<http::Response> {
+//     co_return http::reply(200, co_await manager->describe(request.parameter("id")), "application/json");
+//   });
+//   http::Server server(runtime, router);
+//   server.serve(http::Listener({"127.0.0.1", 54330}));
+//   ...
+//   co_await server.stop(10s);
+//
+// What is ambiguous or broken (two lengths, folded headers, several hosts, bare line feeds) is refused before
+// a handler sees it, as are heads that are too long or too slow.
+#pragma once
+
+#include <memory>
+
+#include "common/async/runtime.h"
+#include "common/fd.h"
+#include "common/http/router.h"
+
+namespace kivo::http {
+
+// A bound socket. Clients may connect from now on; they are served once a server has it.
+class Listener {
+ public:
+  explicit Listener(const Address& address);  // port 0: any free one. Throws Error
+  explicit Listener(Fd socket);               // bound before, for instance by another process
+
+  const Address& address() const { return address_; }
+  Fd release() { return std::move(socket_); }
+
+ private:
+  Fd socket_;
+  Address address_;
+};
+
+struct ServerOptions {
+  std::size_t connections = 16384;                // of each listener; more are closed at once
+  bool only_loopback = true;                      // others are closed at once
+  std::size_t head_size = 32 * 1024;              // a longer request head gets 431
+  Duration head_time = std::chrono::seconds(20);  // for the head to arrive, else 408
+  Duration idle_time =
+      std::chrono::minutes(2);  // between requests, and for a peer that neither reads nor sends
+};
+
+class Server {
+ public:
+  Server(Runtime& runtime, Handler handler, ServerOptions options = {});
+  ~Server();  // closes everything at once, without waiting: handlers may run on until stop() says otherwise
+
+  // May be called several times. An error when accepting never ends a listener.
+  void serve(Listener listener);
+
+  // Closes the listeners and idle connections, lets requests in progress finish for `grace` at most, then
+  // aborts the rest. Returns when no handler runs any more.
+  Task<> stop(Duration grace = std::chrono::seconds(10));
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace kivo::http
