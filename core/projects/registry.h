@@ -1,0 +1,86 @@
+// The book of a data directory: `registry.sqlite` holds all projects, organizations and
+// settings, and a copy of each project's document lies beside its data as `project.json`.
+//
+// What a call wrote is on the disk when it returns; a call that throws changed nothing.
+// Calls are short, and any thread may make them.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/records/project.h"
+
+namespace kivo::projects {
+
+using records::Organization;
+using records::Project;
+using records::State;
+
+// A change of settings that waits for a successful start.
+struct PendingUpdate {
+  Project previous;
+  Project next;
+};
+
+// Secrets that no project uses: not yet, or no more.
+struct Retired {
+  std::string reference;
+  std::string project;
+};
+
+class Registry {
+ public:
+  // Takes the data directory for itself until the registry is dropped, and brings one
+  // that an older version wrote up to date.
+  explicit Registry(const std::filesystem::path& data_directory);
+  ~Registry();
+
+  const std::filesystem::path& data_directory() const;
+  std::filesystem::path project_directory(const std::string& project) const;
+
+  // Projects, in the order in which they were added.
+  std::vector<Project> list() const;
+  Project get(const std::string& project) const;
+  bool has(const std::string& project) const;
+  std::int64_t organization_of(const std::string& project) const;
+
+  void add(const Project& project, std::int64_t organization);
+  void save(const Project& project);
+  void save_settings(const Project& project);  // all but state, port and secrets
+  void set_state(const std::string& project, State state, std::optional<std::string> error = {});
+  void remove(const std::string& project);  // retires its secrets
+
+  // At most one update of a project is pending.
+  std::optional<PendingUpdate> pending(const std::string& project) const;
+  void journal(const PendingUpdate& update);
+  void complete_update(const std::string& project);  // retires secrets that it replaced
+
+  // Whoever stores new secrets retires their reference first: add() and journal() take it
+  // into use, and until then a crash leaves nothing behind that isn't found again.
+  void retire(const Retired& secrets);
+  std::vector<Retired> retired(const std::optional<std::string>& project = {}) const;
+  void forget_retired(const std::string& reference);
+
+  // Organizations, by name. Those that hold projects stay, as does the first.
+  std::vector<Organization> organizations() const;
+  Organization organization(std::int64_t id) const;
+  Organization organization(const std::string& slug) const;
+  Organization create_organization(const std::string& name);
+  Organization rename_organization(const std::string& slug, const std::string& name);
+  void delete_organization(const std::string& slug);
+  void transfer_project(const std::string& project, const std::string& slug);
+
+  // Settings of the application.
+  std::optional<std::string> setting(const std::string& key) const;
+  void set_setting(const std::string& key, const std::string& value);
+
+ private:
+  struct Store;
+  std::unique_ptr<Store> store_;
+};
+
+}  // namespace kivo::projects

@@ -1,0 +1,34 @@
+// What the application's identifiers, names and addresses look like. Each check throws
+// with a sentence for the user; those that return a value return its normal form.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kivo::records {
+
+// 32 lower-case hexadecimal digits name projects, accounts, runs and secrets.
+std::string new_id();
+bool is_id(std::string_view text);
+void validate_id(std::string_view text);
+
+// Seconds since 1970, 0 before.
+std::uint64_t now();
+
+std::string validate_name(std::string_view name);
+void validate_password(std::string_view password);
+std::string validate_site_url(std::string_view url);
+std::string validate_origin(std::string_view origin);
+std::vector<std::string> validate_origins(const std::vector<std::string>& origins);
+std::optional<std::string> validate_public_api(std::string_view origin);  // none for an empty text
+
+// Function secrets reach a function's environment under their names.
+void validate_function_secret(std::string_view name, std::string_view value);
+
+std::string default_site();
+std::vector<std::string> default_origins();
+
+}  // namespace kivo::records
