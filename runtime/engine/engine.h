@@ -1,0 +1,227 @@
+// Runs WebAssembly on threads of ours. Which engine does the work stays in this room.
+//
+//   Module program = Module::compile(bytes);        // on any thread, for all threads
+//
+//   Store store(settings.guest_stack, &call);       // on the thread that runs the guest
+//   Linker linker;
+//   linker.define("env", "tick", function);
+//   Instance guest = store.instantiate(program, linker);
+//   guest.start();
+//   guest.function("_start", {})();
+//
+// A host function ends its guest by throwing: the exception passes over the guest's
+// code, none of whose handlers sees it, and leaves the call that had entered the guest.
+//
+// The engine starts by itself and stops when the process exits. While guests still
+// run, an exit ends them on the spot.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "common/error.h"
+#include "runtime/engine/types.h"
+
+namespace kivo::engine {
+
+// What a module may use, and how deep its calls may go. Precompiled code is bound to it.
+struct Settings {
+  size_t guest_stack;
+  bool threads;  // shared memories and atomic instructions
+  bool exceptions;
+  bool operator==(const Settings&) const = default;
+};
+constexpr Settings plain{64 << 20, false, false};
+constexpr Settings with_exceptions{64 << 20, false, true};
+constexpr Settings with_threads{8 << 20, true, false};
+
+// Why guest code ended by itself.
+class Trap : public Error {
+ public:
+  enum class Kind { unreachable, out_of_bounds, stack_overflow, other };
+  Trap(Kind kind, const std::string& message) : Error(message), kind_(kind) {}
+  Kind kind() const { return kind_; }
+
+ private:
+  Kind kind_;
+};
+
+// Why guest code ended after Store::stop().
+class Stopped : public Error {
+ public:
+  Stopped() : Error("the guest was stopped") {}
+};
+
+// A compiled module. Copies are cheap and share the code.
+class Module {
+ public:
+  // Throws an Error for bytes that are no module, or that need what `settings` lack.
+  static Module compile(std::span<const uint8_t> bytes, const Settings& settings = plain);
+
+  // The same, by way of a folder of compiled code that only its owner can read.
+  // What is damaged there, or made by another build of the engine, is made anew.
+  static Module compile(std::span<const uint8_t> bytes, const Settings& settings,
+                        const std::filesystem::path& cache);
+
+  const Settings& settings() const;
+  const std::vector<ImportType>& imports() const;
+  const std::vector<ExportType>& exports() const;
+  std::span<const uint8_t> custom_section(std::string_view name) const;  // empty when there is none
+
+ private:
+  friend class Store;
+  struct Code;
+  std::shared_ptr<const Code> code_;
+};
+
+// A parameter or result: an i32 in the lower half, an f32 or f64 as its bits.
+using Word = uint64_t;
+
+// What guests call. `data` is the store's. Descriptions are constants: the engine
+// keeps referring to the types.
+struct HostFunction {
+  std::span<const Type> parameters, results;  // at most 16, and 1
+  Word (*body)(void* data, const Word* parameters);
+};
+
+// The following belong to the store that made them and are used on its thread alone.
+// They keep what they name alive, and must go before their store.
+class Object {
+ public:
+  struct Root;
+  explicit Object(std::shared_ptr<Root> root) : root_(std::move(root)) {}
+  const std::shared_ptr<Root>& root() const { return root_; }
+
+ private:
+  std::shared_ptr<Root> root_;
+};
+
+class Function : public Object {
+ public:
+  Function(std::shared_ptr<Root> root, FunctionType type) : Object(std::move(root)), type_(std::move(type)) {}
+  const FunctionType& type() const { return type_; }
+
+  // Throws a Trap, Stopped, or what a host function threw.
+  Word call(std::span<const Word> parameters) const;
+  template <class... T>
+  Word operator()(T... parameters) const {
+    return call(std::array<Word, sizeof...(T)>{Word(parameters)...});
+  }
+
+ private:
+  FunctionType type_;
+};
+
+// Guest code may let a memory grow, but it never moves or shrinks.
+class Memory : public Object {
+ public:
+  using Object::Object;
+  uint8_t* data() const;
+  size_t size() const;  // at this moment; takes a while
+  bool shared() const;
+};
+
+class Table : public Object {
+ public:
+  using Object::Object;
+  uint32_t size() const;
+  uint32_t grow(uint32_t count) const;  // returns the first new slot
+  void set(uint32_t slot, const Function& function) const;
+};
+
+class Global : public Object {
+ public:
+  Global(std::shared_ptr<Root> root, GlobalType type) : Object(std::move(root)), type_(type) {}
+  const GlobalType& type() const { return type_; }
+  Word get() const;
+  void set(Word value) const;
+
+ private:
+  GlobalType type_;
+};
+
+// A memory for guests on several threads, which belongs to no store.
+class SharedMemory {
+ public:
+  explicit SharedMemory(const MemoryType& type);
+  ~SharedMemory();
+  SharedMemory(const SharedMemory&) = delete;
+
+  const MemoryType& type() const { return type_; }
+  uint8_t* data() const { return data_; }
+  size_t size() const;  // at this moment
+
+  // Wakes the guests that sleep on the word at `address`, from any thread.
+  void wake(uint32_t address) const;
+
+ private:
+  friend class Store;
+  struct Handle;
+  MemoryType type_;
+  std::unique_ptr<Handle> handle_;
+  uint8_t* data_ = nullptr;
+};
+
+using Extern =
+    std::variant<HostFunction, std::shared_ptr<const SharedMemory>, Function, Memory, Table, Global>;
+
+// What is offered to modules, by name.
+class Linker {
+ public:
+  // Throws an Error when the name is taken.
+  void define(std::string_view module, std::string_view name, Extern value);
+  const Extern* find(std::string_view module, std::string_view name) const;
+
+ private:
+  std::map<std::pair<std::string, std::string>, Extern, std::less<>> values_;
+};
+
+class Instance {
+ public:
+  // Runs the module's own start function, if it has one. Call it once, first.
+  void start() const;
+
+  // Throws an Error when there is none, or one of another type.
+  Function function(std::string_view name, const FunctionType& type) const;
+
+  // Null or nothing when there is none.
+  const Extern* find(std::string_view name) const;
+  const std::vector<std::pair<std::string, Extern>>& exports() const { return *exports_; }
+
+ private:
+  friend class Store;
+  std::shared_ptr<const std::vector<std::pair<std::string, Extern>>> exports_;
+  std::optional<Function> start_;
+};
+
+// What a thread needs to run guests: one at a time, made and destroyed there.
+class Store {
+ public:
+  // The guest's stack is a part of the thread's own: leave a megabyte to host functions.
+  // `data` reaches the host functions.
+  explicit Store(const Settings& settings, void* data = nullptr);
+  ~Store();
+  Store(const Store&) = delete;
+
+  // Throws an Error that names the first import which `linker` lacks or has in
+  // another type.
+  Instance instantiate(const Module& module, const Linker& linker);
+
+  Table new_table(const TableType& type);
+  Global new_global(const GlobalType& type, Word value);
+  Function new_function(const HostFunction& function);  // for tables
+
+  // Ends the guest code that runs or sleeps here, now and later. From any thread.
+  void stop();
+
+ private:
+  struct Context;
+  std::unique_ptr<Context> context_;
+};
+
+}  // namespace kivo::engine

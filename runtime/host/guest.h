@@ -1,0 +1,56 @@
+// What the host keeps for one guest, shared by all its threads.
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/fd.h"
+#include "runtime/host/descriptor.h"
+#include "runtime/host/latch.h"
+#include "runtime/host/memory.h"
+#include "runtime/host/ports.h"
+#include "runtime/host/signals.h"
+
+namespace kivo::host {
+
+struct GuestThreads;  // what a further thread of the guest starts from
+
+struct Guest {
+  using Variables = std::vector<std::pair<std::string, std::string>>;
+
+  // With the three standard streams and nothing else open. Throws an Error for an
+  // argument or variable that holds a zero byte.
+  Guest(std::vector<std::string> arguments, const Variables& environment, std::shared_ptr<Latch> finished);
+  ~Guest();
+
+  std::vector<std::string> arguments;
+  std::vector<std::string> environment;  // as "NAME=value"
+  std::optional<std::string> working_directory;
+  const std::chrono::steady_clock::time_point start;  // of the guest's monotonic clock
+
+  // Its done() is the guest's stop flag.
+  const std::shared_ptr<Latch> finished;
+  std::shared_ptr<Signals> signals;
+
+  DescriptorTable descriptors;
+  std::vector<PreparedPort> ports;
+
+  std::shared_ptr<const engine::SharedMemory> shared_memory;  // of a threaded guest
+  std::shared_ptr<GuestThreads> threads;                      // of a threaded guest
+
+  // Keeps the reading end that forker() gave the guest from reaching its end.
+  std::mutex forker_lock;
+  Fd forker_write_end;
+};
+
+// What a host function receives: its guest, and the memory of the thread that calls.
+struct Call {
+  Guest& guest;
+  Memory memory;
+};
+
+}  // namespace kivo::host

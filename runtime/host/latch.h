@@ -1,0 +1,61 @@
+// How a guest ended, for the one who waits for it; and the means to wake its threads
+// while they wait inside the host.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+
+#include "common/error.h"
+#include "common/fd.h"
+
+namespace kivo::host {
+
+// An exit status, or what went wrong.
+struct Outcome {
+  int32_t status = 0;
+  std::optional<Error> error = {};
+};
+
+class Latch {
+ public:
+  // Only a latch with a wake channel can be interrupted, and ends timed waits early.
+  enum class Channel { none, wake };
+  explicit Latch(Channel channel);
+
+  // Publishes the outcome. The first one counts, any later one is dropped.
+  void set(Outcome outcome);
+
+  // Set for good by the first outcome. From then on no host function returns to the guest.
+  bool done() const { return done_.load(std::memory_order_acquire); }
+
+  Outcome take_outcome();  // waits for it; to be called once
+  void wait_done();
+
+  // Wakes those who wait, without an outcome. One of them finds out and clears it.
+  void interrupt();
+
+  // Sleeps until the time has passed, the outcome is set or the latch is interrupted:
+  // true for the last of these, which it clears.
+  bool wait_for(std::chrono::nanoseconds time);
+
+  // Clears an interruption, and says whether there was one.
+  bool take_interrupt();
+
+  // Readable while the latch is done or interrupted: to be polled beside what a guest
+  // waits for. -1 without a wake channel, which poll() ignores.
+  int wake_channel() const { return wake_read_.get(); }
+
+ private:
+  void wake();
+  void drain();
+
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::optional<Outcome> outcome_;  // under lock_
+  std::atomic<bool> done_ = false, interrupted_ = false;
+  Fd wake_read_, wake_write_;
+};
+
+}  // namespace kivo::host
