@@ -57,6 +57,8 @@ class Stopped : public Error {
   Stopped() : Error("the guest was stopped") {}
 };
 
+class Context;
+
 // A compiled module. Copies are cheap and share the code.
 class Module {
  public:
@@ -73,20 +75,21 @@ class Module {
   const std::vector<ExportType>& exports() const;
   std::span<const uint8_t> custom_section(std::string_view name) const;  // empty when there is none
 
- private:
-  friend class Store;
   struct Code;
+  const Code& code() const { return *code_; }
+
+ private:
+  explicit Module(std::shared_ptr<const Code> code) : code_(std::move(code)) {}
   std::shared_ptr<const Code> code_;
 };
 
 // A parameter or result: an i32 in the lower half, an f32 or f64 as its bits.
 using Word = uint64_t;
 
-// What guests call. `data` is the store's. Descriptions are constants: the engine
-// keeps referring to the types.
+// What guests call. Always a constant: the engine keeps the address.
 struct HostFunction {
-  std::span<const Type> parameters, results;  // at most 16, and 1
-  Word (*body)(void* data, const Word* parameters);
+  std::span<const Type> parameters, results;         // numbers only; at most 16, and 1
+  Word (*body)(void* data, const Word* parameters);  // `data` is the store's
 };
 
 // The following belong to the store that made them and are used on its thread alone.
@@ -154,7 +157,6 @@ class SharedMemory {
 
   const MemoryType& type() const { return type_; }
   uint8_t* data() const { return data_; }
-  size_t size() const;  // at this moment
 
   // Wakes the guests that sleep on the word at `address`, from any thread.
   void wake(uint32_t address) const;
@@ -168,7 +170,7 @@ class SharedMemory {
 };
 
 using Extern =
-    std::variant<HostFunction, std::shared_ptr<const SharedMemory>, Function, Memory, Table, Global>;
+    std::variant<const HostFunction*, std::shared_ptr<const SharedMemory>, Function, Memory, Table, Global>;
 
 // What is offered to modules, by name.
 class Linker {
@@ -181,22 +183,21 @@ class Linker {
   std::map<std::pair<std::string, std::string>, Extern, std::less<>> values_;
 };
 
-class Instance {
+class Instance : public Object {
  public:
   // Runs the module's own start function, if it has one. Call it once, first.
   void start() const;
 
-  // Throws an Error when there is none, or one of another type.
-  Function function(std::string_view name, const FunctionType& type) const;
+  // What the module exports under this name, unless nothing.
+  std::optional<Extern> find(std::string_view name) const;
 
-  // Null or nothing when there is none.
-  const Extern* find(std::string_view name) const;
-  const std::vector<std::pair<std::string, Extern>>& exports() const { return *exports_; }
+  // Throws an Error when there is no function of this name and type.
+  Function function(std::string_view name, const FunctionType& type) const;
 
  private:
   friend class Store;
-  std::shared_ptr<const std::vector<std::pair<std::string, Extern>>> exports_;
-  std::optional<Function> start_;
+  Instance(std::shared_ptr<Root> root, Module module) : Object(std::move(root)), module_(std::move(module)) {}
+  Module module_;
 };
 
 // What a thread needs to run guests: one at a time, made and destroyed there.
@@ -214,13 +215,12 @@ class Store {
 
   Table new_table(const TableType& type);
   Global new_global(const GlobalType& type, Word value);
-  Function new_function(const HostFunction& function);  // for tables
+  Function new_function(const HostFunction* function);  // for tables
 
   // Ends the guest code that runs or sleeps here, now and later. From any thread.
   void stop();
 
  private:
-  struct Context;
   std::unique_ptr<Context> context_;
 };
 

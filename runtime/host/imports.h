@@ -22,7 +22,7 @@ namespace kivo::host {
 struct Import {
   const char* module;
   const char* name;
-  engine::HostFunction function;
+  const engine::HostFunction* function;
 };
 
 // Ends a guest with this status, from any depth of its calls.
@@ -84,32 +84,36 @@ constexpr engine::HostFunction describe(Result (*)(Call&, T...)) {
           }};
 }
 
+template <Frame frame, auto body>
+constexpr engine::HostFunction description = describe<frame, body>(body);
+
 }  // namespace detail
 
 // The guest receives the error number, 0 for success. `body` returns void or Errno.
 template <auto body>
-constexpr engine::HostFunction answers = detail::describe<detail::Frame::answers, body>(body);
+constexpr const engine::HostFunction* answers = &detail::description<detail::Frame::answers, body>;
 
 // The guest receives the value that `body` returns, or the negated error number.
 template <auto body>
-constexpr engine::HostFunction values = detail::describe<detail::Frame::values, body>(body);
+constexpr const engine::HostFunction* values = &detail::description<detail::Frame::values, body>;
 
 // The guest receives nothing, whether `body` fails or not.
 template <auto body>
-constexpr engine::HostFunction silent = detail::describe<detail::Frame::silent, body>(body);
+constexpr const engine::HostFunction* silent = &detail::description<detail::Frame::silent, body>;
 
 // As it is: no look at the guest's stop flag, no errors by number.
 template <auto body>
-constexpr engine::HostFunction plain = detail::describe<detail::Frame::plain, body>(body);
+constexpr const engine::HostFunction* plain = &detail::description<detail::Frame::plain, body>;
 
 // Each table lies in the file that has its functions. link.cpp offers them all to guests.
 using Imports = std::span<const Import>;
-extern const Imports guest_functions;    // arguments, environment, clocks, exit
-extern const Imports thread_functions;   // for threaded guests only
-extern const Imports file_functions;     // fd_...
-extern const Imports path_functions;     // path_...
-extern const Imports poll_functions;     // poll_oneoff
-extern const Imports network_functions;  // sock_..., kivo_net, revid_net, the sockets of vidizud_os
+extern const Imports guest_functions;   // arguments, environment, clocks, exit
+extern const Imports thread_functions;  // for threaded guests only
+extern const Imports file_functions;    // fd_...
+extern const Imports path_functions;    // path_...
+extern const Imports poll_functions;    // poll_oneoff
+extern const Imports socket_functions, socket_option_functions, transfer_functions;  // vidizud_os, sock_...
+extern const Imports connect_functions;                                              // kivo_net, revid_net
 extern const Imports process_functions;  // the rest of vidizud_os, random numbers, discarded memory
 
 }  // namespace kivo::host
