@@ -30,28 +30,36 @@
 
 #include "common/json.h"
 #include "common/record_rules.h"
+#include "common/record_shape.h"
 
 namespace kivo::record {
 
 template <class T>
-T from_text(std::string_view text);
+T from_json(const Json& value) {
+  return shape::read<T>(value, {});
+}
 
 template <class T>
-T from_json(const Json& value);
+T from_text(std::string_view text) {
+  return from_json<T>(json::parse(text));
+}
 
 // Members in declared order, without white space: the form that is stored and hashed.
 template <class T>
-std::string to_text(const T& value);
+std::string to_text(const T& value) {
+  return shape::to_text(shape::write(value));
+}
 
 // The same with two spaces for each level.
 template <class T>
-std::string to_pretty_text(const T& value);
+std::string to_pretty_text(const T& value) {
+  return shape::to_pretty_text(shape::write(value));
+}
 
 // Members in ascending order, as in every Json.
 template <class T>
-Json to_json(const T& value);
+Json to_json(const T& value) {
+  return shape::to_json(shape::write(value));
+}
 
 }  // namespace kivo::record
-
-#include "common/record_reading.h"
-#include "common/record_writing.h"
