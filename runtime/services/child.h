@@ -1,0 +1,53 @@
+// A second copy of this program that runs one guest. It reads its configuration from standard input, and
+// then single bytes that ask something of it. When that pipe closes, it stops.
+#pragma once
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/async/task.h"
+#include "common/fd.h"
+#include "runtime/services/guest.h"
+
+namespace kivo::services {
+
+enum class Request : char { PageOut = 1 };
+
+struct ChildPlan {
+  std::optional<std::filesystem::path> cache_dir;
+  std::vector<std::string> command;  // the subcommand and what follows it
+  std::map<std::string, std::string>
+      variables;                   // added to our environment, which it gets without our settings
+  Environment configuration;       // for its standard input
+  std::map<int, int> descriptors;  // its number, and our descriptor for it
+};
+
+class GuestChild : public RunningGuest {
+ public:
+  // `ended` runs on `loop`, once, and not after the destructor. Throws an Error.
+  GuestChild(Executor loop, const ChildPlan& plan, std::function<void(End)> ended);
+  ~GuestChild() override;
+
+  pid_t id() const;
+  void ask(Request request);
+  void stop(int signal = 0) override;  // closes the pipe; another call does nothing
+  bool kill() override;
+
+ private:
+  struct Process;
+  static Task<> watch(std::shared_ptr<Process> process);
+
+  std::shared_ptr<Process> process_;  // also held by the task that waits for its end
+};
+
+// The child's side: reads the configuration from `input` and leaves what follows unread.
+Environment read_configuration(const Fd& input);
+
+}  // namespace kivo::services

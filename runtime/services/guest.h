@@ -1,0 +1,42 @@
+// A running guest, whether on a thread of this process or in a child of its own, and how to start one.
+// All of this belongs to the run's own thread.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace kivo::services {
+
+// Names and values in order. A name may occur more than once.
+using Environment = std::vector<std::pair<std::string, std::string>>;
+
+struct End {
+  int code = 0;         // the exit code; 128 plus the signal's number where a signal ended the process
+  std::string failure;  // what ended the guest instead of an exit, else ""
+
+  std::string text() const;  // "exited with code 3", "failed: unreachable"
+};
+
+class RunningGuest {
+ public:
+  // A child that still runs is killed. A guest on a thread can't be: it is left behind.
+  virtual ~RunningGuest() = default;
+
+  virtual void stop(int signal) = 0;  // asks it to end
+  virtual bool kill() = 0;            // false where that isn't possible
+};
+
+// Starts the guest anew at each call, or throws an Error. `ended` is called on the run's thread, once,
+// neither from within the launch nor after the guest's destruction. It may destroy the guest.
+using Launch = std::function<std::unique_ptr<RunningGuest>(std::function<void(End)> ended)>;
+
+// Work done once for each data directory, before the services see it.
+struct MigrationJob {
+  std::string label;  // "Auth"
+  Launch launch;      // of a guest that exits with 0 when all is done
+};
+
+}  // namespace kivo::services

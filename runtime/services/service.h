@@ -1,0 +1,93 @@
+// One service of the run. Its guest starts when a request asks for it, stops when nobody has used it for
+// a while, and starts anew after a crash. Without an idle limit it always runs.
+//
+// The run's own thread owns the services. After each event it calls start_if_due() and check(), and it
+// comes back at next_deadline() at the latest.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/async/signal.h"
+#include "common/async/task.h"
+#include "runtime/services/guest.h"
+#include "runtime/services/state.h"
+
+namespace kivo::services {
+
+// None: never stopped for idleness.
+using IdleLimit = std::optional<std::chrono::seconds>;
+
+// A guest is ready when it answers a GET of `path` with 200.
+struct Readiness {
+  std::uint16_t port;  // on the loopback interface
+  std::string path = "/ready";
+  std::chrono::seconds limit{300};
+};
+
+struct ServicePlan {
+  std::string name;   // "postgrest"
+  std::string label;  // "PostgREST", for people
+  IdleLimit idle_limit;
+  Launch launch;
+  std::vector<int> good_codes = {0};  // with which a guest may end when it was asked to
+
+  // Asked for at each start. Without it a started guest counts as ready: its listener is open before.
+  std::function<Readiness()> readiness;
+};
+
+class Service {
+ public:
+  Service(Executor loop, ServicePlan plan);
+  ~Service();
+  Service(const Service&) = delete;
+
+  const ServicePlan& plan() const { return plan_; }
+  const std::shared_ptr<ServiceState>& state() const { return state_; }
+  bool up() const { return guest_ != nullptr; }
+  bool failed() const { return failed_; }  // it has crashed too often
+
+  // Starts the guest if it should run and doesn't. Throws an Error "starting postgrest: ...".
+  void start_if_due();
+
+  // Acts on what has become idle or too late by `now`. Throws an Error if a guest doesn't stop that
+  // can't be killed.
+  void check(Clock::time_point now);
+  std::optional<Clock::time_point> next_deadline() const;
+
+  // The database stops or has crashed, and so does what depends on it.
+  void make_way(bool crashed);
+
+  // The end of the run: close() refuses all requests from now on, stop() asks a running guest to end.
+  void close();
+  void stop(int signal);
+  void kill();
+
+ private:
+  void start();
+  void end(End end);
+  void crashed(const End& end);
+  void forget_start();
+  Task<> wait_until_ready(Readiness readiness, Signal stop);
+
+  const Executor loop_;
+  const ServicePlan plan_;
+  std::shared_ptr<ServiceState> state_;
+  std::unique_ptr<RunningGuest> guest_;
+  std::deque<Clock::time_point> crashes_;
+  std::optional<Clock::time_point> stop_deadline_;  // set from the moment when the guest was asked to end
+  std::optional<Clock::time_point> ready_deadline_;
+  std::chrono::seconds ready_limit_{};
+  Signal probe_stop_;
+  bool wanted_;
+  bool killed_ = false;
+  bool failed_ = false;
+};
+
+}  // namespace kivo::services
