@@ -2,7 +2,6 @@
 // with a sentence for the user; those that return a value return its normal form.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,15 +14,21 @@ std::string new_id();
 bool is_id(std::string_view text);
 void validate_id(std::string_view text);
 
-// Seconds since 1970, 0 before.
-std::uint64_t now();
+// U+0000 to U+001F and U+007F to U+009F.
+bool has_control_characters(std::string_view text);
 
-std::string validate_name(std::string_view name);
+std::string validate_name(std::string_view name);  // of a project
+std::string validate_organization_name(std::string_view name);
 void validate_password(std::string_view password);
-std::string validate_site_url(std::string_view url);
+
+// An origin is a scheme, a host and perhaps a port: "https://app.example.com".
 std::string validate_origin(std::string_view origin);
 std::vector<std::string> validate_origins(const std::vector<std::string>& origins);
 std::optional<std::string> validate_public_api(std::string_view origin);  // none for an empty text
+
+// An HTTP or HTTPS address without wildcards, credentials or fragment.
+std::string validate_url(std::string_view url);
+std::string validate_site_url(std::string_view url);
 
 // Function secrets reach a function's environment under their names.
 void validate_function_secret(std::string_view name, std::string_view value);

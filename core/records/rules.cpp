@@ -1,0 +1,173 @@
+#include "core/records/rules.h"
+
+#include <algorithm>
+#include <boost/url.hpp>
+#include <charconv>
+
+#include "common/error.h"
+#include "common/ids.h"
+
+namespace kivo::records {
+namespace {
+
+// White space beyond ASCII, which people paste along with a name.
+constexpr std::string_view spaces[] = {" ",      "\t",     "\n",     "\v",     "\f",     "\r",     "\u0085",
+                                       "\u00a0", "\u1680", "\u2000", "\u2001", "\u2002", "\u2003", "\u2004",
+                                       "\u2005", "\u2006", "\u2007", "\u2008", "\u2009", "\u200a", "\u2028",
+                                       "\u2029", "\u202f", "\u205f", "\u3000"};
+
+std::string_view trim(std::string_view text) {
+  auto leads = [&](std::string_view space) { return text.starts_with(space); };
+  auto ends = [&](std::string_view space) { return text.ends_with(space); };
+  for (auto space = std::begin(spaces); (space = std::ranges::find_if(spaces, leads)) != std::end(spaces);)
+    text.remove_prefix(space->size());
+  for (auto space = std::begin(spaces); (space = std::ranges::find_if(spaces, ends)) != std::end(spaces);)
+    text.remove_suffix(space->size());
+  return text;
+}
+
+size_t count_characters(std::string_view utf8) {
+  return std::ranges::count_if(utf8, [](char byte) { return (byte & 0xc0) != 0x80; });
+}
+
+// A URL's parts in the form that browsers give them: lower-case host, no usual port.
+struct Address {
+  std::string origin;
+  std::string rest;   // path and query, perhaps empty
+  bool plain = true;  // neither credentials nor fragment
+};
+
+// Nothing for what isn't a URL; an empty origin for another scheme than HTTP.
+std::optional<Address> parse_address(std::string_view text) {
+  auto parsed = boost::urls::parse_uri(trim(text));
+  if (parsed.has_error()) return {};
+  boost::urls::url url = *parsed;
+  url.normalize_scheme();
+  Address address{.plain = !url.has_userinfo() && !url.has_fragment()};
+  if (url.scheme() != "http" && url.scheme() != "https") return address;
+
+  url.normalize_authority();
+  std::string host(url.encoded_host());
+  std::string_view port = url.port();
+  unsigned number = 0;
+  auto [end, error] = std::from_chars(port.data(), port.data() + port.size(), number);
+  if (host.empty() || host.find('%') != host.npos ||
+      (!port.empty() && (error != std::errc() || number > 65535)))
+    return {};
+  address.origin = std::string(url.scheme()) + "://" + host;
+  if (!port.empty() && number != (url.scheme() == "http" ? 80u : 443u))
+    address.origin += ":" + std::to_string(number);
+  address.rest = std::string(url.encoded_path());
+  if (url.has_query()) address.rest += "?" + std::string(url.encoded_query());
+  return address;
+}
+
+std::string validate_name(std::string_view name, const char* wrong_size, const char* wrong_characters) {
+  std::string_view trimmed = trim(name);
+  if (trimmed.empty() || count_characters(name) > 80) throw Error(wrong_size);
+  if (has_control_characters(name)) throw Error(wrong_characters);
+  return std::string(trimmed);
+}
+
+}  // namespace
+
+std::string new_id() {
+  std::string id = new_uuid();
+  std::erase(id, '-');
+  return id;
+}
+
+bool is_id(std::string_view text) {
+  return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
+void validate_id(std::string_view text) {
+  if (!is_id(text)) throw Error("Invalid project identifier");
+}
+
+bool has_control_characters(std::string_view text) {
+  for (size_t i = 0; i < text.size(); i++) {
+    unsigned char byte = text[i], next = i + 1 < text.size() ? text[i + 1] : 0;
+    if (byte < 0x20 || byte == 0x7f || (byte == 0xc2 && next >= 0x80 && next < 0xa0)) return true;
+  }
+  return false;
+}
+
+std::string validate_name(std::string_view name) {
+  return validate_name(name, "Use a project name between 1 and 80 characters",
+                       "Project names cannot contain control characters");
+}
+
+std::string validate_organization_name(std::string_view name) {
+  return validate_name(name, "Use an organization name between 1 and 80 characters",
+                       "Organization names cannot contain control characters");
+}
+
+void validate_password(std::string_view password) {
+  if (password.size() < 12 || password.size() > 256)
+    throw Error("Use a database password between 12 and 256 bytes");
+  if (has_control_characters(password)) throw Error("Database passwords cannot contain control characters");
+}
+
+std::string validate_origin(std::string_view origin) {
+  auto address = parse_address(origin);
+  if (!address) throw Error("Enter a valid HTTP or HTTPS origin");
+  if (address->origin.empty()) throw Error("An HTTP or HTTPS origin is required");
+  if (!address->plain || (!address->rest.empty() && address->rest != "/"))
+    throw Error("Use an origin without a path, credentials, query, or fragment");
+  return address->origin;
+}
+
+std::vector<std::string> validate_origins(const std::vector<std::string>& origins) {
+  if (origins.size() > 32) throw Error("At most 32 allowed origins are supported");
+  std::vector<std::string> valid;
+  for (const auto& origin : origins) {
+    std::string next = validate_origin(origin);
+    if (std::ranges::find(valid, next) == valid.end()) valid.push_back(std::move(next));
+  }
+  return valid;
+}
+
+std::optional<std::string> validate_public_api(std::string_view origin) {
+  if (trim(origin).empty()) return {};
+  auto address = parse_address(origin);
+  if (!address || !address->origin.starts_with("https:") || !address->plain ||
+      (!address->rest.empty() && address->rest != "/"))
+    throw Error("The public API must use an exact HTTPS origin");
+  return address->origin;
+}
+
+std::string validate_url(std::string_view url) {
+  if (url.find_first_of("*,") != url.npos || has_control_characters(url))
+    throw Error("Enter an exact HTTP(S) URL without wildcards, commas, or control characters");
+  auto address = parse_address(url);
+  if (!address || address->origin.empty()) throw Error("Invalid HTTP(S) URL");
+  if (!address->plain) throw Error("Use an HTTP(S) URL without credentials or a fragment");
+  return address->origin + address->rest;
+}
+
+std::string validate_site_url(std::string_view url) {
+  return within("Enter a valid site URL", [&] { return validate_url(url); });
+}
+
+void validate_function_secret(std::string_view name, std::string_view value) {
+  constexpr std::string_view reserved[] = {"PATH",    "PORT",       "HOME",
+                                           "APP_DIR", "LD_PRELOAD", "LD_LIBRARY_PATH"};
+  constexpr std::string_view reserved_starts[] = {"VOVERAZE_", "DENO_", "KIVO_DESKTOP_", "WORKERS_"};
+  auto starts = [&](std::string_view start) { return name.starts_with(start); };
+  bool letters =
+      std::ranges::all_of(name, [](unsigned char c) { return c < 0x80 && (std::isalnum(c) || c == '_'); });
+  if (name.empty() || name.size() > 256 || !letters || std::ranges::count(reserved, name) ||
+      std::ranges::any_of(reserved_starts, starts))
+    throw Error("Invalid or reserved function secret name");
+  if (value.empty() || value.size() > 4096 || value.find('\0') != value.npos)
+    throw Error("Secret value must contain 1–4096 bytes");
+}
+
+std::string default_site() { return "http://localhost:3000"; }
+
+std::vector<std::string> default_origins() {
+  return {"http://localhost:3000", "http://127.0.0.1:3000", "http://localhost:5173", "http://127.0.0.1:5173"};
+}
+
+}  // namespace kivo::records

@@ -1,0 +1,35 @@
+#include "core/records/storage_settings.h"
+
+#include "common/error.h"
+#include "common/files.h"
+#include "common/record.h"
+
+namespace kivo::records {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr size_t largest_file = 4095;
+
+fs::path settings_file(const fs::path& project_directory) {
+  return project_directory / "studio" / "storage-settings.json";
+}
+
+}  // namespace
+
+StorageSettings read_storage_settings(const fs::path& project_directory) {
+  fs::path path = settings_file(project_directory);
+  if (!fs::exists(path)) return {};
+  if (!fs::is_regular_file(fs::symlink_status(path)) || fs::file_size(path) > largest_file)
+    throw Error("Invalid storage settings");
+  return record::from_text<StorageSettings>(files::read(path, largest_file));
+}
+
+void write_storage_settings(const fs::path& project_directory, const StorageSettings& settings) {
+  if (settings.file_size_limit < 1 || settings.file_size_limit > 128 << 20)
+    throw Error("File size limit must be between 1 byte and 128 MiB");
+  fs::path path = settings_file(project_directory);
+  files::private_dir(path.parent_path());
+  files::atomic_write(path, record::to_text(settings));
+}
+
+}  // namespace kivo::records
