@@ -15,7 +15,6 @@
 
 #include <sys/types.h>
 
-#include <boost/asio/awaitable.hpp>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -24,6 +23,7 @@
 #include <utility>
 #include <vector>
 
+#include "common/async/task.h"
 #include "common/fd.h"
 
 namespace kivo {
@@ -82,9 +82,9 @@ class Child {
   explicit operator bool() const { return id_ > 0; }
 
   // May be asked for from several threads, and again after the end.
-  ExitStatus wait() const;                           // blocks its thread
-  std::optional<ExitStatus> status() const;          // nothing while it runs
-  boost::asio::awaitable<ExitStatus> ended() const;  // can be cancelled; the child runs on
+  ExitStatus wait() const;                   // blocks its thread
+  std::optional<ExitStatus> status() const;  // nothing while it runs
+  Task<ExitStatus> ended() const;            // can be cancelled; the child runs on
 
   // Readable from the child's end on, for poll().
   const Fd& exit_descriptor() const { return exit_; }

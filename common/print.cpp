@@ -1,0 +1,28 @@
+#include "common/print.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <mutex>
+#include <string>
+
+namespace kivo {
+
+void print_line(std::string_view line) {
+  std::string text(line);
+  for (char& letter : text)
+    if (letter == '\n' || letter == '\r') letter = ' ';
+  text += '\n';
+
+  static std::mutex one_at_a_time;
+  std::lock_guard guard(one_at_a_time);
+  for (size_t done = 0; done < text.size();) {
+    ssize_t count = write(2, text.data() + done, text.size() - done);
+    if (count >= 0)
+      done += count;
+    else if (errno != EINTR)
+      return;
+  }
+}
+
+}  // namespace kivo

@@ -1,0 +1,138 @@
+#include "common/process.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/io_context.hpp>
+#include <csignal>
+#include <thread>
+
+#include "common/error.h"
+#include "common/files.h"
+
+namespace kivo {
+namespace {
+
+// What a shell prints with these settings.
+std::string output(Command command, const std::string& script) {
+  Pipe pipe = make_pipe();
+  command.program = "/bin/sh";
+  command.arguments = {"-c", script};
+  command.descriptors[1] = pipe.write.get();
+  Child child = start(command);
+  pipe.write.reset();
+  std::string text = files::read(pipe.read, 100000);
+  EXPECT_TRUE(child.wait().success()) << script;
+  return text;
+}
+
+TEST(Process, GivesAChildExactlyWhatItsCommandNames) {
+  Fd leaky(open("/", O_RDONLY));  // doesn't close on exec
+  Pipe one = make_pipe(), two = make_pipe();
+  files::write(one.write, "one\n");
+  files::write(two.write, "two\n");
+  Fd at_20(fcntl(one.read.get(), F_DUPFD_CLOEXEC, 20)), at_21(fcntl(two.read.get(), F_DUPFD_CLOEXEC, 21));
+  ASSERT_EQ(at_20.get(), 20);
+  ASSERT_EQ(at_21.get(), 21);
+  EXPECT_EQ(output({.environment = {{"A", "b c"}}, .directory = "/usr", .descriptors = {{20, 21}, {21, 20}}},
+                   "ls /proc/self/fd; head -n1 /proc/self/fd/20; pwd; env"),
+            "0\n1\n2\n20\n21\n3\ntwo\n/usr\nA=b c\nPWD=/usr\n");  // 3 is opened by ls
+}
+
+TEST(Process, StartsChildrenWithFreshSignals) {
+  signal(SIGPIPE, SIG_IGN);
+  sigset_t blocked, before;
+  sigemptyset(&blocked);
+  sigaddset(&blocked, SIGTERM);
+  pthread_sigmask(SIG_BLOCK, &blocked, &before);
+  EXPECT_EQ(output({}, "grep -E 'SigBlk|SigIgn' /proc/self/status"),
+            "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n");
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
+TEST(Process, TellsHowAChildEnded) {
+  Child exits = start({.program = "/bin/sh", .arguments = {"-c", "exit 3"}});
+  EXPECT_EQ(exits.wait().text(), "exit status: 3");
+  EXPECT_EQ(exits.status()->code, 3);  // as often as asked
+
+  Pipe control = make_pipe();
+  Child waits = start({.program = "/bin/cat", .descriptors = {{0, control.read.get()}}});
+  EXPECT_FALSE(waits.status());
+  boost::asio::io_context context;
+  std::string text;
+  boost::asio::co_spawn(
+      context, [&]() -> Task<> { text = (co_await waits.ended()).text(); }, boost::asio::detached);
+  context.poll();
+  EXPECT_EQ(text, "");
+  waits.signal(SIGTERM);
+  context.run();
+  EXPECT_EQ(text, "signal: 15 (SIGTERM)");
+
+  for (const char* program : {"/nowhere", "/etc/passwd", "/"}) {
+    try {
+      start({.program = program});
+      ADD_FAILURE() << program;
+    } catch (const Error& error) {
+      EXPECT_EQ(error.number(), std::string(program) == "/nowhere" ? ENOENT : EACCES);
+    }
+  }
+}
+
+// The pipe ends when nobody has it any more.
+bool closes(const Fd& read_end) {
+  pollfd source = {read_end.get(), POLLIN, 0};
+  return poll(&source, 1, 10000) == 1 && (source.revents & POLLHUP);
+}
+
+TEST(Process, KillsAWholeGroup) {
+  Pipe alive = make_pipe();
+  {
+    Child leader = start({.program = "/bin/sh",
+                          .arguments = {"-c", "sleep 1000 & exit 0"},
+                          .descriptors = {{5, alive.write.get()}},
+                          .session = true});
+    alive.write.reset();
+    EXPECT_TRUE(leader.wait().success());  // its own child runs on
+    pollfd source = {alive.read.get(), POLLIN, 0};
+    EXPECT_EQ(poll(&source, 1, 0), 0);
+  }
+  EXPECT_TRUE(closes(alive.read));
+}
+
+// Not a test: the parent that the next one kills.
+TEST(Process, DISABLED_Parent) {
+  Child child =
+      start({.program = "/bin/sleep", .arguments = {"1000"}, .descriptors = {{5, 5}}, .dies_with_us = true});
+  close(5);
+  files::write(Fd(1), "started");
+  child.wait();
+}
+
+TEST(Process, ChildrenDieWithTheProcessButNotWithTheThread) {
+  Pipe alive = make_pipe(), control = make_pipe(), report = make_pipe();
+  Child child;
+  std::thread([&] {
+    child = start({.program = "/bin/cat", .descriptors = {{0, control.read.get()}}, .dies_with_us = true});
+  }).join();
+  EXPECT_FALSE(child.status());
+  control.write.reset();
+  EXPECT_TRUE(child.wait().success());
+
+  Child parent =
+      start({.program = "/proc/self/exe",
+             .arguments = {"--gtest_also_run_disabled_tests", "--gtest_filter=*Parent", "--gtest_brief=1"},
+             .descriptors = {{1, report.write.get()}, {5, alive.write.get()}}});
+  alive.write.reset();
+  report.write.reset();
+  std::string text;
+  for (char letter; !text.ends_with("started") && read(report.read.get(), &letter, 1) == 1;) text += letter;
+  parent.kill();
+  EXPECT_TRUE(closes(alive.read));
+}
+
+}  // namespace
+}  // namespace kivo
