@@ -8,27 +8,30 @@ namespace kivo {
 Error::Error(std::string message, std::string code)
     : chain_{std::move(message)}, code_(std::move(code)), text_(chain_.front()) {}
 
-Error Error::because(std::string message, std::string code) {
-  Error error(std::move(message), std::move(code));
-  auto add = [&](std::string cause) {
-    error.text_ += ": " + cause;
-    error.chain_.push_back(std::move(cause));
-  };
+Error Error::current() {
   try {
     throw;
-  } catch (const Error& cause) {
-    for (const std::string& link : cause.chain_) add(link);
-    if (error.code_.empty()) error.code_ = cause.code_;
-    error.number_ = cause.number_;
-  } catch (const std::system_error& cause) {
-    add(cause.what());
-    if (cause.code().category() == std::generic_category() || cause.code().category() == std::system_category())
-      error.number_ = cause.code().value();
-  } catch (const std::exception& cause) {
-    add(cause.what());
+  } catch (const Error& error) {
+    return error;
+  } catch (const std::system_error& other) {
+    Error error(other.what());
+    if (other.code().category() == std::generic_category() ||
+        other.code().category() == std::system_category())
+      error.number_ = other.code().value();
+    return error;
+  } catch (const std::exception& other) {
+    return Error(other.what());
   } catch (...) {
-    add("unknown error");
+    return Error("unknown error");
   }
+}
+
+Error Error::because(std::string message, std::string code) {
+  Error cause = current();
+  Error error(std::move(message), code.empty() ? cause.code_ : std::move(code));
+  error.text_ += ": " + cause.text_;
+  error.chain_.insert(error.chain_.end(), cause.chain_.begin(), cause.chain_.end());
+  error.number_ = cause.number_;
   return error;
 }
 
