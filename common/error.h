@@ -27,6 +27,9 @@ class Error : public std::exception {
   // An error whose cause is the exception being handled.
   static Error because(std::string message, std::string code = "");
 
+  // The exception being handled, whatever its type.
+  static Error current();
+
   // "cannot write settings", with errno's text as its cause.
   static Error system(std::string message, int number);
   static Error system(std::string message);  // takes errno
