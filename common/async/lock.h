@@ -1,13 +1,15 @@
 // Locks that a task may hold while it waits for something else.
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "common/async/task.h"
 
 namespace kivo {
+
+class Waiter;
 
 // Many readers or one writer, in the order in which they came: nobody waits for ever.
 // Not recursive, for readers neither: a writer may stand between.
@@ -53,8 +55,7 @@ class Condition {
   void notify_all();
 
  private:
-  struct Waiter;
-  std::deque<std::shared_ptr<Waiter>> waiters_;
+  std::vector<std::shared_ptr<Waiter>> waiters_;
 };
 
 }  // namespace kivo

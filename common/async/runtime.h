@@ -20,8 +20,9 @@ namespace kivo {
 // threads share protect themselves.
 class Runtime {
  public:
-  explicit Runtime(unsigned threads = 0, std::string name = "async");  // 0: as many as the machine has cores
-  ~Runtime();  // waits until every task has ended: stop them first
+  explicit Runtime(unsigned threads = 0,
+                   const std::string& name = "async");  // 0: as many as the machine has cores
+  ~Runtime();                                           // drops what still runs, where it waits
 
   // The threads take turns.
   Executor next();

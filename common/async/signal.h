@@ -3,6 +3,8 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
+#include <stop_token>
 
 #include "common/async/task.h"
 
@@ -15,18 +17,17 @@ namespace kivo {
 //   while (!stop.raised()) co_await until(stop, next_job());
 class Signal {
  public:
-  Signal();
-  void raise() const;
-  bool raised() const;
+  void raise() { source_.request_stop(); }
+  bool raised() const { return source_.stop_requested(); }
   Task<> wait() const;
 
   // Calls `action` once: when the signal is raised, by the thread that raises it, or at once if it has been.
-  // Dropping the result takes the action back.
+  // Dropping the result takes the action back; if it runs just then on another thread, that waits for its
+  // end.
   [[nodiscard]] std::shared_ptr<void> on_raise(std::function<void()> action) const;
 
  private:
-  struct State;
-  std::shared_ptr<State> state_;
+  std::stop_source source_;
 };
 
 // Awaits `task`, but aborts it when `stop` is raised: Error "Cancelled" with code "cancelled".

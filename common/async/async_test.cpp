@@ -1,0 +1,173 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <boost/asio/this_coro.hpp>
+#include <future>
+#include <thread>
+
+#include "common/async/blocking.h"
+#include "common/async/lock.h"
+#include "common/async/runtime.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+
+namespace kivo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+template <class T>
+std::string code_of(Runtime& runtime, Task<T> task) {
+  try {
+    runtime.run(std::move(task));
+    return "none";
+  } catch (const Error& error) {
+    return error.code();
+  }
+}
+
+TEST(Runtime, GivesResultsAndExceptionsOfTasksAndBlockingWork) {
+  Runtime runtime(2);
+  auto work = [](int number) -> Task<std::string> {
+    auto here = std::this_thread::get_id();
+    auto there = co_await blocking([] { return std::this_thread::get_id(); });
+    if (here == there || here != std::this_thread::get_id()) throw Error("wrong thread");
+    if (number < 0) co_await blocking([] { throw Error("negative", "negative"); });
+    co_return std::to_string(number);
+  };
+  EXPECT_EQ(runtime.run(work(7)), "7");
+  EXPECT_EQ(code_of(runtime, work(-1)), "negative");
+}
+
+TEST(Runtime, DropsWhatStillRunsButWaitsForBlockingWork) {
+  std::atomic<bool> dropped = false, finished = false;
+  struct Mark {
+    std::atomic<bool>& flag;
+    ~Mark() { flag = true; }
+  };
+  auto wait = [&](Signal never) -> Task<> {
+    Mark mark{dropped};
+    co_await never.wait();
+  };
+  std::promise<void> begun;
+  auto block = [&]() -> Task<> {
+    std::string memory = "of the task";
+    co_await blocking([&] {
+      begun.set_value();
+      std::this_thread::sleep_for(20ms);
+      finished = memory == "of the task";
+    });
+  };
+  Tasks tasks;
+  {
+    Runtime runtime(2);
+    tasks.start(runtime.next(), "wait", wait({}));
+    tasks.start(runtime.next(), "block", block());
+    begun.get_future().wait();
+  }
+  EXPECT_TRUE(dropped);
+  EXPECT_TRUE(finished);
+}
+
+TEST(Tasks, StopEndsAllAndErrorsArePrinted) {
+  Runtime runtime(2);
+  Tasks tasks;
+  std::atomic<int> cleaned = 0;
+  auto endless = [&]() -> Task<> {
+    try {
+      while (true) co_await sleep_for(1h);
+    } catch (...) {
+      ++cleaned;
+      throw;
+    }
+  };
+  auto failing = []() -> Task<> {
+    co_await sleep_for(0s);
+    throw Error("no such project");
+  };
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 10; ++i) tasks.start(runtime.next(), "endless", endless());
+  tasks.start(runtime.next(), "look up", failing());
+  runtime.run(tasks.stop(1ms));
+  EXPECT_EQ(tasks.running(), 0u);
+  EXPECT_EQ(cleaned, 10);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "look up: no such project\n");
+}
+
+TEST(Signal, EndsWaits) {
+  Runtime runtime(2);
+  Signal stop;
+  auto forever = []() -> Task<int> {
+    co_await sleep_for(1h);
+    co_return 1;
+  };
+  auto quick = []() -> Task<int> { co_return 1; };
+  EXPECT_EQ(code_of(runtime, at_most(1ms, forever())), "timed_out");
+  EXPECT_EQ(runtime.run(at_most(1h, quick())), 1);
+  EXPECT_EQ(runtime.run(until(stop, quick())), 1);
+
+  auto ended = std::async(std::launch::async, [&] { return code_of(runtime, until(stop, forever())); });
+  auto waited = std::async(std::launch::async, [&] { runtime.run(stop.wait()); });
+  stop.raise();
+  EXPECT_EQ(ended.get(), "cancelled");
+  waited.get();
+  EXPECT_EQ(code_of(runtime, until(stop, forever())), "cancelled");
+
+  // An abortion from outside reaches the task within, whose own limit still lies ahead.
+  EXPECT_EQ(code_of(runtime, at_most(1ms, at_most(1h, forever()))), "timed_out");
+}
+
+TEST(ReadWriteLock, LetsInReadersTogetherAndWritersInTheirTurn) {
+  Runtime runtime(1);
+  ReadWriteLock lock;
+  std::vector<std::string> order;
+  auto enter = [&](std::string name, bool write) -> Task<> {
+    auto guard = write ? co_await lock.write() : co_await lock.read();
+    order.push_back(name);
+    co_await sleep_for(0s);
+    order.push_back(name + " leaves");
+  };
+  auto give_up = [&]() -> Task<> { co_await at_most(1ms, lock.write()); };
+
+  auto scenario = [&]() -> Task<> {
+    auto first = co_await lock.read();
+    EXPECT_TRUE(lock.try_read());
+    EXPECT_FALSE(lock.try_write());
+    Tasks tasks;
+    Executor here = co_await boost::asio::this_coro::executor;
+    tasks.start(here, "w", enter("w", true));
+    tasks.start(here, "impatient", give_up());
+    tasks.start(here, "r1", enter("r1", false));
+    tasks.start(here, "r2", enter("r2", false));
+    co_await sleep_for(5ms);
+    EXPECT_FALSE(lock.try_read());  // a writer waits, so nobody overtakes it
+    first.release();
+    co_await tasks.join();
+  };
+  testing::internal::CaptureStderr();
+  runtime.run(scenario());
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "impatient: Timed out\n");
+  EXPECT_THAT(order, ElementsAre("w", "w leaves", "r1", "r2", "r1 leaves", "r2 leaves"));
+  EXPECT_TRUE(lock.try_write());
+}
+
+TEST(ReadWriteLock, ExcludesAcrossThreads) {
+  Runtime runtime(4);
+  ReadWriteLock lock;
+  int shared = 0;
+  auto add = [&]() -> Task<> {
+    for (int i = 0; i < 500; ++i) {
+      auto guard = co_await lock.write();
+      ++shared;
+    }
+  };
+  Tasks tasks;
+  for (int i = 0; i < 8; ++i) tasks.start(runtime.next(), "add", add());
+  runtime.run(tasks.join());
+  EXPECT_EQ(shared, 4000);
+}
+
+}  // namespace
+}  // namespace kivo

@@ -1,0 +1,119 @@
+#include "common/async/blocking.h"
+
+#include <boost/asio/any_completion_handler.hpp>
+#include <boost/asio/associated_executor.hpp>
+#include <boost/asio/async_result.hpp>
+#include <boost/asio/execution_context.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/query.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+#include "common/thread.h"
+
+namespace kivo {
+
+namespace asio = boost::asio;
+
+namespace {
+
+// Threads come when all others are busy and go when there has been nothing to do for a while.
+class Pool {
+ public:
+  static Pool& instance() {
+    static Pool* pool = new Pool;  // never destroyed: its threads may outlive main()
+    return *pool;
+  }
+
+  void run(std::function<void()> work) {
+    std::lock_guard lock(mutex_);
+    queue_.push_back(std::move(work));
+    if (queue_.size() <= idle_ || threads_ == most_threads) {
+      ready_.notify_one();
+    } else {
+      ++threads_;
+      Thread(
+          "blocking", [this] { serve(); }, stack)
+          .detach();
+    }
+  }
+
+ private:
+  static constexpr std::size_t most_threads = 512, stack = 8 << 20;
+
+  void serve() {
+    std::unique_lock lock(mutex_);
+    while (true) {
+      ++idle_;
+      bool found = ready_.wait_for(lock, std::chrono::seconds(10), [this] { return !queue_.empty(); });
+      --idle_;
+      if (!found) break;
+      auto work = std::move(queue_.front());
+      queue_.pop_front();
+      lock.unlock();
+      work();
+      work = nullptr;
+      lock.lock();
+    }
+    --threads_;
+  }
+
+  std::mutex mutex_;
+  std::condition_variable ready_;
+  std::deque<std::function<void()>> queue_;
+  std::size_t idle_ = 0, threads_ = 0;
+};
+
+// The work that tasks of one event loop wait for. The loop's end waits for it, because it uses those tasks'
+// memory.
+class Pending : public asio::execution_context::service {
+ public:
+  using key_type = Pending;
+  static inline asio::execution_context::id id;
+  explicit Pending(asio::execution_context& context) : service(context) {}
+
+  void begin() {
+    std::lock_guard lock(mutex_);
+    ++count_;
+  }
+
+  // `announce` is called before the loop may end.
+  template <class Announce>
+  void end(Announce announce) {
+    std::lock_guard lock(mutex_);
+    announce();
+    if (--count_ == 0) none_.notify_all();
+  }
+
+ private:
+  void shutdown() override {
+    std::unique_lock lock(mutex_);
+    none_.wait(lock, [this] { return count_ == 0; });
+  }
+
+  std::mutex mutex_;
+  std::condition_variable none_;
+  std::size_t count_ = 0;
+};
+
+}  // namespace
+
+Task<> run_on_blocking_thread(std::function<void()> work) {
+  Executor executor = co_await asio::this_coro::executor;
+  auto& pending = asio::use_service<Pending>(asio::query(executor, asio::execution::context));
+  co_await asio::async_initiate<const asio::use_awaitable_t<>&, void()>(
+      [&](auto handler) {
+        auto resume = std::make_shared<asio::any_completion_handler<void()>>(std::move(handler));
+        pending.begin();
+        Pool::instance().run([&work, &pending, resume, executor]() mutable {
+          work();
+          pending.end([&] { asio::post(executor, [resume = std::move(resume)] { std::move (*resume)(); }); });
+        });
+      },
+      asio::use_awaitable);
+}
+
+}  // namespace kivo
