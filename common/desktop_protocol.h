@@ -1,0 +1,74 @@
+// What the application and the runtime that it starts for a project say to each other.
+//
+// On standard input the runtime gets one line with its Configuration; the end of the input
+// asks it to stop. On descriptor 3 it writes one line once its services listen: Readiness.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/record.h"
+
+namespace kivo::desktop {
+
+inline constexpr unsigned protocol = 2;
+inline constexpr std::string_view protocol_tag = "desktop-v2";
+
+// Both programs of one build carry the same identifier. It changes only when they can no
+// longer work with those of an earlier build.
+inline constexpr std::string_view build = "7c1e94ab0d3f5862e7b9c4d10a6f83529be4d7c1";
+
+// The kind of runtime that a project's data was made for. It changes only when older data
+// can no longer be read.
+inline constexpr std::string_view runtime_build_tag = "7c1e94a-desktop-v1";
+
+inline constexpr size_t largest_configuration = 262'144;  // with its line feed
+inline constexpr size_t largest_readiness = 16'383;       // without it
+
+struct Function {
+  std::string name, path;
+};
+BOOST_DESCRIBE_STRUCT(Function, (), (name, path))
+
+struct Configuration {
+  std::map<std::string, std::string> auth_env;
+  std::string db_password;
+  std::string function_api_url;
+  std::map<std::string, std::string> function_env;  // given to every function
+  std::optional<std::string> function_runtime;
+  std::vector<Function> functions;
+  std::string gateway_token;
+  bool image_enabled = false;
+  std::string jwt_secret;
+  bool s3_enabled = false;
+  std::string s3_secret;
+  std::uint64_t storage_limit = 0;  // bytes of the largest object
+
+  static constexpr record::Rules rules = {.names = record::Names::as_written};
+};
+BOOST_DESCRIBE_STRUCT(Configuration, (),
+                      (auth_env, db_password, function_api_url, function_env, function_runtime, functions,
+                       gateway_token, image_enabled, jwt_secret, s3_enabled, s3_secret, storage_limit))
+
+struct Readiness {
+  std::uint32_t protocol = 0;
+  std::string upstream;  // the build
+  std::string patch;     // the protocol's tag
+  std::string event;     // "ready"
+  std::string http;      // address of the front proxy
+  std::string postgres;  // address of the database port
+  std::map<std::string, bool> services;
+
+  static constexpr record::Rules rules = {.unknown = record::Unknown::ignored};
+};
+BOOST_DESCRIBE_STRUCT(Readiness, (), (protocol, upstream, patch, event, http, postgres, services))
+
+// The services that every project needs.
+inline constexpr std::string_view required_services[] = {"auth", "postgres", "postgrest", "storage",
+                                                         "realtime"};
+
+}  // namespace kivo::desktop

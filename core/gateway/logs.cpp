@@ -1,0 +1,193 @@
+#include "core/gateway/logs.h"
+
+#include <SQLiteCpp/VariadicBind.h>
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <set>
+
+#include "common/clock.h"
+#include "common/error.h"
+#include "common/ids.h"
+#include "common/print.h"
+#include "common/sqlite.h"
+#include "common/thread.h"
+#include "core/records/rules.h"
+
+namespace kivo::gateway {
+namespace {
+
+constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64;
+constexpr std::int64_t one_day = 86'400'000'000;  // microseconds
+
+constexpr const char* schema =
+    "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; CREATE TABLE IF NOT EXISTS logs(seq INTEGER PRIMARY "
+    "KEY, "
+    "project TEXT NOT NULL, timestamp INTEGER NOT NULL, service TEXT NOT NULL, document TEXT NOT NULL); "
+    "CREATE INDEX IF NOT EXISTS project_logs ON logs(project,timestamp);";
+
+struct Entry {
+  std::string project, service, document;
+  std::int64_t timestamp = 0;
+};
+
+// Logs are worth less than an application that opens: a damaged file is set aside.
+SQLite::Database open_database(const std::filesystem::path& path) {
+  try {
+    SQLite::Database database = sqlite::open(path, schema);
+    const std::string state = database.execAndGet("PRAGMA quick_check(1)").getString();
+    if (state != "ok") throw Error(state, "damaged_store");
+    return database;
+  } catch (const Error& error) {
+    if (error.code() != "damaged_store") throw;
+    print_line("The diagnostics log is damaged (" + std::string(error.what()) +
+               "); a new one begins, and the old one is kept as diagnostics.sqlite.damaged");
+  }
+  std::filesystem::rename(path, path.string() + ".damaged");
+  for (const char* beside : {"-wal", "-shm"}) std::filesystem::remove(path.string() + beside);
+  return sqlite::open(path, schema);
+}
+
+void insert(SQLite::Database& database, const std::vector<Entry>& batch) {
+  SQLite::Transaction transaction(database);
+  SQLite::Statement add(database, "INSERT INTO logs(project,timestamp,service,document) VALUES(?1,?2,?3,?4)");
+  std::set<std::string> projects;
+  std::int64_t newest = 0;
+  for (const Entry& entry : batch) {
+    SQLite::bind(add, entry.project, entry.timestamp, entry.service, entry.document);
+    add.exec();
+    add.reset();
+    projects.insert(entry.project);
+    newest = std::max(newest, entry.timestamp);
+  }
+  SQLite::Statement drop_old(
+      database, "DELETE FROM logs WHERE timestamp < ?1 OR seq <= (SELECT max(seq)-50000 FROM logs)");
+  SQLite::bind(drop_old, newest - one_day);
+  drop_old.exec();
+  SQLite::Statement drop_surplus(
+      database,
+      "DELETE FROM logs WHERE project=?1 AND seq < (SELECT seq FROM logs WHERE project=?1 "
+      "ORDER BY seq DESC LIMIT 1 OFFSET 15999)");
+  for (const std::string& project : projects) {
+    SQLite::bind(drop_surplus, project);
+    drop_surplus.exec();
+    drop_surplus.reset();
+  }
+  transaction.commit();
+}
+
+}  // namespace
+
+// An open database with the queue before it and the thread between them.
+struct Logs::Store {
+  Store(const std::filesystem::path& path, std::atomic<std::uint64_t>& failures)
+      : database(open_database(path)),
+        failures(failures),
+        writer("desktop-diagnostics", [this] { write(); }) {}
+
+  ~Store() {
+    {
+      std::lock_guard lock(mutex);
+      closing = true;
+    }
+    changed.notify_all();
+    writer.join();
+  }
+
+  bool add(Entry entry) {
+    {
+      std::lock_guard lock(mutex);
+      if (queue.size() >= queue_size) return false;
+      queue.push_back(std::move(entry));
+      ++added;
+    }
+    changed.notify_all();
+    return true;
+  }
+
+  // Waits until all that was added before is on the disk or lost, for a second at most.
+  void flush() {
+    std::unique_lock lock(mutex);
+    written.wait_for(lock, std::chrono::seconds(1), [this, until = added] { return done >= until; });
+  }
+
+  void write() {
+    std::unique_lock lock(mutex);
+    while (true) {
+      changed.wait(lock, [this] { return closing || !queue.empty(); });
+      if (queue.empty()) return;
+      std::vector<Entry> batch;
+      for (; !queue.empty() && batch.size() < batch_size; queue.pop_front())
+        batch.push_back(std::move(queue.front()));
+      lock.unlock();
+      try {
+        std::lock_guard use(database_mutex);
+        insert(database, batch);
+      } catch (const std::exception&) {
+        ++failures;
+      }
+      lock.lock();
+      done += batch.size();
+      written.notify_all();
+    }
+  }
+
+  std::mutex database_mutex;
+  SQLite::Database database;
+  std::atomic<std::uint64_t>& failures;
+
+  std::mutex mutex;
+  std::condition_variable changed, written;
+  std::deque<Entry> queue;
+  std::uint64_t added = 0, done = 0;
+  bool closing = false;
+  Thread writer;
+};
+
+Logs::Logs() = default;
+Logs::~Logs() = default;
+
+void Logs::open(const std::filesystem::path& folder) {
+  std::atomic_store(&store_, std::make_shared<Store>(folder / "diagnostics.sqlite", failures_));
+}
+
+void Logs::record(std::string_view project, std::string_view service, std::string_view message,
+                  Json metadata) {
+  if (!records::is_id(project)) return;
+  const std::uint64_t now = unix_microseconds();
+  std::string document = json::to_text({{"event_message", message},
+                                        {"id", new_uuid()},
+                                        {"metadata", std::move(metadata)},
+                                        {"service", service},
+                                        {"timestamp", now}});
+  if (document.size() > largest_document) {
+    ++failures_;
+    return;
+  }
+  const auto store = std::atomic_load(&store_);
+  if (store &&
+      !store->add({std::string(project), std::string(service), std::move(document), std::int64_t(now)}))
+    ++failures_;
+}
+
+std::vector<std::string> Logs::read(std::string_view project, std::int64_t from, std::int64_t to,
+                                    std::optional<std::string> service) {
+  const auto store = std::atomic_load(&store_);
+  if (!store) return {};
+  store->flush();
+  std::lock_guard use(store->database_mutex);
+  SQLite::Statement query(
+      store->database,
+      "SELECT document FROM logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 AND "
+      "(?4 IS NULL OR service=?4) ORDER BY timestamp DESC LIMIT 10000");
+  SQLite::bind(query, std::string(project), from, to);
+  if (service) query.bind(4, *service);
+  std::vector<std::string> documents;
+  while (query.executeStep()) documents.push_back(query.getColumn(0).getString());
+  return documents;
+}
+
+std::uint64_t Logs::failures() const { return failures_; }
+
+}  // namespace kivo::gateway

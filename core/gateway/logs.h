@@ -1,0 +1,46 @@
+// The recent log lines of all projects, in one small database.
+//
+// Writers never wait: an entry goes into a queue, which a thread writes to the disk
+// in batches, dropping what has become old. What doesn't fit is counted, not kept.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/json.h"
+
+namespace kivo::gateway {
+
+class Logs {
+ public:
+  Logs();
+  ~Logs();
+
+  // Opens `diagnostics.sqlite` in the folder. Until then records vanish and reads are
+  // empty. A damaged file is set aside, and a new one begun.
+  void open(const std::filesystem::path& folder);
+
+  void record(std::string_view project, std::string_view service, std::string_view message, Json metadata);
+
+  // The newest 10,000 entries between two times (microseconds since 1970, both
+  // included), newest first, each a JSON text. Sees all that was recorded before, and
+  // may take a second: call it on the blocking pool.
+  std::vector<std::string> read(std::string_view project, std::int64_t from, std::int64_t to,
+                                std::optional<std::string> service = {});
+
+  // Entries and batches lost so far.
+  std::uint64_t failures() const;
+
+ private:
+  struct Store;
+  std::shared_ptr<Store> store_;
+  std::atomic<std::uint64_t> failures_ = 0;
+};
+
+}  // namespace kivo::gateway

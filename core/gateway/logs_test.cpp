@@ -1,0 +1,90 @@
+#include "core/gateway/logs.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "common/files.h"
+#include "common/sqlite.h"
+#include "common/temporary.h"
+
+namespace kivo::gateway {
+namespace {
+
+constexpr std::int64_t for_ever = INT64_MAX;
+const std::string shop(32, 'a'), blog(32, 'b');
+
+class LogsTest : public testing::Test {
+ protected:
+  Temporary temporary;
+  std::filesystem::path folder = temporary.path();
+};
+
+TEST_F(LogsTest, ReadsWhatWasJustRecordedNewestFirst) {
+  Logs logs;
+  logs.record(shop, "rest", "before opening", nullptr);
+  logs.open(folder);
+  logs.record(shop, "rest", "first", {{"status_code", 200}});
+  logs.record(shop, "restful", "second", nullptr);
+  logs.record(blog, "rest", "elsewhere", nullptr);
+  logs.record("SHOP", "rest", "no project", nullptr);
+  auto all = logs.read(shop, 0, for_ever);
+  ASSERT_EQ(all.size(), 2u);
+  EXPECT_LT(all[0].find("second"), all[0].size());
+  const Json entry = json::parse(logs.read(shop, 0, for_ever, "rest").at(0));
+  EXPECT_EQ(entry["event_message"], "first");
+  EXPECT_EQ(entry["metadata"]["status_code"], 200);
+  const std::int64_t time = entry["timestamp"];
+  EXPECT_EQ(logs.read(shop, time, time, "rest").size(), 1u);
+  EXPECT_EQ(logs.read(shop, time + 1, for_ever, "rest").size(), 0u);
+  EXPECT_EQ(logs.failures(), 0u);
+}
+
+TEST_F(LogsTest, DropsAndCountsWhatIsTooLong) {
+  Logs logs;
+  logs.open(folder);
+  logs.record(shop, "rest", "", nullptr);
+  const size_t frame = logs.read(shop, 0, for_ever).at(0).size();
+  logs.record(shop, "rest", std::string(4096 - frame, 'x'), nullptr);
+  logs.record(shop, "rest", std::string(4097 - frame, 'x'), nullptr);
+  EXPECT_EQ(logs.read(shop, 0, for_ever).size(), 2u);
+  EXPECT_EQ(logs.failures(), 1u);
+}
+
+TEST_F(LogsTest, KeepsTheNewestOfEachProject) {
+  Logs logs;
+  logs.open(folder);
+  logs.record(shop, "rest", "now", nullptr);
+  const Json now = json::parse(logs.read(shop, 0, for_ever).at(0))["timestamp"];
+  {
+    SQLite::Database database((folder / "diagnostics.sqlite").string(), SQLite::OPEN_READWRITE);
+    const std::string many =
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<16100) "
+        "INSERT INTO logs(project,timestamp,service,document) SELECT '";
+    for (const std::string& project : {shop, blog})
+      database.exec(many + project + "'," + now.dump() + ",'old','{}' FROM n");
+    database.exec("INSERT INTO logs(project,timestamp,service,document) VALUES('" + blog +
+                  "',1,'ancient','{}')");
+  }
+  logs.record(shop, "rest", "one more", nullptr);
+  logs.read(shop, 0, 0);  // waits until it is written
+  SQLite::Database database((folder / "diagnostics.sqlite").string());
+  auto count = [&](const std::string& where) {
+    return database.execAndGet("SELECT count(*) FROM logs WHERE " + where).getInt();
+  };
+  EXPECT_EQ(count("project='" + shop + "'"), 16000);
+  EXPECT_EQ(count("project='" + blog + "'"), 16100);
+  EXPECT_EQ(count("service='ancient'"), 0);
+}
+
+TEST_F(LogsTest, BeginsAnewWhenTheFileIsDamaged) {
+  files::atomic_write(folder / "diagnostics.sqlite", std::string(8192, 'x'));
+  Logs logs;
+  logs.open(folder);
+  logs.record(shop, "rest", "still here", nullptr);
+  EXPECT_EQ(logs.read(shop, 0, for_ever).size(), 1u);
+  EXPECT_TRUE(std::filesystem::exists(folder / "diagnostics.sqlite.damaged"));
+}
+
+}  // namespace
+}  // namespace kivo::gateway

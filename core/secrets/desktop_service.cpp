@@ -1,0 +1,102 @@
+// Over libsecret, whose calls wait for the user when a key ring has to be unlocked.
+
+#include <libsecret/secret.h>
+
+#include "common/error.h"
+#include "common/ids.h"
+#include "core/secrets/places.h"
+
+namespace kivo::secrets {
+namespace {
+
+const std::string application = "com.kivo.desktop";  // never changed: secrets are found by it
+
+const SecretSchema schema = {application.c_str(),
+                             SECRET_SCHEMA_NONE,
+                             {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING},
+                              {"account", SECRET_SCHEMA_ATTRIBUTE_STRING},
+                              {nullptr, SECRET_SCHEMA_ATTRIBUTE_STRING}},
+                             0,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr,
+                             nullptr};
+
+void check(GError* error) {
+  if (!error) return;
+  const std::string message = error->message;
+  g_error_free(error);
+  throw Error(message);
+}
+
+class DesktopService : public Place {
+ public:
+  std::string read(const Kind& kind, const std::string& reference) override {
+    return within(kind.unreadable, [&] {
+      auto text = find(kind, reference);
+      if (!text) throw Error("no such secret");
+      return *text;
+    });
+  }
+
+  void write(const Kind& kind, const std::string& reference, const std::string& text) override {
+    within(kind.unsaved, [&] {
+      GError* error = nullptr;
+      secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, "Kivo Desktop", text.c_str(), nullptr,
+                                 &error, "service", service(kind).c_str(), "account", reference.c_str(),
+                                 nullptr);
+      check(error);
+    });
+  }
+
+  void remove(const Kind& kind, const std::string& reference) override {
+    if (!find(kind, reference)) return;  // throws if it stays locked, where the next call does nothing
+    GError* error = nullptr;
+    secret_password_clear_sync(&schema, nullptr, &error, "service", service(kind).c_str(), "account",
+                               reference.c_str(), nullptr);
+    check(error);
+  }
+
+ private:
+  static std::string service(const Kind& kind) { return application + kind.service_suffix; }
+
+  // The library's plain look-up can't tell a secret that stayed locked from none.
+  static std::optional<std::string> find(const Kind& kind, const std::string& reference) {
+    GError* error = nullptr;
+    GList* found = secret_password_search_sync(&schema, SECRET_SEARCH_UNLOCK, nullptr, &error, "service",
+                                               service(kind).c_str(), "account", reference.c_str(), nullptr);
+    check(error);
+    if (!found) return std::nullopt;
+    SecretValue* value =
+        secret_retrievable_retrieve_secret_sync(SECRET_RETRIEVABLE(found->data), nullptr, &error);
+    g_list_free_full(found, g_object_unref);
+    check(error);
+    if (!value) throw Error("the key ring stayed locked");
+    gsize size;
+    const char* text = secret_value_get(value, &size);
+    std::string secret(text, size);
+    secret_value_unref(value);
+    return secret;
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Place> open_desktop_service() {
+  // A service may answer and still have no place to keep anything: only trying tells.
+  constexpr Kind trial = {"", "", ".trial", "", "", "", "", ""};
+  auto service = std::make_unique<DesktopService>();
+  try {
+    const std::string reference = new_uuid();
+    service->write(trial, reference, "trial");
+    service->remove(trial, reference);
+    return service;
+  } catch (const Error&) {
+    return nullptr;
+  }
+}
+
+}  // namespace kivo::secrets

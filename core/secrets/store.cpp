@@ -1,0 +1,123 @@
+#include "core/secrets/store.h"
+
+#include <mutex>
+
+#include "common/crypto.h"
+#include "common/files.h"
+#include "core/secrets/places.h"
+
+namespace kivo::secrets {
+namespace {
+
+constexpr Kind project_kind = {"",
+                               "",
+                               "",
+                               "Project credentials missing",
+                               "Credential store unavailable or project credentials missing",
+                               "Cannot unlock project credentials",
+                               "Cannot encrypt credentials",
+                               "Cannot save project credentials"};
+constexpr Kind hosted_kind = {".hosted",
+                              "hosted:",
+                              ".hosted",
+                              "Hosted credentials unavailable",
+                              "Hosted credentials unavailable",
+                              "Cannot unlock hosted credentials",
+                              "Cannot encrypt hosted credentials",
+                              "Cannot save hosted credentials"};
+constexpr Kind passphrase_kind = {".migration",
+                                  "migration:",
+                                  ".migration",
+                                  "Migration snapshot credential unavailable",
+                                  "Migration snapshot credential unavailable",
+                                  "Cannot unlock migration snapshot",
+                                  "Cannot encrypt migration snapshot credential",
+                                  "Cannot save migration snapshot credential"};
+
+// The records of a place, as the JSON texts that lie there.
+class RecordStore : public SecretStore {
+ public:
+  explicit RecordStore(std::unique_ptr<Place> place) : place_(std::move(place)) {}
+
+  Secrets get(const std::string& reference) override {
+    return record::from_text<Secrets>(place_->read(project_kind, reference));
+  }
+  void put(const std::string& reference, const Secrets& secrets) override {
+    place_->write(project_kind, reference, record::to_text(secrets));
+  }
+  void remove(const std::string& reference) override { place_->remove(project_kind, reference); }
+
+  HostedCredentials get_hosted(const std::string& reference) override {
+    return record::from_text<HostedCredentials>(place_->read(hosted_kind, reference));
+  }
+  void put_hosted(const std::string& reference, const HostedCredentials& credentials) override {
+    place_->write(hosted_kind, reference, record::to_text(credentials));
+  }
+  void remove_hosted(const std::string& reference) override { place_->remove(hosted_kind, reference); }
+
+  std::string get_migration_passphrase(const std::string& reference) override {
+    return place_->read(passphrase_kind, reference);
+  }
+  void put_migration_passphrase(const std::string& reference, const std::string& text) override {
+    place_->write(passphrase_kind, reference, text);
+  }
+  void remove_migration_passphrase(const std::string& reference) override {
+    place_->remove(passphrase_kind, reference);
+  }
+
+ private:
+  std::unique_ptr<Place> place_;
+};
+
+// The desktop's service, with a vault for the times when there is none. A record stays
+// where it was first written, so it is found and replaced there whichever way the
+// application was started.
+class ApplicationPlace : public Place {
+ public:
+  explicit ApplicationPlace(std::filesystem::path folder)
+      : folder_(std::move(folder)), service_(open_desktop_service()) {
+    if (!service_ || std::filesystem::exists(key_file())) open_vault();
+  }
+
+  std::string read(const Kind& kind, const std::string& reference) override {
+    return place_of(kind, reference).read(kind, reference);
+  }
+  void write(const Kind& kind, const std::string& reference, const std::string& text) override {
+    place_of(kind, reference).write(kind, reference, text);
+  }
+  void remove(const Kind& kind, const std::string& reference) override {
+    place_of(kind, reference).remove(kind, reference);
+  }
+
+ private:
+  std::filesystem::path key_file() const { return folder_ / "vault.key"; }
+
+  void open_vault() {
+    files::private_dir(folder_);
+    if (!std::filesystem::exists(std::filesystem::symlink_status(key_file())))
+      files::atomic_write(key_file(), crypto::random_bytes(32));
+    vault_.emplace(folder_ / "vault", key_file());
+  }
+
+  Place& place_of(const Kind& kind, const std::string& reference) {
+    if (!service_ || (vault_ && vault_->holds(kind, reference))) return *vault_;
+    return *service_;
+  }
+
+  std::filesystem::path folder_;
+  std::unique_ptr<Place> service_;
+  std::optional<Vault> vault_;
+};
+
+}  // namespace
+
+std::shared_ptr<SecretStore> open_vault(const std::filesystem::path& folder,
+                                        const std::filesystem::path& key_file) {
+  return std::make_shared<RecordStore>(std::make_unique<Vault>(folder, key_file));
+}
+
+std::shared_ptr<SecretStore> open_application_store(const std::filesystem::path& data_directory) {
+  return std::make_shared<RecordStore>(std::make_unique<ApplicationPlace>(data_directory / "administration"));
+}
+
+}  // namespace kivo::secrets
