@@ -50,6 +50,13 @@ BOOST_DESCRIBE_STRUCT(Project, (),
                       (name, revision, public_url, smtp, providers, state, organizations, metadata,
                        restoring))
 
+struct View : Smtp, Provider {
+  int64_t added = 0;
+
+  static constexpr record::Rules rules = {.names = record::Names::as_written, .left_out = {"url"}};
+};
+BOOST_DESCRIBE_STRUCT(View, (Smtp, Provider), (added))
+
 template <class T>
 std::string failure(std::string_view text) {
   try {
@@ -77,6 +84,12 @@ TEST(Record, ReadsWithDefaultsAndWritesInDeclaredOrder) {
   EXPECT_TRUE(json::to_text(record::to_json(project)).starts_with(R"({"metadata":{"a":5,"b":5.0},"name":)"));
   EXPECT_EQ(record::to_text(record::from_json<Project>(record::to_json(project))), record::to_text(project));
   EXPECT_EQ(record::to_pretty_text(Smtp{"h"}), "{\n  \"host\": \"h\",\n  \"port\": 587\n}");
+}
+
+TEST(Record, TakesTheMembersOfItsBasesFirst) {
+  View view = record::from_text<View>(R"(["h",25,true,"i","",null,false,-1])");
+  EXPECT_EQ(record::to_text(view),
+            R"({"host":"h","port":25,"enabled":true,"client_id":"i","secret":null,"clear_secret":false,"added":-1})");
 }
 
 TEST(Record, TakesArraysOfValues) {
