@@ -1,0 +1,103 @@
+// A file system that lives in this process and vanishes with it. Guests that share one
+// see each call done as a whole.
+//
+// Paths are relative to a directory and never lead above the root. Failures are thrown
+// as Errno.
+#pragma once
+
+#include <map>
+#include <shared_mutex>
+#include <string_view>
+
+#include "runtime/host/directory.h"
+
+namespace kivo::host {
+
+class MemoryFiles {
+ public:
+  class Stamps {
+   public:
+    Stamps();  // all now
+    void change(const Times& times);
+    void touch();  // modified now
+    void show(FileStatus& status) const;
+
+   private:
+    uint64_t accessed_, modified_, changed_;
+  };
+
+  // Its contents live on without a name, while somebody holds it.
+  class File {
+   public:
+    static constexpr uint64_t most_bytes = uint64_t{1} << 36;
+
+    File(uint64_t device, uint64_t inode) : device_(device), inode_(inode) {}
+
+    FileStatus status() const;
+    size_t read(std::span<const iovec> buffers, uint64_t offset) const;
+    size_t write(std::span<const iovec> buffers, uint64_t offset);
+    size_t append(std::span<const iovec> buffers, uint64_t& end);  // sets `end` to the new size
+    void set_size(uint64_t size);
+    void set_times(const Times& times);
+
+   private:
+    friend class MemoryFiles;
+    struct Page {
+      char bytes[8192];
+    };
+    size_t write_locked(std::span<const iovec> buffers, uint64_t offset);
+    void add_links(int count);
+
+    const uint64_t device_, inode_;
+    mutable std::shared_mutex lock_;
+    uint64_t links_ = 1, size_ = 0;
+    std::vector<std::unique_ptr<Page>> pages_;  // missing ones hold zeros
+    Stamps stamps_;
+  };
+
+  struct Folder;
+  using Node = std::variant<std::shared_ptr<Folder>, std::shared_ptr<File>>;
+
+  // A directory, to be used with the file system it is from.
+  struct Folder : std::enable_shared_from_this<Folder> {
+    uint64_t inode;
+    Folder* parent;  // the root's is itself; null once removed
+    std::map<std::string, Node, std::less<>> children;
+    Stamps stamps;
+  };
+
+  MemoryFiles();
+  ~MemoryFiles();
+
+  const std::shared_ptr<Folder>& root() const { return root_; }
+
+  Node find(Folder& from, std::string_view path) const;
+  // The file of that name, made if there is none; `exclusive` refuses one that exists.
+  std::shared_ptr<File> create(Folder& from, std::string_view path, bool exclusive);
+
+  void make_directory(Folder& from, std::string_view path);
+  void remove_directory(Folder& from, std::string_view path);
+  void remove_file(Folder& from, std::string_view path);
+  void link(Folder& from, std::string_view path, Folder& to, std::string_view new_path);
+  void rename(Folder& from, std::string_view path, Folder& to, std::string_view new_path);
+
+  FileStatus status(const Node& node) const;
+  void set_times(const Node& node, const Times& times);
+  std::vector<DirectoryEntry> list(const Folder& folder) const;
+
+ private:
+  struct Place;
+  Node walk(Folder& from, std::string_view path) const;
+  Place find_place(Folder& from, std::string_view path) const;
+
+  const uint64_t device_;
+  mutable std::shared_mutex lock_;  // around all folders
+  uint64_t files_made_ = 0, folders_made_ = 0;
+  std::shared_ptr<Folder> root_;
+};
+
+// The root, as a guest finds it under the path `name`.
+std::shared_ptr<Descriptor> memory_directory(std::shared_ptr<MemoryFiles> files, std::string name,
+                                             bool writable);
+
+}  // namespace kivo::host
