@@ -1,14 +1,13 @@
 // Ports that the host prepared for a guest, so that its own bind() may take them.
 #pragma once
 
-#include <netinet/in.h>
-
 #include <atomic>
 #include <memory>
 #include <variant>
 #include <vector>
 
 #include "common/fd.h"
+#include "runtime/host/address.h"
 
 namespace kivo::host {
 
@@ -18,7 +17,7 @@ struct PreparedPort {
   uint16_t port;  // as the guest sees it
   bool ipv4;
   // Where a connection to the port goes: a listener of the host, an address, or nowhere.
-  std::variant<std::monostate, Fd, sockaddr_in, sockaddr_in6> target;
+  std::variant<std::monostate, Fd, Address> target;
   std::shared_ptr<AcceptQueue> queue;  // unless the target is a listener
   // True while a socket of the guest holds the port.
   std::shared_ptr<std::atomic<bool>> claimed = std::make_shared<std::atomic<bool>>(false);

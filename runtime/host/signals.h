@@ -21,6 +21,7 @@ class Signals : public std::enable_shared_from_this<Signals> {
 
  private:
   void start_thread();  // under lock_
+  void repeat();        // its body
 
   const std::shared_ptr<Latch> finished_;
   std::mutex lock_;

@@ -1,0 +1,243 @@
+#include "runtime/host/sockets.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+
+#include "runtime/host/imports.h"
+
+namespace kivo::host {
+namespace {
+
+// As guests write it: an IPv4 address ends after 16 bytes.
+struct GuestAddress {
+  uint16_t family, port;
+  uint32_t ipv4_or_flow;
+  uint8_t ipv6[16];
+  uint32_t scope, unused;
+};
+constexpr uint16_t guest_ipv4 = 1, guest_ipv6 = 2;
+constexpr uint32_t ipv4_least = 8, ipv4_size = 16, ipv6_least = 28, ipv6_size = sizeof(GuestAddress);
+
+bool is_loopback(const Address& address) {
+  if (address.is_v4()) return ntohl(address.v4.sin_addr.s_addr) >> 24 == 127;
+  return IN6_IS_ADDR_LOOPBACK(&address.v6.sin6_addr);
+}
+
+PreparedPort* find_port(Guest& guest, uint16_t number) {
+  auto found = std::find_if(guest.ports.begin(), guest.ports.end(),
+                            [&](const PreparedPort& port) { return port.port == number; });
+  return found == guest.ports.end() ? nullptr : &*found;
+}
+
+uint32_t socket(Call& call, int32_t domain, uint32_t type, int32_t protocol) {
+  constexpr uint32_t datagram = 5, stream = 6, nonblocking = 0x4000, ignored = 0x2000;
+  constexpr int udp = 17, tcp = 6;
+  if (domain != guest_ipv4 && domain != guest_ipv6) throw Errno::afnosupport;
+  uint32_t plain = type & ~(nonblocking | ignored);
+  bool known = (plain == datagram && (!protocol || protocol == udp)) ||
+               (plain == stream && (!protocol || protocol == tcp));
+  if (!known) throw Errno::protonosupport;
+
+  int kind = plain == datagram ? SOCK_DGRAM : SOCK_STREAM;
+  Fd host(::socket(domain == guest_ipv4 ? AF_INET : AF_INET6, kind | SOCK_CLOEXEC, 0));
+  if (!host) throw from_errno(errno);
+  auto mode = type & nonblocking ? Channel::Mode::nonblocking : Channel::Mode::blocking;
+  return call.guest.descriptors.insert(std::make_shared<GuestSocket>(std::move(host), mode));
+}
+
+// A socket that holds the prepared port in the place of `old`.
+std::shared_ptr<Socket> claim(PreparedPort& port, Socket& old, const std::vector<Socket::Option>& options) {
+  const Fd* listener = std::get_if<Fd>(&port.target);
+  if (!listener && !port.queue) throw Errno::acces;
+  Fd host(fcntl(listener ? listener->get() : port.queue->wake_channel(), F_DUPFD_CLOEXEC, 3));
+  if (!host) throw from_errno(errno);
+  if (port.claimed->exchange(true)) throw Errno::addrinuse;
+
+  if (listener)
+    for (const auto& [level, name, value] : options)
+      setsockopt(host.get(), level, name, value.data(), socklen_t(value.size()));
+  Socket::State state;
+  state.claim = {port.claimed.get(), [claimed = port.claimed](void*) { *claimed = false; }};
+  if (!listener) state.queue = port.queue;
+  state.virtual_port = port.port;
+  state.bound = true;
+  auto mode = old.blocks() ? Channel::Mode::blocking : Channel::Mode::nonblocking;
+  return std::make_shared<GuestSocket>(std::move(host), mode, std::move(state));
+}
+
+void bind(Call& call, uint32_t fd, uint32_t place, uint32_t size) {
+  auto socket = find_socket(call, fd);
+  Address address = read_address(call.memory, place, size);
+  auto state = socket->state();
+  if (state->bound) throw Errno::inval;
+  if (!address.port()) {
+    if (::bind(socket->socket(), &address.any, address.size())) throw from_errno(errno);
+    state->bound = true;
+    return;
+  }
+
+  if (socket->datagram()) throw Errno::acces;
+  Address local = local_address(socket->socket());
+  if (!local.is_v4() && !local.is_v6()) throw Errno::afnosupport;
+  if (!dynamic_cast<GuestSocket*>(socket.get()) || local.port()) throw Errno::inval;
+  PreparedPort* port = find_port(call.guest, address.port());
+  if (!port) throw Errno::acces;
+  if (port->ipv4 != address.is_v4()) throw Errno::afnosupport;
+  call.guest.descriptors.replace(fd, socket, claim(*port, *socket, state->options));
+  state->bound = true;
+}
+
+void listen(Call& call, uint32_t fd, int32_t backlog) {
+  auto socket = find_socket(call, fd);
+  if (socket->state()->claim) return;  // the host listens already
+  Address local = local_address(socket->socket());
+  if (!local.is_v4() && !local.is_v6()) throw Errno::afnosupport;
+  if (!is_loopback(local)) throw Errno::acces;
+  if (::listen(socket->socket(), backlog)) throw from_errno(errno);
+}
+
+QueuedConnection take_queued(Guest& guest, Socket& listener, AcceptQueue& queue) {
+  for (;;) {
+    if (auto connection = queue.pop()) return std::move(*connection);
+    if (!listener.blocks()) throw Errno::again;
+    wait_ready(guest, listener.socket(), POLLIN);
+  }
+}
+
+uint32_t accept(Call& call, uint32_t fd, uint32_t address, uint32_t length) {
+  auto listener = find_socket(call, fd);
+  AddressPlace place{address, length};
+  place.check(call.memory);
+  auto queue = listener->state()->queue;
+
+  Socket::State state;
+  state.virtual_port = listener->state()->virtual_port;
+  Fd host;
+  Address peer;
+  if (queue) {
+    auto connection = take_queued(call.guest, *listener, *queue);
+    host = std::move(connection.socket);
+    peer = connection.address;
+    if (connection.virtual_peer) state.peer = peer;
+  } else {
+    host = accept_connection(call.guest, *listener, peer);
+  }
+
+  // Written first: nobody else can then have seen the new number when this fails.
+  place.write(call.memory, peer);
+  auto accepted = std::make_shared<GuestSocket>(std::move(host), Channel::Mode::blocking, std::move(state));
+  return call.guest.descriptors.insert(std::move(accepted));
+}
+
+// Where a connection to 127.0.0.1 leads: a prepared port stands for its target.
+Address redirect(Guest& guest, const Address& address) {
+  if (!address.is_v4() || ntohl(address.v4.sin_addr.s_addr) != INADDR_LOOPBACK) return address;
+  auto port = std::find_if(guest.ports.begin(), guest.ports.end(),
+                           [&](const PreparedPort& one) { return one.ipv4 && one.port == address.port(); });
+  if (port == guest.ports.end()) return address;
+  if (auto* target = std::get_if<Address>(&port->target)) return *target;
+  auto* listener = std::get_if<Fd>(&port->target);
+  if (!listener) throw Errno::connrefused;
+  try {
+    return local_address(listener->get());
+  } catch (Errno) {
+    return address;
+  }
+}
+
+void connect(Call& call, uint32_t fd, uint32_t place, uint32_t size) {
+  auto socket = find_socket(call, fd);
+  Address address = read_address(call.memory, place, size);
+  if (!socket->datagram()) address = redirect(call.guest, address);
+  if (!::connect(socket->socket(), &address.any, address.size())) return;
+  if (errno != EINPROGRESS || !socket->blocks()) throw from_errno(errno);
+
+  wait_ready(call.guest, socket->socket(), POLLOUT);
+  int failure = 0;
+  socklen_t length = sizeof failure;
+  if (getsockopt(socket->socket(), SOL_SOCKET, SO_ERROR, &failure, &length)) throw from_errno(errno);
+  if (failure) throw from_errno(failure);
+}
+
+constexpr Import functions[] = {
+    {"vidizud_os", "socket", values<socket>},   {"vidizud_os", "bind", values<bind>},
+    {"vidizud_os", "listen", values<listen>},   {"vidizud_os", "accept", values<accept>},
+    {"vidizud_os", "connect", values<connect>},
+};
+
+}  // namespace
+
+const Imports socket_functions = functions;
+
+bool Socket::datagram() {
+  int type = 0;
+  socklen_t length = sizeof type;
+  return !getsockopt(socket(), SOL_SOCKET, SO_TYPE, &type, &length) && type == SOCK_DGRAM;
+}
+
+std::shared_ptr<Descriptor> listener(Fd socket) { return std::make_shared<Listener>(std::move(socket)); }
+
+std::shared_ptr<Socket> find_socket(Call& call, uint32_t fd) {
+  auto socket = std::dynamic_pointer_cast<Socket>(call.guest.descriptors.get(fd));
+  if (!socket) throw Errno::notsock;
+  return socket;
+}
+
+Fd accept_connection(Guest& guest, Socket& listener, Address& peer) {
+  return Fd(int(when_ready(guest, listener.socket(), POLLIN, listener.blocks(), [&] {
+    socklen_t length = sizeof peer.v6;
+    return accept4(listener.socket(), &peer.any, &length, SOCK_CLOEXEC);
+  })));
+}
+
+Address read_address(Memory& memory, uint32_t address, uint32_t size) {
+  if (size < sizeof(uint16_t)) throw Errno::inval;
+  GuestAddress given = {};
+  std::string bytes = memory.read_bytes(address, std::min(size, ipv6_least));
+  std::memcpy(&given, bytes.data(), bytes.size());
+
+  Address read;
+  if (given.family == guest_ipv4 && size >= ipv4_least) {
+    read.v4.sin_family = AF_INET;
+    read.v4.sin_port = given.port;
+    read.v4.sin_addr.s_addr = given.ipv4_or_flow;
+  } else if (given.family == guest_ipv6 && size >= ipv6_least) {
+    read.v6.sin6_family = AF_INET6;
+    read.v6.sin6_port = given.port;
+    read.v6.sin6_flowinfo = given.ipv4_or_flow;
+    std::memcpy(&read.v6.sin6_addr, given.ipv6, sizeof given.ipv6);
+    read.v6.sin6_scope_id = given.scope;
+  } else {
+    throw Errno::afnosupport;
+  }
+  return read;
+}
+
+void AddressPlace::check(Memory& memory) const {
+  if (address && length) memory.check(address, std::min(memory.read<uint32_t>(length), ipv6_size));
+}
+
+void AddressPlace::write(Memory& memory, const Address& told) const {
+  if (!address || !length || (!told.is_v4() && !told.is_v6())) return;
+  GuestAddress full = {};
+  uint32_t size = told.is_v4() ? ipv4_size : ipv6_size;
+  if (told.is_v4()) {
+    full.family = guest_ipv4;
+    full.port = told.v4.sin_port;
+    full.ipv4_or_flow = told.v4.sin_addr.s_addr;
+  } else {
+    full.family = guest_ipv6;
+    full.port = told.v6.sin6_port;
+    full.ipv4_or_flow = told.v6.sin6_flowinfo;
+    std::memcpy(full.ipv6, &told.v6.sin6_addr, sizeof full.ipv6);
+    full.scope = told.v6.sin6_scope_id;
+  }
+  uint32_t room = std::min(memory.read<uint32_t>(length), size);
+  memory.write_bytes(address, {reinterpret_cast<const char*>(&full), room});
+  memory.write(length, size);
+}
+
+}  // namespace kivo::host

@@ -1,0 +1,91 @@
+// The sockets of a guest, and its form of a network address.
+#pragma once
+
+#include "runtime/host/accept_queue.h"
+#include "runtime/host/address.h"
+#include "runtime/host/channel.h"
+
+namespace kivo::host {
+
+class Socket : public Channel {
+ public:
+  struct Option {
+    int level, name;  // the host's
+    std::string value;
+  };
+  struct State {
+    std::vector<Option> options;         // set before it was bound
+    std::optional<Address> peer;         // of a connection that came through a queue
+    std::shared_ptr<void> claim;         // on a prepared port, given back with the last reference
+    std::shared_ptr<AcceptQueue> queue;  // what it accepts from, instead of the host
+    uint16_t virtual_port = 0;           // the prepared port, as the guest sees it
+    bool bound = false;
+  };
+
+  Socket(Fd host, Mode mode) : Channel(std::move(host), true, true, mode) {}
+  Socket(Fd host, Mode mode, State state)
+      : Channel(std::move(host), true, true, mode), state_(std::move(state)) {}
+
+  // The host's socket, also of a listener, which can't be read or written.
+  int socket() { return Channel::host(); }
+
+  bool datagram();  // false when the host can't tell
+
+  // Under the state's lock, for as long as the result lives.
+  struct Locked {
+    std::unique_lock<std::mutex> lock;
+    State& state;
+    State& operator*() { return state; }
+    State* operator->() { return &state; }
+  };
+  Locked state() { return {std::unique_lock(lock_), state_}; }
+
+ private:
+  std::mutex lock_;
+  State state_;
+};
+
+// A socket that the guest made or accepted with its own socket functions.
+class GuestSocket final : public Socket {
+ public:
+  using Socket::Socket;
+  FileType type() override { return datagram() ? FileType::datagram_socket : FileType::stream_socket; }
+  size_t write_at(std::span<const iovec>, uint64_t) override { throw Errno::spipe; }
+  uint64_t seek(int64_t, int) override { throw Errno::spipe; }
+  void advise() override { throw Errno::spipe; }
+};
+
+class DatagramSocket final : public Socket {
+ public:
+  explicit DatagramSocket(Fd host) : Socket(std::move(host), Mode::always_nonblocking) {}
+  FileType type() override { return FileType::datagram_socket; }
+};
+
+// A listener that the guest was given when it started.
+class Listener final : public Socket {
+ public:
+  explicit Listener(Fd host) : Socket(std::move(host), Mode::nonblocking) {}
+  size_t read(Call&, std::span<const iovec>) override { throw Errno::badf; }
+  size_t write(Call&, std::span<const iovec>) override { throw Errno::badf; }
+  uint64_t available() override { return 1; }
+  int host() override { throw Errno::badf; }
+};
+
+// Throws Errno::badf for an unknown number, Errno::notsock for what is no socket.
+std::shared_ptr<Socket> find_socket(Call& call, uint32_t fd);
+
+// Accepts one connection of the host.
+Fd accept_connection(Guest& guest, Socket& listener, Address& peer);
+
+// Addresses in guest memory.
+Address read_address(Memory& memory, uint32_t address, uint32_t size);
+
+// A place where the guest wants to be told an address; if one of the pointers is 0, nowhere.
+struct AddressPlace {
+  uint32_t address, length;  // `length` points to the room there is, and then to the full size
+
+  void check(Memory& memory) const;  // to be called before anything happens
+  void write(Memory& memory, const Address& told) const;
+};
+
+}  // namespace kivo::host
