@@ -1,0 +1,183 @@
+#include "service/operations/operations.h"
+
+#include <SQLiteCpp/Statement.h>
+#include <SQLiteCpp/Transaction.h>
+#include <SQLiteCpp/VariadicBind.h>
+
+#include "common/clock.h"
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/ids.h"
+#include "common/sqlite.h"
+
+namespace kivo::operations {
+namespace {
+
+constexpr std::int64_t seven_days = 604'800, most_active = 32, most_records = 4096;
+
+std::string open_key(const std::filesystem::path& path) {
+  if (!std::filesystem::exists(std::filesystem::symlink_status(path)))
+    files::atomic_write(path, crypto::to_base64url(crypto::random_bytes(32)));
+  std::string key = files::read(files::private_file(path), 4096);
+  if (key.size() < 32) throw Error("Invalid operation journal key");
+  return key;
+}
+
+std::int64_t now() { return static_cast<std::int64_t>(unix_seconds()); }
+
+template <class... Values>
+void run(SQLite::Database& store, const char* statement, const Values&... values) {
+  SQLite::Statement prepared(store, statement);
+  SQLite::bind(prepared, values...);
+  prepared.exec();
+}
+
+// Finished records that nobody will ask for any more.
+void prune(SQLite::Database& store, const std::string& kind) {
+  run(store,
+      "DELETE FROM operations WHERE created < ?1 AND json_extract(document,'$.status') NOT IN "
+      "('pending','running')",
+      std::max<std::int64_t>(now() - seven_days, 0));
+  if (kind.starts_with("mcp:"))
+    store.exec(
+        "DELETE FROM operations WHERE id IN (SELECT id FROM operations WHERE json_extract(document,'$.kind') "
+        "LIKE "
+        "'mcp:%' AND json_extract(document,'$.kind') != 'mcp:deploy_edge_function' AND "
+        "json_extract(document,'$.status') NOT IN ('pending','running') ORDER BY created DESC, id DESC LIMIT "
+        "-1 OFFSET "
+        "1023)");
+}
+
+// By which a page tells failures of functions apart.
+std::string_view error_code(std::string_view text) {
+  constexpr std::pair<std::string_view, std::string_view> codes[] = {
+      {"operation_cancelled", "operation_cancelled"},
+      {"administration_session_expired", "authorization_expired"},
+      {"authorization_expired", "authorization_expired"},
+      {"addon_incompatible", "addon_incompatible"},
+      {"addon_required", "addon_required"},
+      {"changed", "revision_conflict"},
+      {"revision", "revision_conflict"}};
+  for (auto [part, code] : codes)
+    if (text.find(part) != text.npos) return code;
+  return "deployment_failed";
+}
+
+}  // namespace
+
+Operations::Operations(const std::filesystem::path& folder)
+    : key_((files::private_dir(folder), open_key(folder / "operation-hmac.key"))),
+      store_(sqlite::open(
+          folder / "operations.sqlite",
+          "PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; CREATE TABLE IF NOT EXISTS operations (id "
+          "TEXT PRIMARY KEY, fingerprint TEXT NOT NULL, document TEXT NOT NULL, created INTEGER NOT "
+          "NULL);")) {
+  run(store_,
+      "UPDATE operations SET "
+      "document=json_set(document,'$.status','interrupted','$.phase','interrupted','$.updatedAt',?1,'$.error'"
+      ",'The "
+      "service restarted before the outcome was recorded. Inspect project state before starting a new "
+      "action; this "
+      "request will not run again.') WHERE json_extract(document,'$.status') IN ('pending','running')",
+      now());
+}
+
+bool Operations::accept(const std::string& key, const std::string& kind,
+                        const std::optional<std::string>& project, const Json& request) {
+  if (!is_uuid(key)) throw Error("Idempotency-Key must be a canonical UUID");
+  const Json project_id = project ? Json(*project) : Json();
+  const std::string fingerprint =
+      crypto::to_base64(crypto::hmac_sha256(key_, json::to_text(Json::array({kind, project_id, request}))));
+
+  std::lock_guard lock(mutex_);
+  SQLite::Transaction transaction(store_);
+  SQLite::Statement known(store_, "SELECT fingerprint FROM operations WHERE id=?1");
+  SQLite::bind(known, key);
+  if (known.executeStep()) {
+    if (known.getColumn(0).getString() == fingerprint) return true;
+    throw Error("Idempotency-Key was already used for a different request");
+  }
+  prune(store_, kind);
+  auto count = [&](const char* query) { return store_.execAndGet(query).getInt64(); };
+  if (count("SELECT count(*) FROM operations WHERE json_extract(document,'$.status') IN "
+            "('pending','running')") >= most_active)
+    throw Error("Too many pending operations");
+  if (count("SELECT count(*) FROM operations") >= most_records)
+    throw Error("Operation history is full; completed records are retained for seven days");
+
+  const std::int64_t time = now();
+  const Json document = {{"id", key},           {"kind", kind},      {"projectId", project_id},
+                         {"status", "pending"}, {"phase", "queued"}, {"createdAt", time},
+                         {"updatedAt", time}};
+  run(store_, "INSERT INTO operations VALUES (?1,?2,?3,?4)", key, fingerprint, json::to_text(document), time);
+  transaction.commit();
+  return false;
+}
+
+void Operations::phase(const std::string& id, const std::string& name) {
+  std::lock_guard lock(mutex_);
+  run(store_,
+      "UPDATE operations SET document=json_set(document,'$.status','running','$.phase',?2,'$.updatedAt',?3) "
+      "WHERE "
+      "id=?1 AND json_extract(document,'$.status') IN ('pending','running')",
+      id, name, now());
+}
+
+void Operations::complete(const std::string& id, const Json& result) {
+  finish(id, "complete", result, {}, {});
+}
+
+void Operations::fail(const std::string& id, std::exception_ptr error) {
+  try {
+    std::rethrow_exception(error);
+  } catch (...) {
+    const Error reason = Error::current();
+    finish(id, "failed", {}, reason.message(), error_code(reason.what()));
+  }
+}
+
+void Operations::finish(const std::string& id, const char* status, const Json& result, const Json& error,
+                        const Json& code) {
+  std::lock_guard lock(mutex_);
+  SQLite::Statement query(store_, "SELECT document FROM operations WHERE id=?1");
+  SQLite::bind(query, id);
+  if (!query.executeStep()) throw Error("Operation no longer available; inspect project state");
+  Json document = json::parse(query.getColumn(0).getString());
+  query.reset();
+  document.update(
+      {{"status", status}, {"phase", status}, {"updatedAt", now()}, {"result", result}, {"error", error}});
+  const std::string kind = document.value("kind", "");
+  if (kind.starts_with("functions.") || kind == "mcp:deploy_edge_function") document["errorCode"] = code;
+  run(store_, "UPDATE operations SET document=?2 WHERE id=?1", id, json::to_text(document));
+}
+
+Json Operations::get(const std::string& id) {
+  std::unique_lock lock(mutex_);
+  SQLite::Statement query(store_, "SELECT document FROM operations WHERE id=?1");
+  SQLite::bind(query, id);
+  if (!query.executeStep()) throw Error("Operation no longer available; inspect project state");
+  return json::parse(query.getColumn(0).getString());
+}
+
+std::vector<Json> Operations::list() {
+  std::lock_guard lock(mutex_);
+  SQLite::Statement query(store_,
+                          "SELECT document FROM operations ORDER BY created DESC, rowid DESC LIMIT 100");
+  std::vector<Json> documents;
+  while (query.executeStep()) documents.push_back(json::parse(query.getColumn(0).getString()));
+  return documents;
+}
+
+std::map<std::string, std::uint64_t> Operations::counts() {
+  std::lock_guard lock(mutex_);
+  SQLite::Statement query(store_,
+                          "SELECT json_extract(document,'$.status'),count(*) FROM operations GROUP BY "
+                          "json_extract(document,'$.status')");
+  std::map<std::string, std::uint64_t> counts;
+  while (query.executeStep())
+    if (!query.getColumn(0).isNull()) counts[query.getColumn(0).getString()] = query.getColumn(1).getInt64();
+  return counts;
+}
+
+}  // namespace kivo::operations

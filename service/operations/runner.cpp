@@ -1,0 +1,61 @@
+#include "service/operations/runner.h"
+
+#include <algorithm>
+
+#include "common/async/blocking.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+#include "common/print.h"
+
+namespace kivo::operations {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Writes to the journal until it takes the entry: a full disk must not leave an operation
+// that seems to run for ever.
+Task<> record(std::string id, std::function<void()> write) {
+  for (Duration pause = 100ms;; pause = std::min<Duration>(2 * pause, 30s)) {
+    try {
+      co_return co_await blocking(write);
+    } catch (const std::exception& error) {
+      if (pause == Duration(100ms)) print_line("Operation " + id + " can't be recorded yet: " + error.what());
+    }
+    co_await sleep_for(pause);
+  }
+}
+
+Task<> run(std::shared_ptr<Operations> journal, std::string id, Action action) {
+  Json result;
+  std::exception_ptr error;
+  try {
+    co_await blocking([&] { journal->phase(id, "applying"); });
+    result = co_await action([journal, id](const std::string& phase) {
+      try {
+        journal->phase(id, phase);
+      } catch (const std::exception&) {  // the next one tells more
+      }
+    });
+  } catch (const Error&) {
+    error = std::current_exception();
+  } catch (const std::exception& unexpected) {
+    print_line("Operation " + id + " failed unexpectedly: " + unexpected.what());
+    error = std::make_exception_ptr(Error("Operation failed unexpectedly; inspect project state"));
+  }
+  co_await record(id, [&] { error ? journal->fail(id, error) : journal->complete(id, result); });
+}
+
+}  // namespace
+
+Runner::Runner(Runtime& runtime, std::shared_ptr<Operations> journal)
+    : runtime_(runtime), journal_(std::move(journal)) {}
+
+Task<> Runner::start(std::string key, std::string kind, std::optional<std::string> project, Json request,
+                     Action action) {
+  if (!co_await blocking([&] { return journal_->accept(key, kind, project, request); }))
+    tasks_.start(runtime_.next(), kind + " " + key, run(journal_, key, std::move(action)));
+}
+
+Task<> Runner::stop(Duration grace) { co_await tasks_.stop(grace); }
+
+}  // namespace kivo::operations

@@ -1,0 +1,44 @@
+// Runs long actions in the background and keeps their records true.
+//
+//   co_await runner.start(key, "stop", project, nullptr, [=](Reporter) -> Task<Json> {
+//     co_return record::to_json(co_await manager->stop(project));
+//   });
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/async/runtime.h"
+#include "common/async/task.h"
+#include "service/operations/operations.h"
+
+namespace kivo::operations {
+
+// Records what the action does now. May be called from any thread, as long as the action runs.
+using Reporter = std::function<void(const std::string& phase)>;
+
+// Gives the operation's result, or throws. Kept until it has ended, captures and all.
+using Action = std::function<Task<Json>(Reporter)>;
+
+class Runner {
+ public:
+  Runner(Runtime& runtime, std::shared_ptr<Operations> journal);
+
+  // Records the operation and starts its action, unless this very request was accepted
+  // before. Throws as Operations::accept does.
+  Task<> start(std::string key, std::string kind, std::optional<std::string> project, Json request,
+               Action action);
+
+  // Waits until all actions have ended, for `grace` at most. What is aborted then will be
+  // recorded as interrupted when the application starts again.
+  Task<> stop(Duration grace);
+
+ private:
+  Runtime& runtime_;
+  std::shared_ptr<Operations> journal_;
+  Tasks tasks_;
+};
+
+}  // namespace kivo::operations
