@@ -162,7 +162,7 @@ void fd_readdir(Call& call, uint32_t fd, uint32_t buffer, uint32_t size, uint64_
     text.append(entry.name);
   }
   text.resize(std::min<size_t>(text.size(), size));  // the guest sees a full buffer, and asks again
-  call.memory.write_bytes(buffer, text);
+  if (!text.empty()) call.memory.write_bytes(buffer, text);
   call.memory.write(used, uint32_t(text.size()));
 }
 
