@@ -1,0 +1,75 @@
+#include "core/supervision/capture.h"
+
+#include <array>
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
+
+#include "core/supervision/failures.h"
+
+namespace kivo::supervision {
+namespace asio = boost::asio;
+namespace {
+
+constexpr size_t longest_line = 3000;  // with its line feed
+
+std::string redact(std::string line, const std::vector<std::string>& secrets) {
+  constexpr std::string_view mark = "[redacted]";
+  for (const std::string& secret : secrets)
+    for (size_t at = line.find(secret); at != line.npos; at = line.find(secret, at + mark.size()))
+      line.replace(at, secret.size(), mark);
+  return redact_token(line);
+}
+
+std::string trimmed(std::string line) {
+  line.erase(line.find_last_not_of(" \t\r\n\f\v") + 1);
+  return line;
+}
+
+void record_line(const std::string& line, const Capture& capture) {
+  gateway::Logs& logs = capture.telemetry->logs();
+  constexpr std::string_view mark = "compute[";
+  if (line.starts_with(mark)) {
+    const size_t end = line.find(']');
+    const Json function = end == line.npos ? Json() : Json(line.substr(mark.size(), end - mark.size()));
+    logs.record(capture.project, "functions", redact(line, capture.secrets),
+                {{"source", "compute"}, {"untrusted", true}, {"function", function}, {"version", nullptr}});
+  }
+  if (auto failure = failure_category(line)) {
+    logs.record(capture.project, "runtime", *failure, {{"source", "runtime_stderr"}, {"sanitized", true}});
+    capture.last_failure->set(*failure);
+  }
+}
+
+}  // namespace
+
+Task<> capture_runtime_stderr(Fd output, Capture capture) {
+  asio::posix::stream_descriptor stream(co_await asio::this_coro::executor, output.release());
+  std::array<char, 8192> buffer;
+  std::string line;
+  bool too_long = false;  // such a line is dropped whole
+  while (true) {
+    boost::system::error_code error;
+    const size_t size = co_await stream.async_read_some(asio::buffer(buffer),
+                                                        asio::redirect_error(asio::use_awaitable, error));
+    if (error == asio::error::eof && !line.empty() && !too_long) record_line(line, capture);
+    if (error) co_return;
+
+    std::string_view rest(buffer.data(), size);
+    while (!rest.empty()) {
+      const size_t end = rest.find('\n');
+      const std::string_view piece = rest.substr(0, end == rest.npos ? end : end + 1);
+      rest.remove_prefix(piece.size());
+      too_long = too_long || line.size() + piece.size() > longest_line;
+      if (!too_long) line += piece;
+      if (piece.back() != '\n') break;
+      if (!too_long) record_line(trimmed(line), capture);
+      line.clear();
+      too_long = false;
+    }
+  }
+}
+
+}  // namespace kivo::supervision

@@ -1,0 +1,44 @@
+// Reads a runtime's standard error for as long as it runs.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/async/task.h"
+#include "common/fd.h"
+#include "core/gateway/telemetry.h"
+
+namespace kivo::supervision {
+
+// The last known kind of failure in a runtime's output.
+class LastFailure {
+ public:
+  std::optional<std::string> get() const {
+    std::lock_guard lock(mutex_);
+    return message_;
+  }
+  void set(std::string message) {
+    std::lock_guard lock(mutex_);
+    message_ = std::move(message);
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::optional<std::string> message_;
+};
+
+struct Capture {
+  std::string project;
+  std::vector<std::string> secrets;  // longest first
+  std::shared_ptr<gateway::Telemetry> telemetry;
+  std::shared_ptr<LastFailure> last_failure;
+};
+
+// Logs known failures and what edge functions print, without secrets; all other output is
+// dropped. Returns at the end of the output.
+Task<> capture_runtime_stderr(Fd output, Capture capture);
+
+}  // namespace kivo::supervision

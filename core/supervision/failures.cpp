@@ -1,0 +1,79 @@
+#include "core/supervision/failures.h"
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+namespace kivo::supervision {
+namespace {
+
+constexpr std::pair<std::string_view, std::string_view> causes[] = {
+    {"unable to make memory executable",
+     "macOS blocked executable service modules; rebuild the app with the required runtime entitlements"},
+    {"Address already in use", "A configured local port is already in use"},
+    {"is locked by another runner", "Another runtime still holds this project's database lock"},
+    {"No space left on device", "The project volume has run out of disk space"},
+    {"Permission denied", "The runtime cannot access a required file or directory"}};
+
+std::optional<int> read_code(std::string_view text) {
+  if (text.starts_with('+') && text.size() > 1 && text[1] != '-') text.remove_prefix(1);
+  int code = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), code);
+  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return code;
+}
+
+// Bytes of the white space character at the front of the text; 0 when another one is there.
+size_t white_space(std::string_view text) {
+  if (text.empty()) return 0;
+  if (text[0] == ' ' || (text[0] >= '\t' && text[0] <= '\r')) return 1;
+  constexpr std::string_view wide[] = {"\u0085", "\u00a0", "\u1680", "\u2000", "\u2001", "\u2002", "\u2003",
+                                       "\u2004", "\u2005", "\u2006", "\u2007", "\u2008", "\u2009", "\u200a",
+                                       "\u2028", "\u2029", "\u202f", "\u205f", "\u3000"};
+  for (std::string_view space : wide)
+    if (text.starts_with(space)) return space.size();
+  return 0;
+}
+
+}  // namespace
+
+std::optional<std::string> failure_category(std::string_view line) {
+  for (auto [part, message] : causes)
+    if (line.find(part) != line.npos) return std::string(message);
+
+  for (std::string_view service : {"postgres", "postgrest", "auth", "storage", "realtime"}) {
+    const std::string prefix = "kivo-wasm: " + std::string(service) + " ";
+    if (!line.starts_with(prefix)) continue;
+    std::string_view rest = line.substr(prefix.size());
+    const std::string subject = "The " + std::string(service) + " service ";
+    if (rest.starts_with("failed during shutdown:")) return subject + "failed during shutdown";
+    constexpr std::string_view before = "exited with code ", after = " during shutdown";
+    if (!rest.starts_with(before) || !rest.ends_with(after) || rest.size() <= before.size() + after.size())
+      continue;
+    rest.remove_prefix(before.size());
+    rest.remove_suffix(after.size());
+    if (auto code = read_code(rest))
+      return subject + "exited with code " + std::to_string(*code) + " during shutdown";
+  }
+  return std::nullopt;
+}
+
+std::string redact_token(std::string_view line) {
+  std::string redacted;
+  while (!line.empty()) {
+    if (const size_t space = white_space(line)) {
+      line.remove_prefix(space);
+      continue;
+    }
+    size_t size = 0;
+    while (size < line.size() && !white_space(line.substr(size))) ++size;
+    const std::string_view word = line.substr(0, size);
+    line.remove_prefix(size);
+    const bool token = word.find("eyJ") != word.npos && std::count(word.begin(), word.end(), '.') >= 2;
+    if (!redacted.empty()) redacted += ' ';
+    redacted += token ? "[redacted token]" : word;
+  }
+  return redacted;
+}
+
+}  // namespace kivo::supervision

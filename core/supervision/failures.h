@@ -1,0 +1,19 @@
+// What people learn from a runtime's output: kinds of failure that they can do something
+// about, and nothing that was secret.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kivo::supervision {
+
+// The sentence for a line of a runtime's standard error that tells of a known kind of
+// failure. It quotes no more of the line than a service's name and exit code.
+std::optional<std::string> failure_category(std::string_view line);
+
+// The line's words with single spaces between them, each that looks like a JSON Web Token
+// replaced by "[redacted token]".
+std::string redact_token(std::string_view line);
+
+}  // namespace kivo::supervision

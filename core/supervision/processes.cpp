@@ -1,0 +1,90 @@
+#include "core/supervision/processes.h"
+
+#include <unistd.h>
+
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <sstream>
+
+namespace kivo::supervision {
+namespace {
+
+constexpr int most_ancestors = 31;
+
+struct Process {
+  int parent = 0;
+  std::uint64_t memory = 0, used = 0, started = 0;
+};
+
+std::optional<Process> read_process(const std::filesystem::path& folder) {
+  std::ifstream file(folder / "stat");
+  std::string text((std::istreambuf_iterator<char>(file)), {});
+  const size_t name_end = text.rfind(')');  // the name may hold anything
+  if (name_end == text.npos) return std::nullopt;
+  std::istringstream fields(text.substr(name_end + 1));
+  Process process;
+  std::string skipped;
+  std::uint64_t user = 0, system = 0, pages = 0;
+  fields >> skipped >> process.parent;  // 3 state, 4 parent
+  for (int i = 5; i < 14; ++i) fields >> skipped;
+  fields >> user >> system;  // 14, 15
+  for (int i = 16; i < 22; ++i) fields >> skipped;
+  fields >> process.started >> skipped >> pages;  // 22, 23, 24
+  if (!fields) return std::nullopt;
+  process.used = user + system;
+  process.memory = pages * static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE));
+  return process;
+}
+
+std::map<int, Process> read_processes() {
+  std::map<int, Process> processes;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+    const std::string name = entry.path().filename();
+    int id = 0;
+    if (std::from_chars(name.data(), name.data() + name.size(), id).ptr != name.data() + name.size())
+      continue;
+    if (auto process = read_process(entry.path())) processes.emplace(id, *process);
+  }
+  return processes;
+}
+
+const std::string* nearest_label(int id, const std::map<int, Process>& processes,
+                                 const std::map<int, std::string>& tracked) {
+  for (int step = 0; step <= most_ancestors; ++step) {
+    if (auto label = tracked.find(id); label != tracked.end()) return &label->second;
+    auto process = processes.find(id);
+    if (process == processes.end() || process->second.parent == id) return nullptr;
+    id = process->second.parent;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+std::map<std::string, Usage> ProcessSampler::sample(const std::map<int, std::string>& tracked) {
+  const auto processes = read_processes();
+  const auto now = std::chrono::steady_clock::now();
+  const double ticks = std::chrono::duration<double>(now - sampled_).count() * double(::sysconf(_SC_CLK_TCK));
+
+  std::map<int, Time> times;
+  std::map<std::string, Usage> usages;
+  for (const auto& [id, process] : processes) {
+    times[id] = {process.started, process.used};
+    const std::string* label = nearest_label(id, processes, tracked);
+    if (!label) continue;
+    Usage& usage = usages[*label];
+    usage.memory += process.memory;
+    ++usage.processes;
+    const auto before = times_.find(id);
+    if (before != times_.end() && before->second.started == process.started)
+      usage.cpu += double(process.used - before->second.used) / ticks;
+  }
+  times_ = std::move(times);
+  sampled_ = now;
+  return usages;
+}
+
+}  // namespace kivo::supervision

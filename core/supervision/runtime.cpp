@@ -1,0 +1,292 @@
+#include "core/supervision/runtime.h"
+
+#include <fcntl.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/asio/write.hpp>
+#include <cstdlib>
+
+#include "common/async/blocking.h"
+#include "common/async/runtime.h"
+#include "common/async/signal.h"
+#include "common/clock.h"
+#include "common/desktop_protocol.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/process.h"
+#include "core/records/auth.h"
+#include "core/records/storage_settings.h"
+#include "core/supervision/capture.h"
+
+namespace kivo::supervision {
+namespace asio = boost::asio;
+using namespace std::chrono_literals;
+namespace {
+
+// ------------------------------------------------------------- Before the start
+
+// The runtime holds this lock while its database runs. An earlier one may still be
+// shutting down, and what it cached of compute apps is stale.
+Task<> wait_for_earlier_runtime(std::filesystem::path directory, Duration shutdown_time) {
+  const Fd lock = files::private_file(directory / "postgres.lock");
+  const auto deadline = AwakeClock::now() + shutdown_time;
+  while (!files::try_lock(lock)) {
+    if (AwakeClock::now() >= deadline)
+      throw Error(
+          "The previous database process still owns this project's data; wait for it to stop before "
+          "restarting");
+    co_await sleep_for(100ms);
+  }
+  co_await blocking([&] { std::filesystem::remove_all(directory / "compute-cache"); });
+}
+
+// ----------------------------------------------------- What the runtime is given
+
+std::vector<std::string> arguments(const Launch& launch) {
+  return {"--desktop",
+          "--listen",
+          "127.0.0.1:0",
+          "--db-listen",
+          "127.0.0.1:" + std::to_string(launch.project.sql_port),
+          "--data-dir",
+          launch.project_directory / "postgres",
+          "--storage-dir",
+          launch.project_directory / "storage",
+          "--cache-dir",
+          launch.cache_directory,
+          "--site-url",
+          launch.project.site_url,
+          "--public-url",
+          launch.public_url};
+}
+
+std::map<std::string, std::string> environment() {
+  std::map<std::string, std::string> passed;
+  for (const char* name : {"HOME", "PATH", "TMPDIR", "LANG", "SSL_CERT_FILE"})
+    if (const char* value = std::getenv(name)) passed[name] = value;
+  return passed;
+}
+
+std::string configuration(const Launch& launch) {
+  const secrets::Secrets& secrets = launch.secrets;
+  const records::StorageSettings storage = records::read_storage_settings(launch.project_directory);
+  desktop::Configuration configuration = {
+      .auth_env = records::environment(launch.project.auth, secrets, launch.public_url),
+      .db_password = secrets.password,
+      .function_api_url = launch.function_api_url,
+      .function_env = secrets.functions,
+      .function_runtime = {},
+      .functions = {},
+      .gateway_token = launch.gateway_token,
+      .image_enabled = storage.features.image_transformation.enabled,
+      .jwt_secret = secrets.jwt_secret,
+      .s3_enabled = storage.features.s3_protocol.enabled,
+      .s3_secret = secrets::s3_secret(secrets),
+      .storage_limit = storage.file_size_limit};
+  configuration.function_env["VOVERAZE_ANON_KEY"] = secrets.anon_key;
+  configuration.function_env["VOVERAZE_SERVICE_ROLE_KEY"] = secrets.service_key;
+  return record::to_text(configuration) + "\n";
+}
+
+// All that must not reach a log, longest first, so that a secret inside another one
+// doesn't leave the rest of that standing.
+std::vector<std::string> secret_texts(const Launch& launch) {
+  const secrets::Secrets& secrets = launch.secrets;
+  std::vector<std::string> texts = {secrets.smtp_password.value_or("")};
+  for (const auto* values : {&secrets.functions, &secrets.oauth})
+    for (const auto& [name, value] : *values) texts.push_back(value);
+  texts.insert(texts.end(), {secrets.password, secrets.jwt_secret, secrets.anon_key, secrets.service_key,
+                             secrets::s3_secret(secrets), launch.gateway_token});
+  std::erase(texts, "");
+  std::stable_sort(texts.begin(), texts.end(),
+                   [](const auto& a, const auto& b) { return a.size() > b.size(); });
+  return texts;
+}
+
+// ------------------------------------------------------------------ Its answer
+
+Task<std::string> read_readiness(asio::posix::stream_descriptor& channel) {
+  std::string line;
+  std::array<char, 8192> buffer;
+  while (line.find('\n') == line.npos && line.size() <= desktop::largest_readiness + 2) {
+    boost::system::error_code error;
+    const size_t size = co_await channel.async_read_some(asio::buffer(buffer),
+                                                         asio::redirect_error(asio::use_awaitable, error));
+    if (error == asio::error::eof) break;
+    if (error) throw Error::system("Cannot read runtime readiness", error.value());
+    line.append(buffer.data(), size);
+  }
+  if (line.empty()) throw Error("Runtime exited before it was ready (readiness pipe closed)");
+  line.resize(std::min(line.size(), line.find('\n')));
+  if (line.ends_with('\r')) line.pop_back();
+  if (line.size() > desktop::largest_readiness)
+    throw Error("Runtime readiness message exceeded its size limit");
+  co_return line;
+}
+
+std::optional<http::Address> loopback_address(std::string_view text) {
+  const size_t colon = text.rfind(':');
+  if (colon == text.npos) return std::nullopt;
+  std::string_view host = text.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  const std::string port(text.substr(colon + 1));
+  const http::Address address = {std::string(host),
+                                 static_cast<std::uint16_t>(std::strtoul(port.c_str(), nullptr, 10))};
+  if (!address.is_loopback() || address.text() != text) return std::nullopt;
+  return address;
+}
+
+Ready check(const std::string& line) {
+  const auto readiness = within("Invalid runtime readiness response",
+                                [&] { return record::from_text<desktop::Readiness>(line); });
+  if (readiness.protocol != desktop::protocol || readiness.upstream != desktop::build ||
+      readiness.patch != desktop::protocol_tag || readiness.event != "ready")
+    throw Error("Unsupported runtime handshake");
+  const auto http = loopback_address(readiness.http), postgres = loopback_address(readiness.postgres);
+  if (!http || !postgres) throw Error("Runtime exposed a non-loopback listener");
+  for (std::string_view name : desktop::required_services) {
+    const auto service = readiness.services.find(std::string(name));
+    if (service == readiness.services.end() || !service->second)
+      throw Error("Runtime is missing a required service");
+  }
+  return {*http, *postgres};
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------- The runtime
+
+struct Runtime::State {
+  Child child;
+  Fd control;  // the write end of its standard input: closing it asks the runtime to stop
+  Ready ready;
+  Duration shutdown_time;
+  std::shared_ptr<LastFailure> last_failure = std::make_shared<LastFailure>();
+  Tasks capture;
+
+  // Lets the capture read what is left, for a moment, and puts the known failure before the
+  // error that is being handled.
+  Task<std::exception_ptr> explain(std::exception_ptr error) {
+    co_await capture.stop(1s);
+    try {
+      std::rethrow_exception(error);
+    } catch (...) {
+      if (auto failure = last_failure->get()) co_return std::make_exception_ptr(Error::because(*failure));
+      co_return error;
+    }
+  }
+
+  Task<> stop() {
+    control.reset();
+    std::exception_ptr error;
+    try {
+      const ExitStatus status = co_await at_most(shutdown_time, child.ended());
+      if (!status.success())
+        throw Error("Runtime did not shut down cleanly (" + status.text() +
+                    "); recovery will run at next start");
+    } catch (const Error& reason) {
+      error = std::current_exception();
+      if (reason.code() == "timed_out")
+        error = std::make_exception_ptr(
+            Error("Runtime exceeded its shutdown deadline; it was force-stopped and needs recovery"));
+    }
+    child.kill();  // whatever is left of its group
+    co_await child.ended();
+    if (error) std::rethrow_exception(co_await explain(error));
+    co_await capture.stop(1s);
+  }
+
+  Task<> hand_over(std::string text) {
+    asio::posix::stream_descriptor pipe(co_await asio::this_coro::executor, control.get());
+    try {
+      co_await asio::async_write(pipe, asio::buffer(text), asio::use_awaitable);
+      pipe.release();
+    } catch (...) {
+      pipe.release();
+      throw;
+    }
+  }
+
+  Task<> handshake(Fd channel_end) {
+    using namespace asio::experimental::awaitable_operators;
+    asio::posix::stream_descriptor channel(co_await asio::this_coro::executor, channel_end.release());
+    const auto first = co_await (read_readiness(channel) || child.ended());
+    if (const ExitStatus* status = std::get_if<ExitStatus>(&first))
+      throw Error("Runtime exited before it was ready (" +
+                  (status->signal ? "None" : "Some(" + std::to_string(status->code) + ")") + ")");
+    ready = check(std::get<std::string>(first));
+  }
+};
+
+Runtime::Runtime(std::shared_ptr<State> state) : state_(std::move(state)) {}
+Runtime::Runtime(Runtime&&) noexcept = default;
+Runtime& Runtime::operator=(Runtime&&) noexcept = default;
+Runtime::~Runtime() = default;
+
+const Ready& Runtime::ready() const { return state_->ready; }
+int Runtime::process_id() const { return state_->child.id(); }
+Task<> Runtime::ended() const { co_await state_->child.ended(); }
+Task<> Runtime::stop() { co_await state_->stop(); }
+std::optional<std::string> Runtime::last_failure() const { return state_->last_failure->get(); }
+
+Task<Runtime> launch(Launch launch) {
+  files::private_dir(launch.project_directory);
+  files::private_dir(launch.cache_directory);
+  co_await wait_for_earlier_runtime(launch.project_directory, launch.shutdown_time);
+
+  int ends[2];
+  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+    throw Error::system("cannot make a socket pair");
+  Fd channel(ends[0]), its_channel(ends[1]);
+  Pipe input = make_pipe(), output = make_pipe();
+
+  auto state = std::make_shared<Runtime::State>();
+  state->shutdown_time = launch.shutdown_time;
+  state->child = within("Cannot start the Voveraze runtime", [&] {
+    return start({.program = launch.runtime_program,
+                  .arguments = arguments(launch),
+                  .environment = environment(),
+                  .directory = launch.project_directory,
+                  .descriptors = {{0, input.read.get()}, {2, output.write.get()}, {3, its_channel.get()}},
+                  .session = true});
+  });
+  input.read.reset();
+  output.write.reset();
+  its_channel.reset();
+  state->control = std::move(input.write);
+  state->capture.start(co_await asio::this_coro::executor, "runtime output",
+                       capture_runtime_stderr(std::move(output.read), {.project = launch.project.id,
+                                                                       .secrets = secret_texts(launch),
+                                                                       .telemetry = launch.telemetry,
+                                                                       .last_failure = state->last_failure}));
+  std::exception_ptr error;
+  try {
+    const std::string text = configuration(launch);
+    co_await at_most(launch.ready_time, [](auto& state, std::string text, Fd channel) -> Task<> {
+      co_await state.hand_over(std::move(text));
+      co_await state.handshake(std::move(channel));
+    }(*state, text, std::move(channel)));
+    co_return Runtime(state);
+  } catch (const Error& reason) {
+    error = std::current_exception();
+    if (reason.code() == "timed_out")
+      error = std::make_exception_ptr(Error("Runtime did not become ready within five minutes"));
+  } catch (...) {
+    error = std::current_exception();
+  }
+  try {
+    co_await state->stop();
+  } catch (const std::exception&) {  // the first error tells more
+  }
+  std::rethrow_exception(co_await state->explain(error));
+}
+
+}  // namespace kivo::supervision

@@ -1,0 +1,72 @@
+// One project's runtime host, from its start to its end.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/async/task.h"
+#include "common/http/address.h"
+#include "core/gateway/telemetry.h"
+#include "core/records/project.h"
+#include "core/secrets/secrets.h"
+
+namespace kivo::supervision {
+
+// What the runtime reports once all its services listen.
+struct Ready {
+  http::Address http;      // its front proxy
+  http::Address postgres;  // its database port
+};
+
+struct Launch {
+  std::filesystem::path runtime_program;
+  records::Project project;
+  secrets::Secrets secrets;
+  std::filesystem::path project_directory;
+  std::filesystem::path cache_directory;  // shared by all projects
+  std::string public_url;
+  std::string function_api_url;
+  std::string gateway_token;
+  std::shared_ptr<gateway::Telemetry> telemetry;
+
+  Duration ready_time = std::chrono::minutes(5);      // to take its configuration and answer
+  Duration shutdown_time = std::chrono::seconds(35);  // before its group is killed
+};
+
+// A runtime that is ready. Whoever holds it owns the process and all that it started:
+// dropped without stop(), the whole group is killed.
+class Runtime {
+ public:
+  Runtime(Runtime&&) noexcept;
+  Runtime& operator=(Runtime&&) noexcept;
+  ~Runtime();
+
+  const Ready& ready() const;
+  int process_id() const;
+
+  // Returns when the process has ended, by itself or through stop().
+  Task<> ended() const;
+
+  // Asks the runtime to shut down, and kills its group when that takes too long.
+  // Throws when it didn't end in order; the message is the failure that it logged last,
+  // if there was a known one.
+  Task<> stop();
+
+  // The last known kind of failure in its output.
+  std::optional<std::string> last_failure() const;
+
+ private:
+  struct State;
+  friend Task<Runtime> launch(Launch);
+  explicit Runtime(std::shared_ptr<State> state);
+  std::shared_ptr<State> state_;
+};
+
+// Starts the runtime and returns when it is ready. Waits for an earlier one to let go of
+// the project's data first. After a failure, or when the caller is cancelled, nothing of
+// it runs any more.
+Task<Runtime> launch(Launch launch);
+
+}  // namespace kivo::supervision

@@ -1,0 +1,243 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "common/async/runtime.h"
+#include "common/async/signal.h"
+#include "common/desktop_protocol.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/temporary.h"
+#include "core/supervision/failures.h"
+#include "core/supervision/identity.h"
+#include "core/supervision/processes.h"
+#include "core/supervision/runtime.h"
+
+namespace kivo::supervision {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string ready_line = R"({"protocol":2,"upstream":")" + std::string(desktop::build) +
+                               R"(","patch":"desktop-v2","event":"ready","http":"127.0.0.1:8000",)"
+                               R"("postgres":"127.0.0.1:5432","services":{"auth":true,"postgres":true,)"
+                               R"("postgrest":true,"storage":true,"realtime":true},"extra":1})";
+
+std::string replaced(std::string text, const std::string& from, const std::string& to) {
+  return text.replace(text.find(from), from.size(), to);
+}
+
+// The runtime is a shell script here, so that it can misbehave in any way.
+class Supervision : public testing::Test {
+ protected:
+  std::filesystem::path script(const std::string& body) {
+    const auto path = temporary / "runtime";
+    std::ofstream(path) << "#!/bin/sh\n" << body << "\n";
+    ::chmod(path.c_str(), 0700);
+    return path;
+  }
+
+  Launch request(const std::string& body) {
+    Launch launch;
+    launch.runtime_program = script(body);
+    launch.project.id = std::string(32, 'a');
+    launch.secrets = secrets::make_secrets("the database password");
+    launch.project_directory = temporary / "project";
+    launch.cache_directory = temporary / "cache";
+    launch.gateway_token = secrets::random_secret();
+    launch.telemetry = telemetry;
+    launch.ready_time = 5s;
+    launch.shutdown_time = 500ms;
+    return launch;
+  }
+
+  // What the launch, or else the stop, failed with.
+  std::string outcome(Launch launch) {
+    try {
+      loop.run([](Launch launch) -> Task<> {
+        Runtime runtime = co_await supervision::launch(std::move(launch));
+        co_await runtime.stop();
+      }(std::move(launch)));
+      return "stopped";
+    } catch (const Error& error) {
+      return error.what();
+    }
+  }
+
+  std::string file(const std::string& name) { return files::read(temporary / "project" / name, 99999); }
+
+  Temporary temporary;
+  std::shared_ptr<gateway::Telemetry> telemetry = std::make_shared<gateway::Telemetry>();
+  kivo::Runtime loop{2};
+};
+
+const std::string answer = "read -r line; echo '" + ready_line + "' >&3; ";
+
+TEST_F(Supervision, HandsOverTheConfigurationAndStopsInOrder) {
+  ::setenv("KIVO_TEST_SECRET", "x", 1);
+  std::filesystem::create_directories(temporary / "project/compute-cache/old");
+  Launch launch = request(
+      "env > env; echo \"$@\" > arguments; ls /proc/$$/fd > descriptors; read -r line; echo \"$line\" > "
+      "line; echo '" +
+      ready_line + "' >&3; exec 3>&-; read -r more; echo end > end");
+  const std::string password = launch.secrets.password, token = launch.gateway_token;
+  EXPECT_EQ(outcome(launch), "stopped");
+  EXPECT_EQ(file("end"), "end\n");
+  EXPECT_EQ(file("env").find("KIVO"), std::string::npos);
+  EXPECT_EQ(file("arguments").rfind("--desktop --listen 127.0.0.1:0 --db-listen 127.0.0.1:0 --data-dir", 0),
+            0u);
+  EXPECT_EQ(file("arguments").find(password), std::string::npos);
+  const auto configuration = record::from_text<desktop::Configuration>(file("line"));
+  EXPECT_EQ(configuration.db_password, password);
+  EXPECT_EQ(configuration.gateway_token, token);
+  EXPECT_EQ(configuration.storage_limit, 52428800u);
+  EXPECT_EQ(file("line").rfind(R"({"auth_env":{)", 0), 0u);
+  EXPECT_FALSE(std::filesystem::exists(temporary / "project/compute-cache"));
+}
+
+TEST_F(Supervision, TellsWhyARuntimeFailed) {
+  const std::string unclean = "Runtime did not shut down cleanly (";
+  const std::pair<std::string, std::string> cases[] = {
+      {"read -r line; exit 1", "Runtime exited before it was ready ("},
+      {"read -r line; echo 'bind: Address already in use' >&2; exit 1",
+       "A configured local port is already in use: Runtime exited before it was ready ("},
+      {"read -r line; echo nonsense >&3; sleep 9", "Invalid runtime readiness response: "},
+      {"read -r line; head -c 20000 /dev/zero | tr '\\0' x >&3; sleep 9",
+       "Runtime readiness message exceeded its size limit"},
+      {replaced(answer, "desktop-v2", "desktop-v1"), "Unsupported runtime handshake"},
+      {replaced(answer, "127.0.0.1:8000", "0.0.0.0:8000"), "Runtime exposed a non-loopback listener"},
+      {replaced(answer, "\"auth\":true", "\"auth\":false"), "Runtime is missing a required service"},
+      {answer + "read -r more; exit 3", unclean + "exit status: 3); recovery will run at next start"},
+      {answer + "read -r more; echo 'kivo-wasm: auth exited with code 1 during shutdown' >&2; exit 1",
+       "The auth service exited with code 1 during shutdown: " + unclean + "exit status: 1)"},
+      {answer + "sleep 99",
+       "Runtime exceeded its shutdown deadline; it was force-stopped and needs recovery"}};
+  for (const auto& [body, message] : cases) {
+    const std::string told = outcome(request(body));
+    EXPECT_EQ(told.rfind(message, 0), 0u) << body << "\n  " << told;
+  }
+  Launch frozen = request("sleep 99");
+  frozen.secrets.functions["LARGE"] = std::string(200'000, 'x');  // more than the pipe holds
+  frozen.ready_time = 300ms;
+  EXPECT_EQ(outcome(frozen), "Runtime did not become ready within five minutes");
+  frozen.runtime_program = temporary / "none";
+  EXPECT_EQ(outcome(frozen).rfind("Cannot start the Voveraze runtime", 0), 0u);
+}
+
+TEST_F(Supervision, LeavesNoProcessBehind) {
+  const std::string child = "sleep 99 & echo $! > child; ";
+  auto child_runs = [&] { return ::kill(std::stoi(file("child")), 0) == 0 && file("child") != ""; };
+  auto gone = [&] {
+    for (int i = 0; i < 100 && child_runs(); ++i) std::this_thread::sleep_for(20ms);
+    return !child_runs();
+  };
+  EXPECT_EQ(outcome(request(child + answer + "read -r more")), "stopped");
+  EXPECT_TRUE(gone());
+  outcome(request(child + "exit 1"));
+  EXPECT_TRUE(gone());
+  loop.run([](Launch launch) -> Task<> {
+    co_await supervision::launch(std::move(launch));
+  }(request(child + answer + "sleep 99")));  // dropped while it runs
+  EXPECT_TRUE(gone());
+}
+
+TEST_F(Supervision, WaitsForTheRuntimeBefore) {
+  std::filesystem::create_directories(temporary / "project");
+  Fd lock = files::private_file(temporary / "project/postgres.lock");
+  ASSERT_TRUE(files::try_lock(lock));
+  Launch launch = request(answer + "read -r more");
+  EXPECT_EQ(outcome(launch).rfind("The previous database process still owns this project's data", 0), 0u);
+  launch.shutdown_time = 5s;
+  std::thread release([&] {
+    std::this_thread::sleep_for(200ms);
+    lock.reset();
+  });
+  EXPECT_EQ(outcome(launch), "stopped");
+  release.join();
+}
+
+TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
+  telemetry->logs().open(temporary / "logs");
+  Launch launch =
+      request(answer +
+              "echo 'compute[hello] key=the database password  a eyJa.b.c' >&2; echo 'other output' >&2; "
+              "head -c 5000 /dev/zero | tr '\\0' x >&2; echo >&2; printf 'No space left on device' >&2; "
+              "read -r more");
+  EXPECT_EQ(outcome(launch), "stopped");
+  auto entries = telemetry->logs().read(launch.project.id, 0, INT64_MAX);
+  ASSERT_EQ(entries.size(), 2u);
+  EXPECT_EQ(json::parse(entries[0])["event_message"], "The project volume has run out of disk space");
+  EXPECT_EQ(json::parse(entries[1])["event_message"], "compute[hello] key=[redacted] a [redacted token]");
+  EXPECT_EQ(json::parse(entries[1])["metadata"]["function"], "hello");
+}
+
+TEST_F(Supervision, ChecksWhichProgramItIsGiven) {
+  const std::string identity =
+      replaced(ready_line, "\"extra\":1", "\"smtp\":true,\"capabilities\":{\"compute\":true}");
+  const std::pair<std::string, std::string> cases[] = {
+      {"[ \"$1\" = desktop-info ] && echo '" + identity + "'", "{\"compute\":true}"},
+      {"echo '" + identity + "'; exit 1", "Runtime is missing the required desktop adapter"},
+      {"true", "Invalid runtime identity"},
+      {"echo '[]'", "Runtime build/protocol does not match this application"},
+      {"echo '" + replaced(identity, "\"protocol\":2", "\"protocol\":2.0") + "'",
+       "Runtime build/protocol does not"},
+      {"echo '" + replaced(identity, "\"smtp\":true", "\"smtp\":1") + "'",
+       "Runtime lacks SMTP configuration support"},
+      {"echo '" + replaced(identity, "\"auth\":true,", "") + "'", "Runtime is missing a required service"}};
+  auto told = [&](const std::filesystem::path& program) -> std::string {
+    try {
+      return json::to_text(loop.run(check_runtime(program)).capabilities);
+    } catch (const Error& error) {
+      return error.what();
+    }
+  };
+  for (const auto& [body, expected] : cases) EXPECT_EQ(told(script(body)).rfind(expected, 0), 0u) << body;
+  EXPECT_EQ(told(temporary / "none").rfind("Runtime binary not found", 0), 0u);
+  EXPECT_EQ(told(temporary.path()).rfind("Kivo-wasm runtime missing", 0), 0u);
+}
+
+TEST(Failures, AreRecognisedInOutput) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"x Permission denied, Address already in use", "A configured local port is already in use"},
+      {"kivo-wasm: auth failed during shutdown: Permission denied",
+       "The runtime cannot access a required file or directory"},
+      {"kivo-wasm: realtime failed during shutdown: x", "The realtime service failed during shutdown"},
+      {"kivo-wasm: realtime failed during shutdown", ""},
+      {"kivo-wasm: postgrest exited with code +007 during shutdown",
+       "The postgrest service exited with code 7 during shutdown"},
+      {"kivo-wasm: postgres exited with code -2147483648 during shutdown",
+       "The postgres service exited with code -2147483648 during shutdown"},
+      {"kivo-wasm: postgres exited with code 2147483648 during shutdown", ""},
+      {"kivo-wasm: postgres exited with code + during shutdown", ""},
+      {"kivo-wasm: postgres exited with code  during shutdown", ""},
+      {" kivo-wasm: auth exited with code 1 during shutdown", ""},
+      {"kivo-wasm: compute exited with code 1 during shutdown", ""}};
+  for (auto [line, message] : cases) EXPECT_EQ(failure_category(line).value_or(""), message) << line;
+}
+
+TEST(Redaction, MasksWordsThatLookLikeTokens) {
+  const std::pair<const char*, const char*> cases[] = {{" \t ", ""},
+                                                       {"a  b\tc\u00a0d", "a b c d"},
+                                                       {"eyJa.b x", "eyJa.b x"},
+                                                       {"1.2.3", "1.2.3"},
+                                                       {"Bearer token=eyJa.b.c,", "Bearer [redacted token]"},
+                                                       {"EYJa.b.c", "EYJa.b.c"}};
+  for (auto [line, redacted] : cases) EXPECT_EQ(redact_token(line), redacted) << line;
+}
+
+TEST(ProcessSampler, CountsDescendantsForTheNearestTrackedAncestor) {
+  ProcessSampler sampler;
+  auto sample = sampler.sample({{::getpid(), "manager"}, {1, "other"}});
+  EXPECT_GE(sample["manager"].processes, 1u);
+  EXPECT_GT(sample["manager"].memory, 1u << 20);
+  const auto until = std::chrono::steady_clock::now() + 100ms;
+  while (std::chrono::steady_clock::now() < until) {
+  }
+  EXPECT_GT(sampler.sample({{::getpid(), "manager"}})["manager"].cpu, 0.2);
+  EXPECT_TRUE(sampler.sample({}).empty());
+}
+
+}  // namespace
+}  // namespace kivo::supervision

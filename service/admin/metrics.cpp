@@ -1,0 +1,167 @@
+#include "service/admin/metrics.h"
+
+#include <unistd.h>
+
+#include "common/async/blocking.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+#include "common/print.h"
+#include "common/version.h"
+#include "service/admin/metrics_text.h"
+
+namespace kivo::admin {
+namespace {
+
+using gateway::MetricFamily;
+using namespace std::chrono_literals;
+
+constexpr const char* setting = "metrics";
+
+MetricFamily gauge(std::string name, std::string help, double value, bool whole = true) {
+  return {std::move(name), "gauge", std::move(help), {{"", {}, value, whole}}};
+}
+
+MetricFamily counter(std::string name, std::string help, double value) {
+  return {std::move(name), "counter", std::move(help), {{"_total", {}, value}}};
+}
+
+// One series for each of the names, whether it counts something or not.
+template <class Value>
+MetricFamily labelled(std::string name, std::string help, const char* label,
+                      std::initializer_list<const char*> values, Value value, bool whole = true) {
+  MetricFamily family = {std::move(name), "gauge", std::move(help), {}};
+  for (const char* text : values) family.samples.push_back({"", {{label, text}}, double(value(text)), whole});
+  return family;
+}
+
+http::Handler handler(const Metrics& metrics, std::uint16_t port) {
+  return [&metrics, port](http::Request& request) -> Task<http::Response> {
+    const http::Headers& headers = request.headers;
+    if (headers.count("origin")) co_return http::reply(403);
+    const std::string_view host = headers.get("host");
+    const std::string ending = ":" + std::to_string(port);
+    if (headers.count("host") != 1 || (host != "127.0.0.1" + ending && host != "localhost" + ending))
+      co_return http::reply(421);
+    try {
+      http::Response response = http::reply(200, co_await blocking([&] { return metrics.render(); }),
+                                            "application/openmetrics-text; version=1.0.0; charset=utf-8");
+      response.headers.set("cache-control", "no-store");
+      co_return response;
+    } catch (const std::exception&) {
+      co_return http::reply(503, "Metrics snapshot unavailable");
+    }
+  };
+}
+
+}  // namespace
+
+struct Metrics::Listener {
+  http::Server server;
+  Tasks sampler;
+};
+
+Metrics::Metrics(Runtime& runtime, std::shared_ptr<projects::Manager> manager,
+                 std::shared_ptr<operations::Operations> operations)
+    : runtime_(runtime), manager_(std::move(manager)), operations_(std::move(operations)) {}
+
+Metrics::~Metrics() = default;
+
+Task<> Metrics::start() {
+  const auto kept = co_await blocking([&] { return manager_->registry().setting(setting); });
+  co_await follow(kept ? record::from_text<MetricsSettings>(*kept) : MetricsSettings(), false);
+}
+
+Task<> Metrics::apply(MetricsSettings settings) { co_await follow(settings, true); }
+
+Task<> Metrics::follow(MetricsSettings settings, bool keep) {
+  if (settings.port == 0) throw Error("Metrics port must be between 1 and 65535");
+  auto guard = co_await lock_.write();
+  const bool runs_already = listener_ && settings_.port == settings.port;
+  std::optional<http::Listener> socket;
+  if (settings.enabled && !runs_already)
+    within("Cannot bind metrics port", [&] { socket.emplace(http::Address{"127.0.0.1", settings.port}); });
+  if (keep) co_await blocking([&] { manager_->registry().set_setting(setting, record::to_text(settings)); });
+
+  std::unique_ptr<Listener> before;
+  if (!settings.enabled || socket) before = std::move(listener_);
+  if (socket) {
+    http::Router router;
+    router.on("GET", "/metrics", handler(*this, settings.port));
+    listener_ = std::make_unique<Listener>(http::Server(runtime_, router));
+    listener_->server.serve(std::move(*socket));
+    listener_->sampler.start(
+        runtime_.next(), "resource sampler",
+        [](std::shared_ptr<projects::Manager> manager, std::shared_ptr<Samples> samples) -> Task<> {
+          for (supervision::ProcessSampler sampler;; co_await sleep_for(5s)) {
+            std::map<int, std::string> tracked = {{::getpid(), "manager"}};
+            for (const auto& [project, id] : manager->runtimes().process_ids()) tracked[id] = "runtime";
+            auto usage = co_await blocking([&] { return sampler.sample(tracked); });
+            std::lock_guard lock(samples->mutex);
+            samples->usage = std::move(usage);
+          }
+        }(manager_, samples_));
+  }
+  settings_ = settings;
+  if (before) {
+    co_await before->server.stop(0s);
+    co_await before->sampler.stop();
+  }
+}
+
+Task<MetricsSettings> Metrics::settings() {
+  auto guard = co_await lock_.read();
+  co_return settings_;
+}
+
+Task<> Metrics::stop() {
+  auto guard = co_await lock_.write();
+  if (!listener_) co_return;
+  co_await listener_->server.stop(0s);
+  co_await listener_->sampler.stop();
+  listener_.reset();
+}
+
+std::string Metrics::render() const {
+  const gateway::Telemetry& telemetry = manager_->telemetry();
+  std::map<std::string, std::uint64_t> projects, operations = operations_->counts();
+  for (const std::string& state : manager_->project_states()) ++projects[state];
+  std::map<std::string, supervision::Usage> usage;
+  {
+    std::lock_guard lock(samples_->mutex);
+    usage = samples_->usage;
+  }
+
+  std::vector<MetricFamily> families = telemetry.families();
+  auto add = [&](MetricFamily family) { families.push_back(std::move(family)); };
+  add(gauge("kivo_desktop_up", "Manager is available", 1));
+  add(gauge("kivo_desktop_uptime_seconds", "Manager process lifetime", telemetry.uptime_seconds(), false));
+  add({"kivo_desktop_build_info",
+       "gauge",
+       "Application version",
+       {{"", {{"version", std::string(version)}}, 1}}});
+  add(labelled("kivo_desktop_projects", "Projects by current state", "state",
+               {"creating", "starting", "running", "stopping", "stopped", "updating", "deleting", "error",
+                "restoring"},
+               [&](const char* state) { return projects[state]; }));
+  add(labelled("kivo_desktop_operations", "Retained operation records by current status", "state",
+               {"pending", "running", "complete", "failed", "interrupted"},
+               [&](const char* status) { return operations[status]; }));
+  add(labelled("kivo_desktop_studio_state", "Static administration asset readiness", "state",
+               {"disabled", "dormant", "starting", "ready", "recovering", "failed", "stopping", "stopped"},
+               [](std::string_view state) { return state == "disabled"; }));
+  add(counter("kivo_desktop_studio_restarts", "Administration restarts (zero for native assets)", 0));
+  add(counter("kivo_desktop_studio_failures", "Administration asset validation failures", 0));
+  add(gauge("kivo_desktop_process_sample_ready", "Whether a resource sample is available", !usage.empty()));
+  const auto components = {"manager", "runtime"};
+  add(labelled("kivo_desktop_process_resident_memory_bytes",
+               "Summed process RSS; shared pages may be counted more than once", "component", components,
+               [&](const char* component) { return usage[component].memory; }));
+  add(labelled(
+      "kivo_desktop_process_cpu_ratio", "CPU cores used over the last sample interval", "component",
+      components, [&](const char* component) { return usage[component].cpu; }, false));
+  add(labelled("kivo_desktop_processes", "Observed processes by component", "component", components,
+               [&](const char* component) { return usage[component].processes; }));
+  return open_metrics(families);
+}
+
+}  // namespace kivo::admin

@@ -1,0 +1,47 @@
+// The administration: its pages and its API, on an address of this machine alone.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "service/admin/app.h"
+
+namespace kivo::admin {
+
+struct AdminOptions {
+  std::filesystem::path assets;  // the built pages
+  std::optional<std::string> password_hash;
+  LaunchAtLogin launch_at_login;
+  std::uint16_t port = 54330;
+  std::shared_ptr<projects::Manager> manager;
+};
+
+class AdminServer {
+ public:
+  // Serves when this returns. `runtime` must outlast it.
+  static Task<std::unique_ptr<AdminServer>> start(Runtime& runtime, AdminOptions options);
+  ~AdminServer();
+
+  const std::string& origin() const { return app_.origin.text; }
+
+  // An address that signs in whoever opens it first, within a minute. `selection` says what
+  // the page shows: "new", "view:ID", "edit:ID" or "delete:ID".
+  std::string launch_address(const std::string& selection = "");
+
+  // Ends the API first, then waits for the actions under way.
+  Task<> stop();
+
+ private:
+  AdminServer(Runtime& runtime, AdminOptions options, http::Listener socket);
+  http::Handler handler();
+
+  Auth auth_;
+  std::shared_ptr<operations::Operations> operations_;
+  operations::Runner runner_;
+  Metrics metrics_;
+  App app_;
+  http::Server server_;
+};
+
+}  // namespace kivo::admin

@@ -1,0 +1,56 @@
+#include "common/async/blocking.h"
+#include "service/admin/answers.h"
+#include "service/admin/app.h"
+
+namespace kivo::admin {
+namespace {
+
+using http::Request, http::Response;
+
+Task<Json> settings(App& app) {
+  bool at_login = false;
+  if (app.launch_at_login) at_login = co_await blocking([&] { return app.launch_at_login({}); });
+  Json metrics = record::to_json(co_await app.metrics.settings());
+  metrics["managedByConfig"] = false;
+  co_return Json{{"launchAtLogin", at_login}, {"metrics", metrics}};
+}
+
+Task<> set_launch_at_login(App& app, Json value) {
+  if (!app.launch_at_login) throw Error("Boot startup is managed by the Linux service");
+  if (!value.is_boolean()) throw Error("launchAtLogin must be a boolean");
+  co_await blocking([&] { return app.launch_at_login(value.get<bool>()); });
+}
+
+Task<> set_metrics(App& app, Json value) {
+  const auto settings = within("Metrics requires enabled (boolean) and port (1–65535)",
+                               [&] { return record::from_json<MetricsSettings>(value); });
+  co_await app.metrics.apply(settings);
+}
+
+Task<Response> show_settings(App& app, Request&) { co_return answer(co_await settings(app)); }
+
+Task<Response> change_settings(App& app, Request& request) {
+  const Json body = co_await read_json(request);
+  if (body.contains("launchAtLogin")) co_await set_launch_at_login(app, body["launchAtLogin"]);
+  if (body.contains("metrics")) co_await set_metrics(app, body["metrics"]);
+  co_return answer(co_await settings(app));
+}
+
+// There is no studio bundle to tell of.
+Task<Response> show_studio(Request&) { co_return answer(nullptr); }
+Task<Response> retry_studio(Request&) {
+  throw ApiError(404, "Studio is not installed");
+  co_return Response();
+}
+
+}  // namespace
+
+void add_settings_routes(http::Router& router, App& app) {
+  using namespace std::placeholders;
+  router.on("GET", "/api/admin/v1/settings", api(std::bind(show_settings, std::ref(app), _1)))
+      .on("PATCH", "/api/admin/v1/settings", api(std::bind(change_settings, std::ref(app), _1)))
+      .on("GET", "/api/admin/v1/studio", api(show_studio))
+      .on("POST", "/api/admin/v1/studio/retry", api(retry_studio));
+}
+
+}  // namespace kivo::admin
