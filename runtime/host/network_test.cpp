@@ -1,0 +1,63 @@
+// Guests that serve and reach others.
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "common/files.h"
+#include "runtime/host/address.h"
+#include "runtime/host/launch.h"
+
+namespace kivo::host {
+namespace {
+
+Fd listen_anywhere() {
+  Fd made(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  Address any = Address::loopback(0);
+  EXPECT_EQ(bind(made.get(), &any.any, any.size()), 0);
+  EXPECT_EQ(listen(made.get(), 5), 0);
+  return made;
+}
+
+std::string get(const Address& server, const std::string& path) {
+  Fd client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  EXPECT_EQ(connect(client.get(), &server.any, server.size()), 0);
+  std::string request = "GET " + path + " HTTP/1.1\r\nHost: localhost\r\n\r\n", reply;
+  EXPECT_EQ(send(client.get(), request.data(), request.size(), 0), ssize_t(request.size()));
+  char part[1000];
+  for (ssize_t size; (size = recv(client.get(), part, sizeof part, 0)) > 0;) reply.append(part, size_t(size));
+  return reply;
+}
+
+ptrdiff_t open_descriptors() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+}
+
+TEST(Network, GuestsServeUntilToldToEnd) {
+  std::string bytes = files::read(GUESTS "/web_server.wasm", 10 << 20);
+  auto program = engine::Module::compile({reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()});
+  const ptrdiff_t before = open_descriptors();
+
+  // One finds its listener open, the other takes a port that was prepared for it.
+  Launch first{.name = "first", .program = program}, second{.name = "second", .program = program};
+  first.listeners.push_back(listen_anywhere());
+  second.ports.emplace_back(uint16_t(8080), listen_anywhere());
+  const Address front = local_address(first.listeners[0].get()),
+                back = local_address(second.ports[0].second.get());
+  {
+    RunningGuest relay = start_general_guest(std::move(first)),
+                 server = start_general_guest(std::move(second));
+    const std::string hello = "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello";
+    EXPECT_EQ(get(back, "/"), hello);
+    EXPECT_EQ(get(front, "/relay/" + std::to_string(back.port())), hello);
+    for (RunningGuest* guest : {&relay, &server}) {
+      guest->signal(SIGTERM);
+      EXPECT_EQ(guest->join().status, 0);
+    }
+  }
+  EXPECT_EQ(open_descriptors(), before);
+}
+
+}  // namespace
+}  // namespace kivo::host
