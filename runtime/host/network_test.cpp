@@ -30,17 +30,25 @@ std::string get(const Address& server, const std::string& path) {
   return reply;
 }
 
-ptrdiff_t open_descriptors() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+// Threads and descriptors of this process.
+struct Held {
+  ptrdiff_t threads = count("/proc/self/task"), descriptors = count("/proc/self/fd");
+  bool operator==(const Held&) const = default;
+  static ptrdiff_t count(const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  }
+};
+
+engine::Module program(const std::string& name, const engine::Settings& settings = engine::plain) {
+  std::string bytes = files::read(GUESTS "/" + name + ".wasm", 10 << 20);
+  return engine::Module::compile({reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()}, settings);
 }
 
 TEST(Network, GuestsServeUntilToldToEnd) {
-  std::string bytes = files::read(GUESTS "/web_server.wasm", 10 << 20);
-  auto program = engine::Module::compile({reinterpret_cast<uint8_t*>(bytes.data()), bytes.size()});
-  const ptrdiff_t before = open_descriptors();
-
   // One finds its listener open, the other takes a port that was prepared for it.
-  Launch first{.name = "first", .program = program}, second{.name = "second", .program = program};
+  Launch first{.name = "first", .program = program("web_server")},
+      second{.name = "second", .program = first.program};
+  const Held before;
   first.listeners.push_back(listen_anywhere());
   second.ports.emplace_back(uint16_t(8080), listen_anywhere());
   const Address front = local_address(first.listeners[0].get()),
@@ -56,7 +64,16 @@ TEST(Network, GuestsServeUntilToldToEnd) {
       EXPECT_EQ(guest->join().status, 0);
     }
   }
-  EXPECT_EQ(open_descriptors(), before);
+  EXPECT_EQ(Held(), before);
+}
+
+TEST(Network, NobodyWaitsLongerThanTheGuest) {
+  Launch launch{
+      .name = "waiting", .program = program("waiting_threads", engine::with_threads), .threaded = true};
+  const Held before;
+  launch.ports.emplace_back(uint16_t(8080), listen_anywhere());
+  EXPECT_EQ(start_general_guest(std::move(launch)).join().status, 7);
+  while (Held() != before) usleep(1000);  // its threads are on their way out
 }
 
 }  // namespace
