@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,7 +40,9 @@ class Headers {
   Iterator end() const;
 
  private:
-  friend class HeadParser;
+  template <bool is_request>
+  friend class Parser;
+  void clear();
   void append(std::string_view name, std::string_view value);
 
   struct Entry {

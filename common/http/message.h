@@ -40,7 +40,7 @@ class Body {
   Task<std::string> text();
 
   // From now on more than `bytes` in total are an error. Replaces an earlier limit, such as the route's.
-  void limit(std::uint64_t bytes);
+  void limit(std::uint64_t bytes) { limit_ = bytes; }
 
   // Of the whole body, where the sender has told.
   std::optional<std::uint64_t> size() const;
@@ -84,7 +84,7 @@ struct Request {
   // The parts of the target, undecoded. The path is "/" when an absolute target has none, and "" for CONNECT.
   std::string_view path() const;
   std::optional<std::string_view> query() const;  // without the "?"
-  std::string_view path_and_query() const;
+  std::string path_and_query() const;
   std::string_view authority() const;  // of an absolute target, else ""
 
   // Set by a server.
@@ -93,16 +93,13 @@ struct Request {
   const std::string& parameter(std::string_view name) const;
 
   // Raised when the client hangs up before its response is complete. A handler isn't torn down: where it may
-  // wait for long, it asks, or writes `co_await until(request.gone(), ...)`. Watching begins with the first
-  // call.
-  Signal gone() const;
-  std::function<Signal()> watch;
+  // wait for long, it asks, or writes `co_await until(request.gone, ...)`.
+  Signal gone;
 };
 
 struct Response {
   int status = 200;
-  Headers
-      headers;  // what frames the body (Content-Length, Transfer-Encoding, Connection) is written by itself
+  Headers headers;  // Content-Length, Transfer-Encoding and Connection are written without being given
   Body body;
 
   // With status 101: gets the connection once the head is sent.

@@ -1,0 +1,12 @@
+#include "common/http/address.h"
+
+namespace kivo::http {
+
+std::string Address::text() const {
+  bool v6 = host.find(':') != host.npos;
+  return (v6 ? "[" + host + "]" : host) + ":" + std::to_string(port);
+}
+
+bool Address::is_loopback() const { return host == "::1" || host.starts_with("127."); }
+
+}  // namespace kivo::http

@@ -1,0 +1,418 @@
+#include "common/http/connection.h"
+
+#include <poll.h>
+
+#include <algorithm>
+#include <array>
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <cstdio>
+
+#include "common/error.h"
+#include "common/print.h"
+
+namespace kivo::http {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto never = Shard::Clock::time_point::max();
+constexpr auto result = asio::as_tuple(asio::use_awaitable);
+constexpr std::size_t body_buffer = 64 * 1024;
+
+// Whether a line continues the one before, which parsers have understood in different ways.
+bool has_folded_line(std::string_view head) {
+  for (std::size_t end = head.find('\n'); end + 1 < head.size(); end = head.find('\n', end + 1)) {
+    if (head[end + 1] == ' ' || head[end + 1] == '\t') return true;
+  }
+  return false;
+}
+
+int status_of(beast::error_code error) {
+  return error == beast::http::error::bad_version    ? 505
+         : error == beast::http::error::header_limit ? 431
+                                                     : 400;
+}
+
+std::string date_line(std::time_t time) {
+  constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+  constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                    "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+  std::tm utc;
+  gmtime_r(&time, &utc);
+  std::array<char, 64> line;
+  int size = std::snprintf(line.data(), line.size(), "Date: %s, %02d %s %d %02d:%02d:%02d GMT\r\n",
+                           days[utc.tm_wday], utc.tm_mday, months[utc.tm_mon], utc.tm_year + 1900,
+                           utc.tm_hour, utc.tm_min, utc.tm_sec);
+  return {line.data(), static_cast<std::size_t>(size)};
+}
+
+}  // namespace
+
+Shard::Shard(Loop loop, Handler handler, const ServerOptions& options)
+    : loop(loop), handler(std::move(handler)), options(options), timer_(loop) {}
+
+void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place) {
+  if (stopping) return;
+  if (connections_.empty()) {
+    now = Clock::now();
+    tick();
+  }
+  auto connection = std::make_shared<Connection>(shared_from_this(), std::move(socket), std::move(peer));
+  connections_.push_back(*connection);
+  auto end = [connection, place](std::exception_ptr) { connection->unlink(); };
+  asio::co_spawn(loop, connection->serve(), asio::bind_cancellation_slot(connection->slot(), std::move(end)));
+}
+
+void Shard::tick() {
+  now = Clock::now();
+  bool busy = false;
+  for (Connection& connection : connections_) {
+    connection.check();
+    busy |= connection.busy();
+  }
+  Duration shortest = std::min(options.head_time, options.idle_time) / 4;
+  timer_.expires_after(std::clamp<Duration>(shortest, 10ms, busy ? 250ms : 1s));
+  timer_.async_wait([self = weak_from_this()](boost::system::error_code error) {
+    auto shard = self.lock();
+    if (!error && shard && !shard->connections_.empty()) shard->tick();
+  });
+}
+
+void Shard::stop() {
+  stopping = true;
+  for (Connection& connection : connections_) connection.stop();
+}
+
+void Shard::abort() {
+  stopping = true;
+  // A connection may end while it's being aborted.
+  for (auto next = connections_.begin(); next != connections_.end();) {
+    auto connection = (next++)->shared_from_this();
+    connection->abort();
+  }
+}
+
+const std::string& Shard::date() {
+  std::time_t time = std::time(nullptr);
+  if (time != date_time_) {
+    date_time_ = time;
+    date_ = date_line(time);
+  }
+  return date_;
+}
+
+// The body of the request being answered. Whoever keeps it longer finds it closed.
+class Connection::Upload : public Body::Source {
+ public:
+  explicit Upload(Connection& connection) : connection_(&connection) { connection.upload_ = this; }
+  ~Upload() override { close(); }
+
+  void close() {
+    if (connection_) connection_->upload_ = nullptr;
+    connection_ = nullptr;
+  }
+
+  Task<std::string_view> read() override {
+    if (!connection_) throw Error("The request is over", "closed");
+    auto connection = connection_->shared_from_this();
+    co_return co_await connection->read_body();
+  }
+
+  std::optional<std::uint64_t> size() const override {
+    auto length = connection_ ? connection_->parser_->content_length() : boost::none;
+    return length ? std::optional<std::uint64_t>(*length) : std::nullopt;
+  }
+
+ private:
+  Connection* connection_;
+};
+
+Connection::Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer)
+    : shard_(std::move(shard)), socket_(std::move(socket)) {
+  request_.peer = std::move(peer);
+}
+
+void Connection::check() {
+  if (shard_->now > deadline_) {
+    expired_ = true;
+    deadline_ = never;
+    boost::system::error_code ignored;
+    socket_.cancel(ignored);
+  }
+  if (!busy()) return;
+  if (!request_.gone.raised()) {
+    pollfd client = {socket_.native_handle(), POLLRDHUP, 0};
+    if (::poll(&client, 1, 0) > 0) request_.gone.raise();
+  } else if (state_ == State::streaming && shard_->now - progress_ > 1s) {
+    abort();  // nothing comes that could tell whether the client still listens
+  }
+}
+
+void Connection::stop() {
+  keep_alive_ = false;
+  if (state_ == State::idle) {
+    boost::system::error_code ignored;
+    socket_.close(ignored);
+  } else if (state_ == State::taken_over) {
+    abort();
+  }
+}
+
+void Connection::abort() {
+  aborted_ = true;
+  abort_.emit(asio::cancellation_type::terminal);
+}
+
+Task<> Connection::serve() {
+  auto self = shared_from_this();
+  while (co_await read_head()) {
+    {
+      Response response = co_await answer();
+      if (!co_await send(response)) co_return;
+      if (response.take_over) co_return co_await take_over(response);
+    }
+    if (upload_) upload_->close();
+    request_.body = {};
+    if (!parser_->is_done()) co_return co_await linger();
+    if (!keep_alive_) co_return;
+    served_ = true;
+    state_ = State::idle;
+  }
+}
+
+// Returns whether there is a request to answer.
+Task<bool> Connection::read_head() {
+  const ServerOptions& options = shard_->options;
+  request_.method.clear();
+  parser_.emplace(request_);
+  deadline_ = shard_->now + (served_ ? options.idle_time : options.head_time);
+  std::size_t used = 0;
+  for (bool begun = false;;) {
+    while (used == 0 && input_.content().starts_with("\r\n"))
+      input_.consume(2);  // some clients end bodies so
+    if (std::string_view received = input_.content(); !received.empty()) {
+      if (!begun && served_) deadline_ = shard_->now + options.head_time;
+      begun = true;
+      beast::error_code error;
+      std::size_t count = parser_->read(received, error);
+      input_.consume(count);
+      used += count;
+      if (has_folded_line(received.substr(0, count))) co_return co_await refuse(400);
+      if (error && error != beast::http::error::need_more) co_return co_await refuse(status_of(error));
+      if (parser_->is_header_done()) break;
+    }
+    if (used + input_.content().size() >= options.head_size) co_return co_await refuse(431);
+    if (!begun) input_.shrink();
+    if (!co_await receive(options.head_size - used)) {
+      co_return expired_&& begun ? co_await refuse(408) : false;
+    }
+  }
+  deadline_ = never;
+  if (!parser_->clearly_framed()) co_return co_await refuse(400);
+  state_ = State::busy;
+  keep_alive_ = parser_->keep_alive() && !shard_->stopping;
+  expects_continue_ = bad_body_ = false;
+  if (!parser_->is_done()) {
+    expects_continue_ = same_name(request_.headers.get("expect"), "100-continue");
+    request_.body = Body(std::make_shared<Upload>(*this));
+  }
+  co_return true;
+}
+
+// False when the client has ended, or its time.
+Task<bool> Connection::receive(std::size_t most) {
+  auto space = input_.space(1, most);
+  if (space.size() == 0) co_return false;
+  auto [error, count] = co_await socket_.async_read_some(space, result);
+  input_.received(count);
+  co_return !error;
+}
+
+Task<std::string_view> Connection::read_body() {
+  if (std::exchange(expects_continue_, false)) co_await write("HTTP/1.1 100 Continue\r\n\r\n");
+  while (!parser_->is_done()) {
+    if (std::string_view received = input_.content(); !received.empty()) {
+      beast::error_code error;
+      input_.consume(parser_->read(received, error));
+      if (!parser_->piece().empty()) co_return parser_->piece();
+      if (!error) continue;
+      bad_body_ = error != beast::http::error::need_more || received.size() == body_buffer;
+      if (bad_body_) throw Error("The request's body is malformed", "bad_body");
+    }
+    deadline_ = shard_->now + shard_->options.idle_time;
+    bool more = co_await receive(body_buffer);
+    deadline_ = never;
+    if (!more) throw Error("The request's body ended early", "closed");
+  }
+  co_return "";
+}
+
+// So that a connection serves on when a short body was of no interest.
+void Connection::skip_received_body() {
+  beast::error_code error;
+  while (!bad_body_ && !parser_->is_done() && !error && !input_.content().empty()) {
+    input_.consume(parser_->read(input_.content(), error));
+  }
+}
+
+Task<Response> Connection::answer() {
+  try {
+    co_return co_await shard_->handler(request_);
+  } catch (const std::exception& error) {
+    co_return refusal(error);
+  }
+}
+
+Response Connection::refusal(const std::exception& error) {
+  constexpr std::pair<std::string_view, int> faults_of_the_client[] = {
+      {"body_too_large", 413}, {"bad_body", 400}, {"closed", 400}};
+  if (expired_) return reply(408, "The request took too long");
+  if (auto known = dynamic_cast<const Error*>(&error)) {
+    for (auto [code, status] : faults_of_the_client) {
+      if (known->code() == code) return reply(status, known->message());
+    }
+  }
+  if (!aborted_ && !request_.gone.raised()) {
+    print_line(request_.method + " " + std::string(request_.path()) + ": " + error.what());
+  }
+  return reply(500, std::string(reason(500)));
+}
+
+// Answers what never becomes a request.
+Task<bool> Connection::refuse(int status) {
+  deadline_ = never;
+  keep_alive_ = false;
+  Response response = reply(status, std::string(reason(status)));
+  if (co_await send(response)) co_await linger();
+  co_return false;
+}
+
+Connection::Framing Connection::write_head(std::string& out, const Response& response) {
+  auto line = [&](std::string_view name, std::string_view value) {
+    out.append(name).append(": ").append(value).append("\r\n");
+  };
+  bool upgrade = response.status == 101;
+  out.append("HTTP/1.1 ").append(std::to_string(response.status)).append(" ");
+  out.append(reason(response.status)).append("\r\n");
+  for (auto [name, value] : response.headers) {
+    bool framing = same_name(name, "content-length") || same_name(name, "transfer-encoding") ||
+                   (!upgrade && same_name(name, "connection"));
+    if (!framing) line(name, value);
+  }
+  if (!response.headers.find("date")) out += shard_->date();
+  if (upgrade) return out += "\r\n", Framing::none;
+
+  Framing framing = Framing::sized;
+  std::optional<std::uint64_t> size = response.body.size();
+  if (response.status == 204 || response.status == 304 || request_.method == "HEAD") {
+    // The length of what another request would get, where that is known.
+    framing = Framing::none;
+    auto given = response.headers.find("content-length");
+    if (size.value_or(0) > 0) {
+      line("Content-Length", std::to_string(*size));
+    } else if (given) {
+      line("Content-Length", *given);
+    }
+  } else if (size) {
+    line("Content-Length", std::to_string(*size));
+  } else if (parser_->version() == 11) {
+    framing = Framing::chunked;
+    line("Transfer-Encoding", "chunked");
+  } else {
+    framing = Framing::until_close;
+    keep_alive_ = false;
+  }
+  if (!parser_->is_done()) keep_alive_ = false;
+  if (!keep_alive_) {
+    line("Connection", "close");
+  } else if (parser_->version() == 10) {
+    line("Connection", "keep-alive");
+  }
+  out += "\r\n";
+  return framing;
+}
+
+// False when the connection is broken.
+Task<bool> Connection::send(Response& response) {
+  const std::string* content = response.body.content();
+  if (content) skip_received_body();
+  std::string& head = shard_->scratch;
+  head.clear();
+  Framing framing = write_head(head, response);
+  if (!content && framing != Framing::none) co_return co_await stream(response.body, framing, head);
+
+  Buffers buffers = {asio::buffer(head)};
+  if (framing != Framing::none) buffers[1] = asio::buffer(*content);
+  if (!write_now(socket_, buffers)) co_return false;
+  if (all_written(buffers)) co_return true;
+  auto rest = [&](int part) {
+    return std::string_view(static_cast<const char*>(buffers[part].data()), buffers[part].size());
+  };
+  co_return co_await write(std::string(rest(0)), rest(1));
+}
+
+// Where the size is known the head travels with the first piece; else the client may wait for the head alone.
+Task<bool> Connection::stream(Body body, Framing framing, std::string head) {
+  if (framing != Framing::sized && !co_await write(std::exchange(head, {}))) co_return false;
+  std::uint64_t left = framing == Framing::sized ? *body.size() : UINT64_MAX;
+  state_ = State::streaming;
+  while (true) {
+    progress_ = shard_->now;
+    std::string_view piece;
+    try {
+      piece = co_await body.read();
+    } catch (const std::exception& error) {
+      if (!aborted_ && !request_.gone.raised()) {
+        print_line(request_.method + " " + std::string(request_.path()) +
+                   ", response cut off: " + error.what());
+      }
+      co_return false;
+    }
+    if (piece.size() > left) co_return false;
+    left -= piece.size();
+    std::string_view tail;
+    if (framing == Framing::chunked) {
+      std::array<char, 20> size;
+      head.assign(size.data(), std::snprintf(size.data(), size.size(), "%zx\r\n", piece.size()));
+      tail = "\r\n";
+    }
+    if (!co_await write(std::exchange(head, {}), piece, tail)) co_return false;
+    if (piece.empty()) co_return framing != Framing::sized || left == 0;
+  }
+}
+
+Task<bool> Connection::write(std::string head, std::string_view body, std::string_view tail) {
+  Buffers buffers = {asio::buffer(head), asio::buffer(body), asio::buffer(tail)};
+  while (true) {
+    if (!write_now(socket_, buffers)) co_return false;
+    if (all_written(buffers)) co_return true;
+    deadline_ = shard_->now + shard_->options.idle_time;
+    auto [error] = co_await socket_.async_wait(Socket::wait_write, result);
+    deadline_ = never;
+    if (error) co_return false;
+  }
+}
+
+Task<> Connection::take_over(Response& response) {
+  state_ = State::taken_over;
+  if (shard_->stopping) co_return;
+  Stream stream(std::make_shared<Stream::Connection>(std::move(socket_), std::move(input_)));
+  co_await response.take_over(stream);
+}
+
+// Closes after a response that came before the end of the request: closing at once would reset the
+// connection, and a client that is still sending might never see the response.
+Task<> Connection::linger() {
+  boost::system::error_code ignored;
+  socket_.shutdown(Socket::shutdown_send, ignored);
+  deadline_ = shard_->now + 2s;
+  do {
+    input_.consume(input_.content().size());
+  } while (co_await receive(body_buffer));
+}
+
+}  // namespace kivo::http

@@ -1,0 +1,116 @@
+// One connection of a server, and what those of one thread share. Not for other rooms.
+#pragma once
+
+#include <boost/asio/cancellation_signal.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/intrusive/list.hpp>
+#include <ctime>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/http/parser.h"
+#include "common/http/server.h"
+#include "common/http/socket.h"
+
+namespace kivo::http {
+
+class Connection;
+
+using Listed = boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>>;
+
+// All that a server does on one thread. Only that thread touches it.
+class Shard : public std::enable_shared_from_this<Shard> {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  Shard(Loop loop, Handler handler, const ServerOptions& options);
+
+  // `place` is held as long as the connection is served.
+  void serve(Socket socket, Address peer, std::shared_ptr<void> place);
+
+  // Ends idle connections, and the others after the response in progress.
+  void stop();
+  void abort();
+
+  const Loop loop;
+  const Handler handler;
+  const ServerOptions options;
+  bool stopping = false;
+
+  // A clock for limits that is read without asking the system: a little slow.
+  Clock::time_point now = Clock::now();
+
+  // For the head of a response, which is written before anything else runs.
+  std::string scratch;
+
+  // "Date: Thu, 01 Jan 1970 00:00:00 GMT\r\n"
+  const std::string& date();
+
+ private:
+  void tick();
+
+  boost::intrusive::list<Connection, boost::intrusive::base_hook<Listed>,
+                         boost::intrusive::constant_time_size<false>>
+      connections_;
+  asio::steady_timer timer_;
+  std::time_t date_time_ = 0;
+  std::string date_;
+};
+
+class Connection : public std::enable_shared_from_this<Connection>, public Listed {
+ public:
+  Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer);
+
+  // Answers requests until either side ends the connection.
+  Task<> serve();
+
+  // Looks after the time limits, and whether the client of a request in progress is still there.
+  void check();
+  void stop();
+  void abort();
+  asio::cancellation_slot slot() { return abort_.slot(); }
+  bool busy() const { return state_ == State::busy || state_ == State::streaming; }
+
+ private:
+  class Upload;
+  enum class Framing { none, sized, chunked, until_close };
+  enum class State { idle, busy, streaming, taken_over };
+
+  Task<bool> read_head();
+  Task<bool> receive(std::size_t most);
+  Task<std::string_view> read_body();
+  void skip_received_body();
+
+  Task<Response> answer();
+  Response refusal(const std::exception& error);
+  Task<bool> refuse(int status);
+
+  Framing write_head(std::string& out, const Response& response);
+  Task<bool> send(Response& response);
+  Task<bool> stream(Body body, Framing framing, std::string head);
+  Task<bool> write(std::string head, std::string_view body = {}, std::string_view tail = {});
+
+  Task<> take_over(Response& response);
+  Task<> linger();
+
+  std::shared_ptr<Shard> shard_;
+  Socket socket_;
+  InputBuffer input_;
+  Request request_;
+  std::optional<Parser<true>> parser_;
+  Upload* upload_ = nullptr;
+
+  State state_ = State::idle;
+  bool served_ = false;  // a request before this one
+  bool keep_alive_ = true;
+  bool expects_continue_ = false;
+  bool bad_body_ = false;
+  bool expired_ = false;
+  bool aborted_ = false;
+  Shard::Clock::time_point deadline_ = Shard::Clock::time_point::max();
+  Shard::Clock::time_point progress_;  // of a streamed response
+  asio::cancellation_signal abort_;
+};
+
+}  // namespace kivo::http

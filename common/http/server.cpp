@@ -1,0 +1,138 @@
+#include "common/http/server.h"
+
+#include <atomic>
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <mutex>
+
+#include "common/async/lock.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+#include "common/http/connection.h"
+#include "common/print.h"
+
+namespace kivo::http {
+
+using asio::ip::tcp;
+
+Listener::Listener(const Address& address) {
+  tcp::endpoint endpoint = to_endpoint(address);
+  int family = endpoint.protocol().family();
+  socket_ = Fd(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  int on = 1;
+  bool ready =
+      socket_ && ::setsockopt(socket_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
+      (family == AF_INET || ::setsockopt(socket_.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on) == 0) &&
+      ::bind(socket_.get(), endpoint.data(), endpoint.size()) == 0 && ::listen(socket_.get(), SOMAXCONN) == 0;
+  if (!ready) throw Error::system("Cannot listen on " + address.text());
+  *this = Listener(std::move(socket_));
+}
+
+Listener::Listener(Fd socket) : socket_(std::move(socket)) {
+  tcp::endpoint endpoint;
+  socklen_t size = endpoint.capacity();
+  if (::getsockname(socket_.get(), endpoint.data(), &size) != 0)
+    throw Error::system("Not a listening socket");
+  endpoint.resize(size);
+  address_ = to_address(endpoint);
+}
+
+struct Server::State : std::enable_shared_from_this<State> {
+  std::vector<std::shared_ptr<Shard>> shards;
+  std::size_t turn = 0;  // whose the next connection is
+  Tasks listeners;
+
+  std::mutex mutex;
+  Condition ended;
+  std::size_t connections = 0;
+
+  // Counts a connection for as long as it exists, for its listener too.
+  std::shared_ptr<void> place(std::shared_ptr<std::atomic<std::size_t>> of_listener) {
+    ++*of_listener;
+    std::lock_guard lock(mutex);
+    ++connections;
+    return std::shared_ptr<void>(this, [state = shared_from_this(), of_listener](void*) {
+      --*of_listener;
+      std::lock_guard lock(state->mutex);
+      if (--state->connections == 0) state->ended.notify_all();
+    });
+  }
+
+  Task<> all_ended() {
+    std::unique_lock lock(mutex);
+    while (connections > 0) co_await ended.wait(lock);
+  }
+
+  void each_shard(void (Shard::*action)()) {
+    for (auto& shard : shards) asio::post(shard->loop, [shard, action] { (*shard.*action)(); });
+  }
+
+  static Task<> accept(std::shared_ptr<State> state, Listener listener);
+};
+
+Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
+  const Address address = listener.address();
+  asio::basic_socket_acceptor<tcp, Loop> acceptor(co_await this_loop(), to_endpoint(address).protocol(),
+                                                  listener.release().release());
+  auto open = std::make_shared<std::atomic<std::size_t>>(0);
+  boost::system::error_code last_error;
+  while (true) {
+    auto& shard = state->shards[state->turn++ % state->shards.size()];
+    tcp::endpoint peer;
+    auto [error, socket] =
+        co_await acceptor.async_accept(shard->loop, peer, asio::as_tuple(asio::use_awaitable));
+    if (error == asio::error::connection_aborted) continue;
+    if (error == asio::error::operation_aborted) co_return;
+    if (error) {
+      // Descriptors may be exhausted: the listener outlives that.
+      if (error != last_error)
+        print_line("Can't accept connections on " + address.text() + ": " + error.message());
+      last_error = error;
+      co_await sleep_for(std::chrono::milliseconds(50));
+      continue;
+    }
+    last_error = {};
+    const ServerOptions& options = shard->options;
+    if (*open >= options.connections || (options.only_loopback && !peer.address().is_loopback())) continue;
+    boost::system::error_code ignored;
+    socket.non_blocking(true, ignored);
+    socket.set_option(tcp::no_delay(true), ignored);
+    asio::post(shard->loop, [shard, socket = std::move(socket), peer, place = state->place(open)]() mutable {
+      shard->serve(std::move(socket), to_address(peer), std::move(place));
+    });
+  }
+}
+
+Server::Server(Runtime& runtime, Handler handler, ServerOptions options) : state_(std::make_shared<State>()) {
+  for (std::size_t i = 0; i < runtime.size(); ++i) {
+    Executor executor = runtime.thread(i);
+    state_->shards.push_back(std::make_shared<Shard>(*executor.target<Loop>(), handler, options));
+  }
+}
+
+Server::~Server() {
+  state_->listeners.abort();
+  state_->each_shard(&Shard::abort);
+}
+
+void Server::serve(Listener listener) {
+  std::string name = "Listener " + listener.address().text();
+  Executor executor = state_->shards.front()->loop;
+  state_->listeners.start(executor, name, State::accept(state_, std::move(listener)));
+}
+
+Task<> Server::stop(Duration grace) {
+  auto state = state_;
+  co_await state->listeners.stop();
+  state->each_shard(&Shard::stop);
+  try {
+    co_return co_await at_most(grace, state->all_ended());
+  } catch (const Error& error) {
+    if (error.code() != "timed_out") throw;
+  }
+  state->each_shard(&Shard::abort);
+  co_await state->all_ended();
+}
+
+}  // namespace kivo::http
