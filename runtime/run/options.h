@@ -1,34 +1,15 @@
-// The command line and its environment variables.
+// The command line and the environment variables that stand in for it.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
-#include "common/http/address.h"
-#include "runtime/services/service.h"
+#include "runtime/run/values.h"
 
 namespace kivo::run {
-
-using http::Address;
-using services::IdleLimit;
-
-struct ComputeApp {
-  std::string name;
-  std::string kind;  // "node", "deno" or "image"
-  std::string path;
-};
-
-struct ComputeVariable {
-  std::string app, name, value;
-};
-
-struct DatabaseListen {
-  std::optional<Address> address;  // none: off
-};
 
 struct Options {
   std::string subcommand;  // empty: the run itself
@@ -54,19 +35,12 @@ struct Options {
   std::optional<IdleLimit> db_idle_stop;
 };
 
-// What the program does without options, or the status with which it ends: 0 after help, 2 after a
-// command line that it doesn't understand.
+// Without options the program ends with `status`: 0 after help, 2 after a command line that it doesn't
+// understand. Secrets are taken out of the environment, so that no child inherits them.
 struct Parsed {
   std::optional<Options> options;
   int status = 0;
 };
 Parsed parse_options(int count, const char* const* arguments);
-
-// "off", "90", "90s", "5m", "1h". Throws an Error that names the text.
-IdleLimit parse_idle_limit(std::string_view text);
-
-// "NAME=KIND:PATH" and "NAME:KEY=VALUE". Both throw an Error that names the text.
-ComputeApp parse_compute_app(std::string_view text);
-ComputeVariable parse_compute_variable(std::string_view text);
 
 }  // namespace kivo::run

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "runtime/engine/engine.h"
+#include "runtime/host/image.h"
 
 namespace kivo::services {
 
@@ -34,5 +35,9 @@ std::filesystem::path extract(const Artifact& artifact, const std::filesystem::p
 // A guest's program, compiled once for each cache directory. Without one it is compiled in memory.
 engine::Module load_module(const Artifact& artifact, const engine::Settings& settings,
                            const std::optional<std::filesystem::path>& cache_dir);
+
+// A tree of files that guests may see.
+std::shared_ptr<const host::Image> load_image(const Artifact& artifact,
+                                              const std::optional<std::filesystem::path>& cache_dir);
 
 }  // namespace kivo::services

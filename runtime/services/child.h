@@ -29,7 +29,7 @@ struct ChildPlan {
   std::map<int, int> descriptors;  // its number, and our descriptor for it
 };
 
-class GuestChild : public RunningGuest {
+class GuestChild : public GuestRun {
  public:
   // `ended` runs on `loop`, once, and not after the destructor. Throws an Error.
   GuestChild(Executor loop, const ChildPlan& plan, std::function<void(End)> ended);
@@ -47,7 +47,13 @@ class GuestChild : public RunningGuest {
   std::shared_ptr<Process> process_;  // also held by the task that waits for its end
 };
 
+Launch in_child(Executor loop, ChildPlan plan);
+
 // The child's side: reads the configuration from `input` and leaves what follows unread.
 Environment read_configuration(const Fd& input);
+
+// What comes up to and including `last`, or before that ends or reaches `limit` bytes. What follows stays
+// in the pipe.
+std::string read_through(const Fd& input, char last, size_t limit);
 
 }  // namespace kivo::services

@@ -20,10 +20,10 @@ struct End {
   std::string text() const;  // "exited with code 3", "failed: unreachable"
 };
 
-class RunningGuest {
+class GuestRun {
  public:
   // A child that still runs is killed. A guest on a thread can't be: it is left behind.
-  virtual ~RunningGuest() = default;
+  virtual ~GuestRun() = default;
 
   virtual void stop(int signal) = 0;  // asks it to end
   virtual bool kill() = 0;            // false where that isn't possible
@@ -31,7 +31,7 @@ class RunningGuest {
 
 // Starts the guest anew at each call, or throws an Error. `ended` is called on the run's thread, once,
 // neither from within the launch nor after the guest's destruction. It may destroy the guest.
-using Launch = std::function<std::unique_ptr<RunningGuest>(std::function<void(End)> ended)>;
+using Launch = std::function<std::unique_ptr<GuestRun>(std::function<void(End)> ended)>;
 
 // Work done once for each data directory, before the services see it.
 struct MigrationJob {

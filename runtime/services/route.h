@@ -15,8 +15,8 @@ struct Route {
   std::string prefix;
   std::string replacement;  // takes the prefix's place: "", "/api"
   std::uint16_t port;       // of the guest, on 127.0.0.1
-  std::string host;         // the Host header for the guest; empty: the client's own
-  WakeSet needs;
+  std::string host = {};    // the Host header for the guest; empty: the client's own
+  WakeSet needs = {};
 };
 
 }  // namespace kivo::services

@@ -2,7 +2,7 @@
 // a while, and starts anew after a crash. Without an idle limit it always runs.
 //
 // The run's own thread owns the services. After each event it calls start_if_due() and check(), and it
-// comes back at next_deadline() at the latest.
+// comes back at next_deadline() at the latest. A service lives as long as the loop runs.
 #pragma once
 
 #include <chrono>
@@ -39,13 +39,12 @@ struct ServicePlan {
   std::vector<int> good_codes = {0};  // with which a guest may end when it was asked to
 
   // Asked for at each start. Without it a started guest counts as ready: its listener is open before.
-  std::function<Readiness()> readiness;
+  std::function<Readiness()> readiness = {};
 };
 
 class Service {
  public:
   Service(Executor loop, ServicePlan plan);
-  ~Service();
   Service(const Service&) = delete;
 
   const ServicePlan& plan() const { return plan_; }
@@ -59,7 +58,7 @@ class Service {
   // Acts on what has become idle or too late by `now`. Throws an Error if a guest doesn't stop that
   // can't be killed.
   void check(Clock::time_point now);
-  std::optional<Clock::time_point> next_deadline() const;
+  Deadline next_deadline() const;
 
   // The database stops or has crashed, and so does what depends on it.
   void make_way(bool crashed);
@@ -70,19 +69,17 @@ class Service {
   void kill();
 
  private:
-  void start();
-  void end(End end);
-  void crashed(const End& end);
-  void forget_start();
+  void end(End how);
+  void crashed(const End& how);
   Task<> wait_until_ready(Readiness readiness, Signal stop);
 
   const Executor loop_;
   const ServicePlan plan_;
   std::shared_ptr<ServiceState> state_;
-  std::unique_ptr<RunningGuest> guest_;
+  std::unique_ptr<GuestRun> guest_;
   std::deque<Clock::time_point> crashes_;
-  std::optional<Clock::time_point> stop_deadline_;  // set from the moment when the guest was asked to end
-  std::optional<Clock::time_point> ready_deadline_;
+  Deadline stop_deadline_;  // set from the moment when the guest was asked to end
+  Deadline ready_deadline_;
   std::chrono::seconds ready_limit_{};
   Signal probe_stop_;
   bool wanted_;

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -19,6 +20,10 @@
 namespace kivo::services {
 
 using Clock = AwakeClock;
+using Deadline = std::optional<Clock::time_point>;  // none: never
+
+// The first of them.
+Deadline earliest(std::initializer_list<Deadline> deadlines);
 
 enum class Status : std::uint8_t {
   Awake,
@@ -68,7 +73,7 @@ class ServiceState : public std::enable_shared_from_this<ServiceState> {
   void fail_start();
 
   // When the service will have been unused for `limit`; none while it is in use or not awake.
-  std::optional<Clock::time_point> idle_deadline(Clock::duration limit) const;
+  Deadline idle_deadline(Clock::duration limit) const;
 
   // Goes on to `next` if the service is awake and has been unused for `limit`.
   bool try_sleep(Clock::duration limit, Status next);

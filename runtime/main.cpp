@@ -1,0 +1,85 @@
+// kivo-wasm: the services of a project in one program.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <exception>
+#include <map>
+#include <string>
+
+#include "common/error.h"
+#include "common/files.h"
+#include "common/print.h"
+#include "runtime/postgres/guest.h"
+#include "runtime/run/checks.h"
+#include "runtime/run/desktop.h"
+#include "runtime/run/options.h"
+#include "runtime/run/run.h"
+#include "runtime/services/artifacts.h"
+
+namespace kivo::run {
+namespace {
+
+int describe(const Options&) {
+  files::write(Fd(STDOUT_FILENO), json::to_text(describe_desktop()) + "\n");
+  return 0;
+}
+
+int print_licenses(const Options&) try {
+  files::write(Fd(STDOUT_FILENO), services::unpack(*services::find_artifact("licenses.txt")));
+  return 0;
+} catch (const Error& error) {
+  if (error.number() == EPIPE) return 0;  // the reader has seen enough
+  throw;
+}
+
+int refuse_compute(const Options&) { throw Error("this build has no machine for Compute apps"); }
+
+// A descriptor that whoever started us has opened.
+Fd inherited(int number) {
+  if (fcntl(number, F_GETFD) < 0) throw Error::system("--desktop needs descriptor " + std::to_string(number));
+  return Fd(number);
+}
+
+int run(const Options& given) {
+  Options options = given;
+  std::optional<Desktop> desktop;
+  if (options.desktop) {
+    desktop.emplace(Desktop{.settings = {}, .input = inherited(STDIN_FILENO), .readiness = inherited(3)});
+    desktop->settings = read_desktop_configuration(desktop->input, options);
+  }
+  const Database database = check_options(options);
+  return serve(options, database, std::move(desktop));
+}
+
+struct Road {
+  const char* failure;  // what stands before an error's text
+  int (*follow)(const Options&);
+};
+
+const std::map<std::string, Road> roads = {
+    {"", {"", run}},
+    {"desktop-info", {"", describe}},
+    {"licenses", {"printing the licenses: ", print_licenses}},
+    {"postgres-guest", {"postgres: ", [](const Options&) { return postgres::run_postgres_guest(); }}},
+    {"compute-guest", {"compute: ", refuse_compute}},
+};
+
+}  // namespace
+}  // namespace kivo::run
+
+int main(int count, char** arguments) {
+  using namespace kivo;
+  std::signal(SIGPIPE, SIG_IGN);
+  std::signal(SIGXFSZ, SIG_IGN);  // a file that grows too large is the writer's error
+  const run::Parsed parsed = run::parse_options(count, arguments);
+  if (!parsed.options) return parsed.status;
+  const run::Road& road = run::roads.at(parsed.options->subcommand);
+  try {
+    return road.follow(*parsed.options);
+  } catch (const std::exception& error) {
+    print_line("kivo-wasm: " + std::string(road.failure) + error.what());
+    return 1;
+  }
+}

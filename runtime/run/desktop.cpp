@@ -1,0 +1,150 @@
+#include "runtime/run/desktop.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <string_view>
+
+#include "common/desktop_protocol.h"
+#include "common/error.h"
+#include "common/utf8.h"
+#include "runtime/services/artifacts.h"
+#include "runtime/services/child.h"
+
+namespace kivo::run {
+namespace {
+
+std::string read_line(const Fd& input) {
+  std::string line;
+  try {
+    line = services::read_through(input, '\n', desktop::largest_configuration + 1);
+  } catch (const Error&) {
+    throw Error("cannot read desktop configuration");
+  }
+  if (!is_utf8(line)) throw Error("cannot read desktop configuration");
+  if (line.size() > desktop::largest_configuration || !line.ends_with('\n'))
+    throw Error("invalid desktop configuration size");
+  return line;
+}
+
+Json parse(const std::string& line) {
+  try {
+    return json::parse(line);
+  } catch (const Error&) {
+    throw Error("invalid desktop configuration");
+  }
+}
+
+// A member's text; none if it is missing or of another type.
+std::optional<std::string> text(const Json& object, const char* member) {
+  auto found = object.find(member);
+  if (found == object.end() || !found->is_string()) return std::nullopt;
+  return found->get<std::string>();
+}
+
+std::string required(const Json& object, const char* member, const char* failure) {
+  std::optional<std::string> value = text(object, member);
+  return value ? *value : throw Error(failure);
+}
+
+std::string credential(const Json& configuration, const char* member) {
+  std::string value = required(configuration, member, "missing desktop credential");
+  return value.empty() ? throw Error("missing desktop credential") : value;
+}
+
+bool is_auth_setting(std::string_view name) {
+  static constexpr std::string_view names[] = {
+      "AUTHD_URI_ALLOW_LIST",   "AUTHD_MAILER_AUTOCONFIRM", "AUTHD_SMTP_HOST",
+      "AUTHD_SMTP_PORT",        "AUTHD_SMTP_USER",          "AUTHD_SMTP_PASS",
+      "AUTHD_SMTP_ADMIN_EMAIL", "AUTHD_SMTP_SENDER_NAME",   "AUTHD_MAILER_SECURE_EMAIL_CHANGE_ENABLED"};
+  return name.starts_with("AUTHD_EXTERNAL_") || std::count(std::begin(names), std::end(names), name);
+}
+
+services::Environment auth_settings(const Json& configuration) {
+  services::Environment settings;
+  auto members = configuration.find("auth_env");
+  if (members == configuration.end() || !members->is_object()) throw Error("missing Auth configuration");
+  for (const auto& [name, value] : members->items()) {
+    if (!is_auth_setting(name)) throw Error("invalid Auth configuration key");
+    if (!value.is_string()) throw Error("invalid Auth configuration value");
+    settings.emplace_back(name, value.get<std::string>());
+  }
+  return settings;
+}
+
+// Edge functions are apps of their own, all with the same runtime and secrets.
+void add_functions(const Json& configuration, Options& options) {
+  auto functions = configuration.find("functions");
+  if (functions == configuration.end() || !functions->is_array() || functions->empty()) return;
+
+  Json secrets = configuration.value("function_env", Json());
+  if (!secrets.is_object()) secrets = Json::object();
+  for (const Json& function : *functions) {
+    ComputeApp app{required(function, "name", "missing function name"), "deno",
+                   required(function, "path", "missing function path")};
+    if (!is_app_name(app.name) || app.path.empty()) throw Error("invalid function configuration");
+    auto add = [&](std::string name, std::string value) {
+      options.compute_env.push_back({app.name, std::move(name), std::move(value)});
+    };
+    add("DENO_DIR", "/app/.kivo-deps");
+    if (std::filesystem::is_regular_file(app.path + "/.kivo-prepared.json"))
+      add("KIVO_DESKTOP_CACHED_ONLY", "1");
+    for (const auto& [name, value] : secrets.items())
+      add(name, value.is_string() ? value.get<std::string>() : throw Error("invalid function secret"));
+    options.compute_apps.push_back(std::move(app));
+  }
+
+  const std::filesystem::path runtime =
+      required(configuration, "function_runtime", "missing function runtime addon");
+  if (!runtime.is_absolute() || !std::filesystem::is_regular_file(runtime / "deno/fs.json"))
+    throw Error("invalid function runtime addon");
+  options.compute_runtimes = runtime;
+  options.compute_memory_mb = 512;
+  options.compute_idle_stop = std::chrono::seconds(30);
+}
+
+}  // namespace
+
+Json describe_desktop() {
+  auto carried = [](const char* guest) { return services::find_artifact(guest) != nullptr; };
+  return {
+      {"capabilities",
+       {{"addon_protocol", 1}, {"compute", false}, {"edge_functions", false}, {"embedded_deno", false}}},
+      {"patch", desktop::protocol_tag},
+      {"protocol", desktop::protocol},
+      {"services",
+       {{"auth", carried("auth.wasm")},
+        {"postgres", true},
+        {"postgrest", carried("postgrest.wasm")},
+        {"realtime", carried("realtime.wasm")},
+        {"storage", carried("storage.wasm")}}},
+      {"smtp", true},
+      {"upstream", desktop::build},
+  };
+}
+
+DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
+  const Json offered = describe_desktop()["services"];
+  if (std::any_of(offered.begin(), offered.end(), [](const Json& carried) { return !carried.get<bool>(); }))
+    throw Error("desktop requires all five core services");
+
+  const Json configuration = parse(read_line(input));
+  if (!configuration.is_object()) throw Error("missing desktop credential");
+  options.jwt_secret = credential(configuration, "jwt_secret");
+  options.db_password = credential(configuration, "db_password");
+
+  DesktopSettings settings;
+  settings.gateway_token = credential(configuration, "gateway_token");
+  if (settings.gateway_token.size() < 32) throw Error("invalid gateway credential");
+  settings.auth_env = auth_settings(configuration);
+  settings.function_api_url = text(configuration, "function_api_url");
+  settings.s3_secret = text(configuration, "s3_secret");
+  auto enabled = [&](const char* member) { return configuration.value(member, Json()) == true; };
+  settings.image_enabled = enabled("image_enabled");
+  settings.s3_enabled = enabled("s3_enabled");
+  add_functions(configuration, options);
+  const Json limit = configuration.value("storage_limit", Json());
+  if (limit.is_number_unsigned()) settings.storage_limit = limit.get<std::uint64_t>();
+  return settings;
+}
+
+}  // namespace kivo::run

@@ -1,0 +1,33 @@
+// Desktop mode: what the application that starts this program hands it, and is told.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "common/fd.h"
+#include "common/json.h"
+#include "runtime/run/options.h"
+#include "runtime/services/guest.h"
+
+namespace kivo::run {
+
+// The protocol, and what this build offers: what `desktop-info` prints.
+Json describe_desktop();
+
+// What the configuration adds to the options.
+struct DesktopSettings {
+  std::string gateway_token;  // that each HTTP request must carry
+  services::Environment auth_env;
+  std::optional<std::string> function_api_url;
+  std::optional<std::string> s3_secret;
+  bool image_enabled = false;
+  bool s3_enabled = false;
+  std::optional<std::uint64_t> storage_limit;  // in bytes
+};
+
+// Reads one line from `input` and leaves what follows unread. Its secrets and functions go into the
+// options. Throws an Error that tells nothing of the content.
+DesktopSettings read_desktop_configuration(const Fd& input, Options& options);
+
+}  // namespace kivo::run

@@ -1,0 +1,153 @@
+#include "runtime/run/environments.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <boost/url/parse.hpp>
+#include <boost/url/url_view.hpp>
+#include <cstdlib>
+#include <string_view>
+
+#include "common/error.h"
+#include "common/print.h"
+#include "common/utf8.h"
+
+namespace kivo::run {
+namespace {
+
+namespace fs = std::filesystem;
+using services::Environment;
+
+void set(Environment& environment, const std::string& name, std::string value) {
+  std::erase_if(environment, [&](const auto& entry) { return entry.first == name; });
+  environment.emplace_back(name, std::move(value));
+}
+
+// Takes over the variables of our own environment that begin with `prefix`, with `new_prefix` in its place.
+void add_own(Environment& environment, std::string_view prefix, std::string_view new_prefix) {
+  for (char** entry = environ; *entry; ++entry) {
+    const std::string_view text = *entry, name = text.substr(0, text.find('='));
+    if (name.size() <= prefix.size() || name.size() == text.size() || !name.starts_with(prefix) ||
+        !is_utf8(text))
+      continue;
+    set(environment, std::string(new_prefix).append(name.substr(prefix.size())),
+        std::string(text.substr(name.size() + 1)));
+  }
+}
+
+void add_certificates(Environment& environment, const Surroundings& run) {
+  if (run.certificates)
+    environment.emplace_back("SSL_CERT_FILE",
+                             std::string(certificates_mount) + "/" + run.certificates->filename().string());
+}
+
+const char* flag(bool on) { return on ? "true" : "false"; }
+
+void add_desktop_storage(Environment& environment, const DesktopSettings& settings) {
+  if (settings.storage_limit) set(environment, "FILE_SIZE_LIMIT", std::to_string(*settings.storage_limit));
+  set(environment, "IMAGE_TRANSFORMATION_ENABLED", flag(settings.image_enabled));
+
+  const bool secret = settings.s3_secret && !settings.s3_secret->empty();
+  if (settings.s3_enabled && !secret) print_line("kivo-wasm: S3 stays off: it has no secret");
+  set(environment, "S3_PROTOCOL_ENABLED", flag(settings.s3_enabled && secret));
+  set(environment, "S3_ALLOW_FORWARDED_HEADER", "true");
+  set(environment, "REGION", "local");
+  if (!settings.s3_enabled || !secret) return;
+  set(environment, "S3_PROTOCOL_ACCESS_KEY_ID", "kivo-desktop-client");
+  set(environment, "S3_PROTOCOL_ACCESS_KEY_SECRET", *settings.s3_secret);
+}
+
+}  // namespace
+
+std::optional<fs::path> find_certificates() {
+  const char* chosen = std::getenv("SSL_CERT_FILE");
+  std::vector<fs::path> places = {"/etc/ssl/cert.pem", "/etc/ssl/certs/ca-certificates.crt",
+                                  "/etc/pki/tls/certs/ca-bundle.crt"};
+  if (chosen) places = {chosen};
+  std::error_code error;
+  for (const fs::path& place : places) {
+    const fs::path bundle = fs::canonical(place, error);
+    if (error) continue;
+    if (fs::is_regular_file(bundle) && is_utf8(bundle.string())) return bundle;
+    break;
+  }
+  print_line("kivo-wasm: no CA bundle found (set SSL_CERT_FILE); guests have no TLS roots");
+  return std::nullopt;
+}
+
+Environment postgrest_environment(const Surroundings& run) {
+  Environment environment = {
+      {"PGRST_DB_URI", run.urls.postgrest},
+      {"PGRST_DB_SCHEMAS", "public"},
+      {"PGRST_DB_ANON_ROLE", "anon"},
+      {"PGRST_JWT_SECRET", run.jwt_secret},
+  };
+  add_certificates(environment, run);
+  return environment;
+}
+
+Environment auth_environment(const Surroundings& run) {
+  Environment environment;
+  add_own(environment, "AUTHD_", "AUTHD_");
+  set(environment, "AUTHD_DB_DATABASE_URL", run.urls.auth);
+  set(environment, "AUTHD_JWT_SECRET", run.jwt_secret);
+  set(environment, "AUTHD_SITE_URL", run.site_url);
+  set(environment, "API_EXTERNAL_URL", run.auth_url);
+  if (run.desktop)
+    for (const auto& [name, value] : run.desktop->auth_env) set(environment, name, value);
+  add_certificates(environment, run);
+  return environment;
+}
+
+Environment storage_environment(const Surroundings& run, std::uint16_t port, std::uint16_t admin_port) {
+  Environment environment = {
+      {"LOG_LEVEL", "info"},
+      {"MULTI_TENANT", "false"},
+      {"DATABASE_URL", run.urls.storage},
+      {"AUTH_JWT_SECRET", run.jwt_secret},
+      {"PGRST_JWT_SECRET", run.jwt_secret},
+      {"AUTH_JWT_ALGORITHM", "HS256"},
+      {"STORAGE_BACKEND", "file"},
+      {"STORAGE_FILE_BACKEND_PATH", "/data"},
+      {"STORAGE_FILE_ETAG_ALGORITHM", "md5"},
+      {"FILE_STORAGE_METADATA", "sidecar"},
+      {"SERVER_HOST", "127.0.0.1"},
+      {"SERVER_PORT", std::to_string(port)},
+      {"SERVER_ADMIN_PORT", std::to_string(admin_port)},
+      {"DB_ALLOW_MIGRATION_REFRESH", "true"},
+      {"PG_QUEUE_ENABLE", "false"},
+      {"RATE_LIMITER_ENABLED", "false"},
+      {"IMAGE_TRANSFORMATION_ENABLED", "false"},
+      {"EXPOSE_DOCS", "false"},
+      {"PROMETHEUS_METRICS_ENABLED", "false"},
+      {"OTEL_METRICS_ENABLED", "false"},
+      {"TUS_URL_PATH", "/storage/v1/upload/resumable"},
+      {"S3_PROTOCOL_PREFIX", "/storage/v1"},
+      {"REVID_GC_HEAP_LIMIT", "64"},
+      {"DATABASE_FREE_POOL_AFTER_INACTIVITY", "10000"},
+  };
+  add_own(environment, "STORAGE_GUEST_", "");
+  if (run.desktop) add_desktop_storage(environment, *run.desktop);
+  return environment;
+}
+
+Environment realtime_environment(const Surroundings& run) {
+  auto url = boost::urls::parse_uri(run.urls.realtime);
+  if (!url || (url->scheme() != "postgres" && url->scheme() != "postgresql") || url->encoded_user().empty() ||
+      !url->has_password() || url->encoded_host().empty())
+    throw Error("Zazeduvo's database URL must be postgres://USER:PASSWORD@HOST:PORT/NAME");
+  const std::string name = url->path().empty() ? "" : url->path().substr(1);
+  return {
+      {"DB_HOST", url->host_address()},
+      {"DB_PORT", url->has_port() ? std::string(url->port()) : "5432"},
+      {"DB_USER", url->user()},
+      {"DB_PASSWORD", url->password()},
+      {"DB_NAME", name.empty() ? "postgres" : name},
+      {"API_JWT_SECRET", run.jwt_secret},
+      {"PORT", "4000"},
+      {"SEED_SELF_HOST", "true"},
+      {"SELF_HOST_TENANT_NAME", "realtime-dev"},
+  };
+}
+
+}  // namespace kivo::run

@@ -1,0 +1,37 @@
+#include "runtime/run/ports.h"
+
+#include <cerrno>
+
+#include "common/error.h"
+#include "common/files.h"
+#include "common/print.h"
+#include "runtime/run/desktop.h"
+
+namespace kivo::run {
+namespace {
+
+void say(const std::string& line) { print_line("kivo-wasm: " + line); }
+
+}  // namespace
+
+std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd> readiness) {
+  Json record = describe_desktop();
+  record["event"] = "ready";
+  const std::string http = record["http"] = ports.http.address().text();
+  record["postgres"] = nullptr;
+  if (ports.postgres) {
+    http::Listener listener(std::move(ports.postgres->listener));
+    const std::string address = record["postgres"] = listener.address().text();
+    ports.postgres->listener = listener.release();
+    say("postgres listening on " + address);
+    if (ports.postgres->tls) say("postgres terminates TLS on that port");
+    say("postgres serves the services and that port on 127.0.0.1:" +
+        std::to_string(ports.postgres->database_port));
+  }
+  auto proxies = std::make_unique<proxy::Proxies>(std::move(ports));
+  say("listening on http://" + http);
+  if (readiness) files::write(*readiness, json::to_text(record) + "\n");
+  return proxies;
+}
+
+}  // namespace kivo::run

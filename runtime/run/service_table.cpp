@@ -1,0 +1,184 @@
+#include "runtime/run/service_table.h"
+
+#include <stdlib.h>
+
+#include <future>
+
+#include "common/error.h"
+#include "common/files.h"
+#include "common/http/server.h"
+#include "common/print.h"
+#include "runtime/run/paths.h"
+#include "runtime/services/artifacts.h"
+#include "runtime/services/child.h"
+
+namespace kivo::run {
+namespace {
+
+namespace fs = std::filesystem;
+using services::GuestProgram;
+using services::ServicePlan;
+
+// Compiles in the background. None if this build doesn't carry the guest.
+std::future<std::optional<engine::Module>> load(const char* name, std::optional<fs::path> cache_dir) {
+  return std::async(std::launch::async, [=]() -> std::optional<engine::Module> {
+    const services::Artifact* artifact = services::find_artifact(name);
+    if (!artifact) return std::nullopt;
+    return services::load_module(*artifact, engine::with_exceptions, cache_dir);
+  });
+}
+
+GuestProgram guest(std::string name, engine::Module program, services::Environment environment,
+                   const Surroundings& run) {
+  GuestProgram made{.name = name,
+                    .program = std::move(program),
+                    .arguments = {name},
+                    .environment = std::move(environment)};
+  if (run.certificates) made.read_only_dirs = {{run.certificates->parent_path(), certificates_mount}};
+  return made;
+}
+
+}  // namespace
+
+ServiceTable::ServiceTable(Executor loop, const Settings& settings) : loop_(loop) {
+  auto postgrest = load("postgrest.wasm", settings.cache_dir);
+  auto storage = load("storage.wasm", settings.cache_dir);
+  auto auth = load("auth.wasm", settings.cache_dir);
+  auto missing = [](const char* label, const char* path) {
+    print_line("kivo-wasm: " + std::string(label) + " is not bundled in this build; " + path +
+               " returns 404");
+  };
+  if (services::find_artifact("realtime.wasm"))
+    add_realtime(settings);
+  else
+    missing("Zazeduvo", "/realtime/v1");
+  if (auto program = postgrest.get())
+    add_postgrest(settings, *program);
+  else
+    missing("PostgREST", "/rest/v1");
+  if (auto program = storage.get())
+    add_storage(settings, *program);
+  else
+    missing("Storage", "/storage/v1");
+  if (auto program = auth.get())
+    add_auth(settings, *program);
+  else
+    missing("Auth", "/auth/v1");
+}
+
+ServiceTable::~ServiceTable() {
+  services_.clear();
+  std::error_code ignored;
+  if (!scratch_dir_.empty()) fs::remove_all(scratch_dir_, ignored);
+}
+
+ServiceTable::Port ServiceTable::listen() {
+  http::Listener listener{http::Address{}};
+  const std::uint16_t number = listener.address().port;
+  listeners_.push_back(listener.release());
+  return {number, listeners_.back().get()};
+}
+
+void ServiceTable::add(ServicePlan plan, std::vector<services::Route> routes, const Settings& settings) {
+  services_.push_back(std::make_unique<services::Service>(loop_, std::move(plan)));
+  for (services::Route& route : routes) {
+    if (settings.database) route.needs.push_back(settings.database);
+    route.needs.push_back(services_.back()->state());
+    routes_.push_back(std::move(route));
+  }
+}
+
+void ServiceTable::add_realtime(const Settings& settings) {
+  std::string scratch = fs::temp_directory_path() / "kivo-realtime-XXXXXX";
+  if (!mkdtemp(scratch.data())) throw Error::system("cannot make " + scratch);
+  scratch_dir_ = scratch;
+
+  const Port port = listen();
+  services::ChildPlan child{
+      .cache_dir = settings.cache_dir,
+      .command = {"realtime-guest"},
+      .variables = {{"KIVO_REALTIME_SCRATCH", scratch}},
+      .configuration = realtime_environment(settings.surroundings),
+      .descriptors = {{3, port.listener}},
+  };
+  add({.name = "realtime",
+       .label = "Zazeduvo",
+       .idle_limit = settings.options.realtime_idle_stop,
+       .launch = services::in_child(loop_, child)},
+      {{.prefix = "/realtime/v1/api", .replacement = "/api", .port = port.number, .host = realtime_host},
+       {.prefix = "/realtime/v1", .replacement = "/socket", .port = port.number, .host = realtime_host}},
+      settings);
+  if (!settings.database) return;
+  child.variables["KIVO_REALTIME_MIGRATE"] = "1";
+  child.descriptors.clear();
+  migrations_.push_back({"Zazeduvo", services::in_child(loop_, child)});
+}
+
+void ServiceTable::add_postgrest(const Settings& settings, engine::Module module) {
+  const Port port = listen();
+  GuestProgram program =
+      guest("postgrest", module, postgrest_environment(settings.surroundings), settings.surroundings);
+  program.listeners = {port.listener};
+  ServicePlan plan{.name = "postgrest",
+                   .label = "PostgREST",
+                   .idle_limit = settings.options.postgrest_idle_stop,
+                   .launch = {}};
+  if (settings.database) {
+    const Port admin = listen();
+    program.listeners.push_back(admin.listener);
+    plan.readiness = [admin, hooks = settings.hooks]() mutable {
+      services::Readiness readiness{.port = admin.number};
+      if (hooks.unready_starts == 0) return readiness;
+      --hooks.unready_starts;
+      readiness.path = "/test-never-ready";
+      if (!hooks.held) readiness.limit = std::chrono::seconds(3);
+      return readiness;
+    };
+  }
+  plan.launch = services::on_thread(loop_, program);
+  add(std::move(plan), {{.prefix = "/rest/v1", .replacement = "", .port = port.number}}, settings);
+}
+
+void ServiceTable::add_storage(const Settings& settings, engine::Module module) {
+  const Port port = listen(), admin = listen();
+  GuestProgram program =
+      guest("storage", module, storage_environment(settings.surroundings, port.number, admin.number),
+            settings.surroundings);
+  program.listeners = {port.listener, admin.listener};
+  if (const services::Artifact* files = services::find_artifact("storage.img"))
+    program.image_dirs = {{services::load_image(*files, settings.cache_dir), "/"}};
+  const std::optional<fs::path> objects =
+      settings.options.storage_dir ? settings.options.storage_dir : user_data_dir("storage");
+  if (!objects) throw Error("no directory for Storage's objects (set --storage-dir or HOME)");
+  files::private_dir(*objects);
+  program.writable_dirs = {{*objects, "/data"}};
+  add({.name = "storage",
+       .label = "Storage",
+       .idle_limit = settings.options.storage_idle_stop,
+       .launch = services::on_thread(loop_, program),
+       .good_codes = {0, 130, 143}},
+      {{.prefix = "/storage/v1", .replacement = "", .port = port.number}}, settings);
+  if (!settings.database) return;
+  std::erase_if(program.environment, [](const auto& entry) { return entry.first == "STORAGE_MIGRATE_ONLY"; });
+  program.environment.emplace_back("STORAGE_MIGRATE_ONLY", "true");
+  program.listeners.clear();
+  migrations_.push_back({"Storage", services::on_thread(loop_, program)});
+}
+
+void ServiceTable::add_auth(const Settings& settings, engine::Module module) {
+  const Port port = listen();
+  GuestProgram program =
+      guest("auth", module, auth_environment(settings.surroundings), settings.surroundings);
+  program.listeners = {port.listener};
+  add({.name = "auth",
+       .label = "Auth",
+       .idle_limit = settings.options.auth_idle_stop,
+       .launch = services::on_thread(loop_, program)},
+      {{.prefix = "/auth/v1", .replacement = "", .port = port.number}}, settings);
+  if (!settings.database) return;
+  program.arguments.push_back("migrate");
+  program.listeners.clear();
+  migrations_.push_back({"Auth", services::on_thread(loop_, program)});
+}
+
+}  // namespace kivo::run

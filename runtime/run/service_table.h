@@ -1,0 +1,62 @@
+// The services of a run, made from the guests that this program carries.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/async/task.h"
+#include "common/fd.h"
+#include "runtime/run/environments.h"
+#include "runtime/run/test_hooks.h"
+#include "runtime/services/guest_thread.h"
+#include "runtime/services/route.h"
+#include "runtime/services/service.h"
+
+namespace kivo::run {
+
+class ServiceTable {
+ public:
+  struct Settings {
+    const Options& options;
+    const Surroundings& surroundings;
+    std::shared_ptr<services::ServiceState> database;  // the embedded one, else null
+    std::optional<std::filesystem::path> cache_dir;
+    TestHooks hooks;
+  };
+
+  // Starts nothing, but compiles the guests where that wasn't done before. Says which services this build
+  // lacks. Throws an Error.
+  ServiceTable(Executor loop, const Settings& settings);
+  ~ServiceTable();
+
+  const std::vector<std::unique_ptr<services::Service>>& services() const { return services_; }
+  const std::vector<services::Route>& routes() const { return routes_; }
+
+  // What has to be done once to a new embedded database.
+  const std::vector<services::MigrationJob>& migrations() const { return migrations_; }
+
+ private:
+  struct Port {
+    std::uint16_t number;  // on 127.0.0.1
+    int listener;
+  };
+  Port listen();
+  void add(services::ServicePlan plan, std::vector<services::Route> routes, const Settings& settings);
+  void add_realtime(const Settings& settings);
+  void add_postgrest(const Settings& settings, engine::Module module);
+  void add_storage(const Settings& settings, engine::Module module);
+  void add_auth(const Settings& settings, engine::Module module);
+
+  const Executor loop_;
+  std::vector<Fd> listeners_;
+  std::filesystem::path scratch_dir_;  // of the realtime service; goes with the table
+  std::vector<std::unique_ptr<services::Service>> services_;
+  std::vector<services::Route> routes_;
+  std::vector<services::MigrationJob> migrations_;
+};
+
+}  // namespace kivo::run

@@ -1,0 +1,100 @@
+#include "runtime/run/start.h"
+
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+#include "common/error.h"
+#include "common/print.h"
+#include "runtime/postgres/data_dir.h"
+#include "runtime/postgres/urls.h"
+#include "runtime/run/environments.h"
+#include "runtime/run/paths.h"
+#include "runtime/run/test_hooks.h"
+
+namespace kivo::run {
+namespace {
+
+void say(const std::string& line) { print_line("kivo-wasm: " + line); }
+
+std::string auth_url(const Options& options, const Address& listening) {
+  std::string origin = options.public_url.value_or("http://" + listening.text());
+  if (!options.public_url && (listening.host == "0.0.0.0" || listening.host == "::"))
+    origin = "http://localhost:" + std::to_string(listening.port);
+  while (origin.ends_with('/')) origin.pop_back();
+  return origin + "/auth/v1";
+}
+
+http::Listener listen_for_clients(const Address& address) {
+  return within("--db-listen " + address.text(), [&] { return http::Listener(address); });
+}
+
+TestHooks read_test_hooks() {
+  const char* text = std::getenv("KIVO_TEST_TIER");
+  return parse_test_hooks(text ? text : "");
+}
+
+// Starts the database, which takes a moment, and tells how the services will reach it.
+ExternalDatabase start_database(Executor loop, const EmbeddedDatabase& database,
+                                const std::string& jwt_secret,
+                                const std::optional<std::filesystem::path>& cache_dir, const TestHooks& hooks,
+                                Started& run) {
+  std::optional<http::Listener> clients;
+  if (database.listen.address) clients = listen_for_clients(*database.listen.address);
+
+  auto [data_dir, lock] = within("--data-dir", [&] { return postgres::prepare_data_dir(database.data_dir); });
+  const std::string password = database.password ? *database.password : postgres::kept_password(data_dir);
+  http::Listener listener{Address{}};
+  const std::uint16_t port = listener.address().port;
+  run.data_dir = data_dir;
+  run.tier = std::make_unique<postgres::Tier>(loop, postgres::Tier::Settings{
+                                                        .data_dir = data_dir,
+                                                        .jwt_secret = jwt_secret,
+                                                        .password = password,
+                                                        .listener = listener.release(),
+                                                        .lock = std::move(lock),
+                                                        .cache_dir = cache_dir,
+                                                        .idle_limit = database.idle_limit,
+                                                        .faults = hooks.tier,
+                                                    });
+  if (clients) run.ports.postgres = {clients->release(), run.tier->state(), port, database.tls};
+  run.tier->start();
+
+  auto url = [&](const char* role) { return postgres::role_database_url(role, password, port); };
+  return {url("voveraze_auth_admin"), url("authenticator"), url("voveraze_admin"),
+          url("voveraze_storage_admin")};
+}
+
+}  // namespace
+
+Started start(Executor loop, const Options& options, const Database& database,
+              const std::optional<DesktopSettings>& desktop) {
+  if (!options.compute_apps.empty()) throw Error("--compute-app: this build has no machine for Compute apps");
+  Started run{.data_dir = {}, .tier = {}, .table = {}, .ports = {.http = http::Listener(options.listen)}};
+  const std::optional<std::filesystem::path> cache_dir =
+      options.cache_dir ? options.cache_dir : user_cache_dir();
+  if (!cache_dir) say("no cache directory (set --cache-dir or HOME); decompressing modules into memory");
+
+  TestHooks hooks;
+  Surroundings surroundings{.jwt_secret = *options.jwt_secret,
+                            .auth_url = auth_url(options, run.ports.http.address()),
+                            .site_url = options.site_url,
+                            .desktop = desktop};
+  if (auto external = std::get_if<ExternalDatabase>(&database)) {
+    surroundings.urls = *external;
+  } else {
+    hooks = read_test_hooks();
+    surroundings.urls = start_database(loop, std::get<EmbeddedDatabase>(database), *options.jwt_secret,
+                                       cache_dir, hooks, run);
+  }
+  surroundings.certificates = find_certificates();
+  say("Compute is off (no --compute-app); /compute/v1 returns 404");
+  run.table = std::make_unique<ServiceTable>(
+      loop, ServiceTable::Settings{options, surroundings, run.tier ? run.tier->state() : nullptr, cache_dir,
+                                   hooks});
+  run.ports.routes = run.table->routes();
+  if (desktop) run.ports.desktop_token = desktop->gateway_token;
+  return run;
+}
+
+}  // namespace kivo::run

@@ -1,0 +1,47 @@
+#include "runtime/run/test_hooks.h"
+
+#include <charconv>
+#include <cstdint>
+#include <string>
+
+#include "common/error.h"
+
+namespace kivo::run {
+namespace {
+
+std::uint32_t number(std::string_view item, std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  std::uint32_t value;
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (error != std::errc() || end != text.data() + text.size())
+    throw Error("KIVO_TEST_TIER: " + std::string(item) + " wants a number");
+  return value;
+}
+
+}  // namespace
+
+TestHooks parse_test_hooks(std::string_view text) {
+  TestHooks hooks;
+  for (size_t start = 0; start < text.size();) {
+    const std::string_view item = text.substr(start, text.find(',', start) - start);
+    start += item.size() + 1;
+    const size_t equals = item.find('=');
+    const std::string_view key = item.substr(0, equals),
+                           value = equals == item.npos ? "" : item.substr(equals + 1);
+    if (equals != item.npos && key == "hold-exit") {
+      hooks.tier.hold_exit = value;
+    } else if (equals != item.npos && key == "fail-wake") {
+      hooks.tier.failing_wakes = number(item, value);
+    } else if (equals != item.npos && key == "stop-delay-ms") {
+      hooks.tier.stop_delay = std::chrono::milliseconds(number(item, value));
+    } else if (equals != item.npos && (key == "fail-ready" || key == "hold-ready")) {
+      hooks.unready_starts = number(item, value);
+      hooks.held = key == "hold-ready";
+    } else {
+      throw Error("KIVO_TEST_TIER: unknown item " + std::string(item));
+    }
+  }
+  return hooks;
+}
+
+}  // namespace kivo::run

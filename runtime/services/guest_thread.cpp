@@ -1,0 +1,60 @@
+#include "runtime/services/guest_thread.h"
+
+#include <fcntl.h>
+
+#include <boost/asio/post.hpp>
+#include <utility>
+
+#include "common/error.h"
+#include "common/thread.h"
+
+namespace kivo::services {
+
+struct GuestThread::Shared {
+  host::RunningGuest guest;
+  std::function<void(End)> ended;  // belongs to the loop; empty once the guest is nobody's any more
+};
+
+GuestThread::GuestThread(Executor loop, host::Launch launch, std::function<void(End)> ended) {
+  std::string name = launch.name;
+  shared_ = std::make_shared<Shared>(Shared{host::start_general_guest(std::move(launch)), std::move(ended)});
+  Thread waiter(name + "-end", [loop, shared = shared_] {
+    host::Outcome outcome = shared->guest.join();
+    End end{.code = outcome.status, .failure = outcome.error ? outcome.error->what() : ""};
+    boost::asio::post(loop, [shared, end] {
+      if (shared->ended) std::exchange(shared->ended, {})(end);
+    });
+  });
+  waiter.detach();
+}
+
+GuestThread::~GuestThread() { shared_->ended = nullptr; }
+
+void GuestThread::stop(int signal) {
+  try {
+    shared_->guest.signal(static_cast<std::uint8_t>(signal));
+  } catch (const Error&) {
+    // It has just ended, or never listened: then the time limit of its stop tells.
+  }
+}
+
+Launch on_thread(Executor loop, GuestProgram program) {
+  return [=](std::function<void(End)> ended) {
+    host::Launch launch{
+        .name = program.name,
+        .arguments = program.arguments,
+        .environment = program.environment,
+        .read_only_dirs = program.read_only_dirs,
+        .writable_dirs = program.writable_dirs,
+        .image_dirs = program.image_dirs,
+        .program = program.program,
+    };
+    for (int listener : program.listeners) {
+      launch.listeners.emplace_back(fcntl(listener, F_DUPFD_CLOEXEC, 3));
+      if (!launch.listeners.back()) throw Error::system("duplicating a listener");
+    }
+    return std::make_unique<GuestThread>(loop, std::move(launch), std::move(ended));
+  };
+}
+
+}  // namespace kivo::services

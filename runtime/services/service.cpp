@@ -1,0 +1,151 @@
+#include "runtime/services/service.h"
+
+#include <algorithm>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/post.hpp>
+#include <csignal>
+#include <utility>
+
+#include "common/error.h"
+#include "common/http/client.h"
+#include "common/print.h"
+
+namespace kivo::services {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr seconds stop_limit{30};
+constexpr seconds crash_window{60};
+constexpr size_t crash_limit = 3;
+
+std::string text(seconds time) { return std::to_string(time.count()) + "s"; }
+
+}  // namespace
+
+Service::Service(Executor loop, ServicePlan plan)
+    : loop_(std::move(loop)),
+      plan_(std::move(plan)),
+      state_(
+          ServiceState::make(plan_.name, [this] { boost::asio::post(loop_, [this] { wanted_ = true; }); })),
+      wanted_(!plan_.idle_limit) {}
+
+void Service::start_if_due() {
+  if (!wanted_ || guest_ || state_->status() == Status::Closed) return;
+  wanted_ = false;
+  state_->set_status(Status::Waking);
+  within("starting " + plan_.name, [&] { guest_ = plan_.launch([this](End how) { end(std::move(how)); }); });
+  if (!plan_.readiness) return state_->set_status(Status::Awake);
+
+  Readiness readiness = plan_.readiness();
+  ready_limit_ = readiness.limit;
+  ready_deadline_ = Clock::now() + ready_limit_;
+  probe_stop_ = Signal();
+  boost::asio::co_spawn(loop_, wait_until_ready(readiness, probe_stop_), boost::asio::detached);
+}
+
+Task<> Service::wait_until_ready(Readiness readiness, Signal stop) {
+  http::Client client({.connect_time = seconds(5), .head_time = seconds(5)});
+  while (!stop.raised()) {
+    try {
+      http::Request request{.target = readiness.path};
+      request.headers.set("Connection", "close");
+      http::Response response = co_await client.send({"127.0.0.1", readiness.port}, std::move(request));
+      if (response.status == 200) break;
+    } catch (const Error&) {
+      // not yet
+    }
+    co_await sleep_for(std::chrono::milliseconds(100));
+  }
+  if (stop.raised()) co_return;
+  ready_deadline_.reset();
+  state_->set_status(Status::Awake);
+}
+
+void Service::check(Clock::time_point now) {
+  if (stop_deadline_ && now >= *stop_deadline_) {
+    stop_deadline_.reset();
+    if (!guest_->kill()) throw Error(plan_.name + " did not stop within " + text(stop_limit));
+    killed_ = true;
+    print_line("kivo-wasm: " + plan_.label + " did not stop within " + text(stop_limit) + "; killing it");
+  }
+  if (ready_deadline_ && now >= *ready_deadline_) {
+    print_line("kivo-wasm: " + plan_.label + " was not ready within " + text(ready_limit_) +
+               "; stopping it, and refusing its requests");
+    state_->fail_start();
+    stop(SIGTERM);
+  }
+  if (plan_.idle_limit && state_->try_sleep(*plan_.idle_limit, Status::Stopping)) {
+    print_line("kivo-wasm: stopping " + plan_.label + " after " + text(*plan_.idle_limit) +
+               " without requests; the next one starts it");
+    stop(SIGTERM);
+  }
+}
+
+Deadline Service::next_deadline() const {
+  Deadline idle;
+  if (plan_.idle_limit) idle = state_->idle_deadline(*plan_.idle_limit);
+  return earliest({stop_deadline_, ready_deadline_, idle});
+}
+
+void Service::make_way(bool crashed) {
+  if (!guest_) return;
+  if (!stop_deadline_ && !killed_) {
+    print_line("kivo-wasm: stopping " + plan_.label + " for the database's " + (crashed ? "crash" : "sleep"));
+    stop(SIGTERM);
+  }
+  if (crashed) kill();
+}
+
+void Service::close() { state_->set_status(Status::Closed); }
+
+void Service::stop(int signal) {
+  if (!guest_) return;
+  probe_stop_.raise();
+  ready_deadline_.reset();
+  state_->set_status(Status::Stopping);
+  if (!killed_) stop_deadline_ = Clock::now() + stop_limit;
+  guest_->stop(signal);
+}
+
+void Service::kill() {
+  if (!guest_ || killed_ || !guest_->kill()) return;
+  killed_ = true;
+  stop_deadline_.reset();
+}
+
+void Service::end(End how) {
+  const bool asked = stop_deadline_ || killed_ || state_->status() == Status::Closed;
+  const bool good = killed_ || (how.failure.empty() &&
+                                std::count(plan_.good_codes.begin(), plan_.good_codes.end(), how.code));
+  probe_stop_.raise();
+  ready_deadline_.reset();
+  stop_deadline_.reset();
+  guest_.reset();
+  killed_ = false;
+  wanted_ = !plan_.idle_limit;
+  if (!asked) return crashed(how);
+  if (!good) print_line("kivo-wasm: " + plan_.label + " " + how.text() + " while stopping");
+  state_->set_status(Status::Asleep);
+}
+
+void Service::crashed(const End& how) {
+  const auto now = Clock::now();
+  crashes_.push_back(now);
+  while (now - crashes_.front() > crash_window) crashes_.pop_front();
+  if (crashes_.size() < crash_limit) {
+    print_line("kivo-wasm: " + plan_.label + " " + how.text() + " unexpectedly; restarting it");
+    wanted_ = true;  // for requests that it has taken but not answered, and those that wait at its listener
+    state_->set_status(Status::Asleep);
+  } else {
+    print_line("kivo-wasm: " + plan_.label + " " + how.text() +
+               " and keeps crashing (3 times in 60s); refusing its requests");
+    crashes_.clear();
+    wanted_ = false;
+    failed_ = true;
+    state_->fail_start();
+  }
+}
+
+}  // namespace kivo::services

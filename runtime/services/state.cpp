@@ -1,0 +1,119 @@
+#include "runtime/services/state.h"
+
+#include <utility>
+
+#include "common/error.h"
+#include "common/print.h"
+
+namespace kivo::services {
+
+Deadline earliest(std::initializer_list<Deadline> deadlines) {
+  Deadline first;
+  for (const Deadline& deadline : deadlines)
+    if (deadline && (!first || *deadline < *first)) first = deadline;
+  return first;
+}
+
+std::shared_ptr<ServiceState> ServiceState::make(std::string name, Action wake, Action release) {
+  return std::shared_ptr<ServiceState>(
+      new ServiceState(std::move(name), std::move(wake), std::move(release)));
+}
+
+ServiceState::ServiceState(std::string name, Action wake, Action release)
+    : name_(std::move(name)), wake_(std::move(wake)), release_(std::move(release)) {}
+
+Status ServiceState::status() const {
+  std::lock_guard lock(mutex_);
+  return status_;
+}
+
+void ServiceState::set_status(Status status) {
+  std::lock_guard lock(mutex_);
+  if (status_ == Status::Closed) return;
+  if (status == Status::Awake) last_activity_ = Clock::now();
+  change(status);
+}
+
+void ServiceState::fail_start() {
+  std::lock_guard lock(mutex_);
+  if (status_ == Status::Closed) return;
+  ++failures_;
+  change(Status::Asleep);
+}
+
+Deadline ServiceState::idle_deadline(Clock::duration limit) const {
+  std::lock_guard lock(mutex_);
+  if (status_ != Status::Awake || open_ != 0) return std::nullopt;
+  return last_activity_ + limit;
+}
+
+bool ServiceState::try_sleep(Clock::duration limit, Status next) {
+  std::lock_guard lock(mutex_);
+  if (status_ != Status::Awake || open_ != 0 || Clock::now() - last_activity_ < limit) return false;
+  change(next);
+  return true;
+}
+
+std::optional<Hold> ServiceState::try_hold() {
+  std::lock_guard lock(mutex_);
+  if (status_ != Status::Awake) return std::nullopt;
+  return enter();
+}
+
+Hold ServiceState::enter() {
+  ++open_;
+  return Hold(shared_from_this());
+}
+
+Task<Hold> ServiceState::use() {
+  std::optional<Hold> hold;  // ends after the lock, which its end takes
+  std::unique_lock lock(mutex_);
+  hold = enter();
+  const unsigned failures = failures_;
+  bool announced = false;
+  auto unlocked = [&](auto action) {
+    lock.unlock();
+    action();
+    lock.lock();
+  };
+  while (failures == failures_ && status_ != Status::Closed) {
+    if (status_ == Status::Awake) co_return std::move(*hold);
+    if (status_ == Status::Stopping && !std::exchange(announced, true))
+      unlocked([&] {
+        print_line("kivo-wasm: a request waits for the " + name_ + " to finish stopping, then starts it");
+      });
+    else if ((status_ == Status::Asleep || status_ == Status::Sleeping) &&
+             !std::exchange(wake_requested_, true))
+      unlocked(wake_);
+    else
+      co_await changed_.wait(lock);
+  }
+  throw Error("the " + name_ + " is not available", "service_unavailable");
+}
+
+void ServiceState::change(Status status) {
+  wake_requested_ = wake_requested_ && status == status_;
+  status_ = status;
+  changed_.notify_all();
+}
+
+void ServiceState::leave() {
+  {
+    std::lock_guard lock(mutex_);
+    if (--open_ != 0) return;
+    last_activity_ = Clock::now();
+  }
+  if (release_) release_();
+}
+
+Hold::~Hold() {
+  if (state_) state_->leave();
+}
+
+Task<std::vector<Hold>> use(WakeSet services) {
+  std::vector<Hold> holds;
+  for (const auto& service : services) holds.push_back(co_await service->use());
+  co_return holds;
+}
+
+}  // namespace kivo::services

@@ -1,0 +1,109 @@
+#include "runtime/services/state.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "common/async/runtime.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+
+namespace kivo::services {
+namespace {
+
+using namespace std::chrono_literals;
+
+// A request on another thread: "served", or the code of its refusal.
+class Request {
+ public:
+  Request(Runtime& runtime, std::shared_ptr<ServiceState> state)
+      : thread_([this, &runtime, state] { outcome_ = runtime.run(visit(state)); }) {}
+  std::string outcome() {
+    thread_.join();
+    return outcome_;
+  }
+
+ private:
+  static Task<std::string> visit(std::shared_ptr<ServiceState> state) {
+    try {
+      Hold hold = co_await state->use();
+      co_return "served";
+    } catch (const Error& error) {
+      co_return error.code();
+    }
+  }
+  std::string outcome_;
+  std::thread thread_;
+};
+
+struct Fixture : testing::Test {
+  void wait_for(std::atomic<int>& count, int value) {
+    while (count < value) std::this_thread::sleep_for(1ms);
+  }
+  std::atomic<int> wakes = 0, releases = 0;
+  std::shared_ptr<ServiceState> state = ServiceState::make(
+      "database", [this] { ++wakes; }, [this] { ++releases; });
+  Runtime runtime{2};
+};
+
+TEST_F(Fixture, RequestsWakeASleepingServiceOnceAndWaitForIt) {
+  Request first(runtime, state), second(runtime, state);
+  wait_for(wakes, 1);
+  state->set_status(Status::Waking);
+  state->set_status(Status::Awake);
+  EXPECT_EQ(first.outcome(), "served");
+  EXPECT_EQ(second.outcome(), "served");
+  EXPECT_EQ(wakes, 1);
+  EXPECT_GE(releases, 1);
+}
+
+TEST_F(Fixture, AFailedStartRefusesThoseWhoWaitedAndNobodyElse) {
+  Request early(runtime, state);
+  wait_for(wakes, 1);
+  state->set_status(Status::Waking);
+  state->fail_start();
+  EXPECT_EQ(early.outcome(), "service_unavailable");
+
+  Request late(runtime, state);
+  wait_for(wakes, 2);
+  state->set_status(Status::Awake);
+  EXPECT_EQ(late.outcome(), "served");
+}
+
+TEST_F(Fixture, AnUnusedServiceMaySleepAndAUsedOneNot) {
+  state->set_status(Status::Awake);
+  std::optional<Hold> hold = state->try_hold();
+  ASSERT_TRUE(hold);
+  EXPECT_FALSE(state->idle_deadline(1s));
+  EXPECT_FALSE(state->try_sleep(0s, Status::Stopping));
+
+  hold.reset();
+  const auto now = Clock::now();
+  EXPECT_GT(*state->idle_deadline(1s), now);
+  EXPECT_LE(*state->idle_deadline(1s), now + 1s);
+  EXPECT_FALSE(state->try_sleep(1h, Status::Stopping));
+  EXPECT_TRUE(state->try_sleep(0s, Status::Stopping));
+  EXPECT_FALSE(state->try_hold());
+}
+
+TEST_F(Fixture, ARequestWaitsForTheEndOfAStopAndThenWakes) {
+  state->set_status(Status::Stopping);
+  Request request(runtime, state);
+  EXPECT_EQ(wakes, 0);
+  state->set_status(Status::Asleep);
+  wait_for(wakes, 1);
+  state->set_status(Status::Awake);
+  EXPECT_EQ(request.outcome(), "served");
+}
+
+TEST_F(Fixture, NothingOpensAClosedService) {
+  state->set_status(Status::Awake);
+  state->set_status(Status::Closed);
+  state->set_status(Status::Awake);
+  state->fail_start();
+  EXPECT_EQ(state->status(), Status::Closed);
+  EXPECT_EQ(Request(runtime, state).outcome(), "service_unavailable");
+}
+
+}  // namespace
+}  // namespace kivo::services
