@@ -9,6 +9,7 @@
 
 #include "common/clock.h"
 #include "common/error.h"
+#include "common/files.h"
 #include "common/ids.h"
 #include "common/print.h"
 #include "common/sqlite.h"
@@ -149,6 +150,7 @@ Logs::Logs() = default;
 Logs::~Logs() = default;
 
 void Logs::open(const std::filesystem::path& folder) {
+  files::private_dir(folder);
   std::atomic_store(&store_, std::make_shared<Store>(folder / "diagnostics.sqlite", failures_));
 }
 

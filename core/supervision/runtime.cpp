@@ -215,14 +215,25 @@ struct Runtime::State {
     }
   }
 
+  // The first of the two that ends counts, so a failure is a result here.
+  Task<std::exception_ptr> receive(asio::posix::stream_descriptor& channel) {
+    try {
+      ready = check(co_await read_readiness(channel));
+      co_return nullptr;
+    } catch (const std::exception&) {
+      co_return std::current_exception();
+    }
+  }
+
   Task<> handshake(Fd channel_end) {
     using namespace asio::experimental::awaitable_operators;
     asio::posix::stream_descriptor channel(co_await asio::this_coro::executor, channel_end.release());
-    const auto first = co_await (read_readiness(channel) || child.ended());
+    const auto first = co_await (receive(channel) || child.ended());
     if (const ExitStatus* status = std::get_if<ExitStatus>(&first))
       throw Error("Runtime exited before it was ready (" +
                   (status->signal ? "None" : "Some(" + std::to_string(status->code) + ")") + ")");
-    ready = check(std::get<std::string>(first));
+    if (const std::exception_ptr failure = std::get<std::exception_ptr>(first))
+      std::rethrow_exception(failure);
   }
 };
 

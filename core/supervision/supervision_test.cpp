@@ -49,7 +49,7 @@ class Supervision : public testing::Test {
     launch.gateway_token = secrets::random_secret();
     launch.telemetry = telemetry;
     launch.ready_time = 5s;
-    launch.shutdown_time = 500ms;
+    launch.shutdown_time = 200ms;
     return launch;
   }
 
@@ -133,7 +133,7 @@ TEST_F(Supervision, LeavesNoProcessBehind) {
     for (int i = 0; i < 100 && child_runs(); ++i) std::this_thread::sleep_for(20ms);
     return !child_runs();
   };
-  EXPECT_EQ(outcome(request(child + answer + "read -r more")), "stopped");
+  EXPECT_EQ(outcome(request(child + answer + "read -r more; exit 0")), "stopped");
   EXPECT_TRUE(gone());
   outcome(request(child + "exit 1"));
   EXPECT_TRUE(gone());
@@ -147,7 +147,7 @@ TEST_F(Supervision, WaitsForTheRuntimeBefore) {
   std::filesystem::create_directories(temporary / "project");
   Fd lock = files::private_file(temporary / "project/postgres.lock");
   ASSERT_TRUE(files::try_lock(lock));
-  Launch launch = request(answer + "read -r more");
+  Launch launch = request(answer + "read -r more; exit 0");
   EXPECT_EQ(outcome(launch).rfind("The previous database process still owns this project's data", 0), 0u);
   launch.shutdown_time = 5s;
   std::thread release([&] {
@@ -164,7 +164,7 @@ TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
       request(answer +
               "echo 'compute[hello] key=the database password  a eyJa.b.c' >&2; echo 'other output' >&2; "
               "head -c 5000 /dev/zero | tr '\\0' x >&2; echo >&2; printf 'No space left on device' >&2; "
-              "read -r more");
+              "read -r more; exit 0");
   EXPECT_EQ(outcome(launch), "stopped");
   auto entries = telemetry->logs().read(launch.project.id, 0, INT64_MAX);
   ASSERT_EQ(entries.size(), 2u);
