@@ -39,7 +39,7 @@ void wait_ready(Guest& guest, int host, short events) {
       throw from_errno(errno);
     }
     if (entries[1].revents) {
-      latch.clear_interrupt();
+      latch.take_interrupt();
       throw Errno::intr;
     }
     if (entries[0].revents) return;

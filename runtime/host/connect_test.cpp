@@ -25,10 +25,11 @@ class Connects : public testing::Test {
     return host(function, text, uint32_t(given.size()), uint32_t(more)..., out);
   }
 
-  // Until the descriptor at `out` can be read.
-  uint32_t opened() {
+  // Waits for the descriptor at `out`. One that connects is ready for writing then.
+  uint32_t opened(short events = POLLIN) {
     uint32_t fd = host.get<uint32_t>(out);
-    pollfd entry = {host.guest->descriptors.get(fd)->wait().host, POLLIN, 0};
+    Wait wait = host.guest->descriptors.get(fd)->wait();
+    pollfd entry = {wait.host, wait.notification ? short(POLLIN) : events, 0};
     EXPECT_EQ(poll(&entry, 1, 20000), 1);
     return fd;
   }
@@ -65,7 +66,7 @@ TEST_F(Connects, FindAddresses) {
 TEST_F(Connects, ReachNamesAndAddresses) {
   for (std::string to : {"127.0.0.1:" + port, "localhost:" + port}) {
     ASSERT_EQ(call("kivo_net.tcp_connect", to, 20000), 0);
-    uint32_t fd = opened();
+    uint32_t fd = opened(POLLOUT);
     host.put(milliseconds, 99999999u);
     EXPECT_EQ(host("kivo_net.sock_error", fd, out, milliseconds), 0);
     EXPECT_EQ(host.get<uint32_t>(out), 0u);

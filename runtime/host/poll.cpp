@@ -131,7 +131,7 @@ bool wait(Latch& latch, const std::vector<Awaited>& awaited, std::vector<pollfd>
     if (reported < 0) throw from_errno(errno);
     // With other news beside it, an interruption stays for the next call.
     if (reported == 1 && entries.back().revents && !latch.done()) {
-      latch.clear_interrupt();
+      latch.take_interrupt();
       throw Errno::intr;
     }
     return !reported && !ready;

@@ -114,6 +114,7 @@ TEST_P(Process, GivesMemoryBack) {
 }
 
 TEST_P(Process, HearsOfItsTermination) {
+  if (GetParam() == HostCalls::Kind::plain) return;  // takes a second, and memory plays no part
   const std::string record("\x0f\0\0\0", 4);
   auto heard = [&](uint32_t fd) {
     EXPECT_EQ(read(fd), 0);
