@@ -128,7 +128,12 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
 
 TEST_F(Supervision, LeavesNoProcessBehind) {
   const std::string child = "sleep 99 & echo $! > child; ";
-  auto child_runs = [&] { return ::kill(std::stoi(file("child")), 0) == 0 && file("child") != ""; };
+  auto child_runs = [&] {  // one that only waits for its parent's notice has ended
+    std::ifstream status("/proc/" + std::to_string(std::stoi(file("child"))) + "/stat");
+    std::string id, name, state = "Z";
+    status >> id >> name >> state;
+    return state != "Z";
+  };
   auto gone = [&] {
     for (int i = 0; i < 100 && child_runs(); ++i) std::this_thread::sleep_for(20ms);
     return !child_runs();
