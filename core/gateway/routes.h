@@ -2,7 +2,6 @@
 // requests read it.
 #pragma once
 
-#include <boost/asio/ip/tcp.hpp>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -13,12 +12,14 @@
 #include <string_view>
 #include <vector>
 
+#include "common/http/address.h"
+
 namespace kivo::gateway {
 
 // The runtime that serves a project, and the keys that requests to it must carry.
 struct RouteRuntime {
-  boost::asio::ip::tcp::endpoint http;  // its front proxy
-  std::string desktop_token;            // by which the front proxy knows the gateway
+  http::Address http;         // its front proxy
+  std::string desktop_token;  // by which the front proxy knows the gateway
   std::string jwt_secret;
   std::string anon_key;
   std::string service_key;

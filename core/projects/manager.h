@@ -4,30 +4,22 @@
 // at any time. Once the manager closes, whatever would change something is refused.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "common/async/lock.h"
 #include "common/async/runtime.h"
-#include "common/async/task.h"
-#include "core/gateway/routes.h"
-#include "core/projects/power.h"
-#include "core/projects/registry.h"
-#include "core/records/project.h"
+#include "common/async/signal.h"
+#include "common/http/server.h"
+#include "common/json.h"
+#include "core/projects/runtimes.h"
 #include "core/records/storage_settings.h"
 #include "core/secrets/store.h"
-
-namespace kivo::gateway {
-class Telemetry;
-}
 
 namespace kivo::projects {
 
@@ -43,40 +35,31 @@ struct ManagerOptions {
   std::optional<std::uint16_t> api_port;  // of the gateway; 0: any. Without one, that of the last time.
 };
 
-// What is known of a project's runtime while it runs.
-struct RunningRuntime {
-  int process_id = 0;
-  std::uint16_t database_port = 0;
-  std::string database_password;
-};
-
-class Manager : public std::enable_shared_from_this<Manager> {
+class Manager {
  public:
-  // Makes consistent whatever an earlier run left behind: afterwards every project is stopped,
-  // and says so if that was not in order.
-  static Task<std::shared_ptr<Manager>> open(ManagerOptions options);
+  // Makes consistent whatever an earlier run left behind: afterwards every project is stopped, and says so if
+  // that was not in order. The gateway is served by `threads`, which must outlast the manager.
+  static Task<std::shared_ptr<Manager>> open(Runtime& threads, ManagerOptions options);
 
-  // Refuses new work, waits for what is under way, and stops all projects and the gateway. Throws at the
-  // end when a project didn't stop in order.
+  // Refuses new work, waits for what is under way, and stops all projects and the gateway. Throws at the end
+  // when a project didn't stop in order. A manager that is dropped without it kills its runtimes.
   Task<> shutdown();
-  bool closing() const { return closing_; }
+  bool closing() const { return closing_.raised(); }
 
-  ~Manager();
+  // ------------------------------------------------------------------------------ Looking
 
-  // Looking.
-  std::vector<ProjectView> list() const;      // those being restored are left out
-  std::vector<ProjectView> list_all() const;  // for the administration, which shows them
+  std::vector<ProjectView> list() const;      // without those that are being restored
+  std::vector<ProjectView> list_all() const;  // with them, as the administration shows them
   ProjectView get(const std::string& project) const;
-  Task<ConnectionDetails> connections(std::string project) const;
-  Task<ConnectionDetails> internal_connections(
-      std::string project) const;  // through the gateway's own address
+  std::vector<std::string> project_states() const;  // "restoring" or the state's name
   records::StorageSettings storage_settings(const std::string& project) const;
-  std::vector<std::string> project_states() const;
 
-  std::optional<RunningRuntime> runtime(const std::string& project) const;
-  std::map<std::string, int> process_ids() const;  // of all running runtimes
+  Task<ConnectionDetails> connections(std::string project) const;
+  Task<ConnectionDetails> internal_connections(std::string project) const;  // by way of this machine only
 
-  // Changing. Each waits for its turn.
+  // ----------------------------------------------------------------------------- Changing
+
+  // Each waits for its turn.
   Task<ProjectView> create(CreateProject request);
   Task<ProjectView> update(std::string project, UpdateProject request);
   Task<ProjectView> start(std::string project);
@@ -88,51 +71,79 @@ class Manager : public std::enable_shared_from_this<Manager> {
   Task<> delete_organization(std::string slug);
   Task<ProjectView> transfer_project(std::string project, std::string slug);
 
-  // Whoever has several steps to do takes the turn once, and uses the operations that ask for it. The turn
-  // must outlast them.
+  // Whoever has several steps to do takes a turn, and then uses the operations that ask for it:
+  //
+  //   auto turn = co_await manager->turn();
+  //   co_await manager->stop(turn, id);
+  //   ...
+  //   co_await manager->start(turn, id);
   class Turn {
     friend class Manager;
+    explicit Turn(ReadWriteLock::Guard guard) : guard_(std::move(guard)) {}
     ReadWriteLock::Guard guard_;
   };
   Task<Turn> turn();
-  Task<ProjectView> create(const Turn&, CreateProject request);
-  Task<ProjectView> update(const Turn&, std::string project, UpdateProject request);
-  Task<> start(const Turn&, std::string project);
-  Task<> stop(const Turn&, std::string project);
-  Task<> remove(const Turn&, std::string project);
+  Task<ProjectView> create(const Turn& turn, CreateProject request);
+  Task<ProjectView> update(const Turn& turn, std::string project, UpdateProject request);
+  Task<> start(const Turn& turn, std::string project);
+  Task<> stop(const Turn& turn, std::string project);
+  Task<> remove(const Turn& turn, std::string project);
 
-  // A project that surely doesn't change while this is held.
+  // A project that nobody changes while this is held.
   struct Reading {
     ReadWriteLock::Guard guard;
     ProjectView project;
   };
   Task<Reading> read(std::string project);
-  Task<Reading> read_running(std::string project);  // "Start the project before opening Studio"
+  Task<Reading> read_running(std::string project);  // refuses one that doesn't run
 
-  // Locks are always taken in this order, and each once: organizations, lifecycle (a turn or a reading),
-  // hosted. Hosted accounts and connections are never held while waiting for a turn.
-  ReadWriteLock& organizations_lock() { return organizations_; }
-  ReadWriteLock& hosted_lock() { return hosted_; }
+  // Locks are taken in this order, each once: organizations, then a turn or a reading, then hosted. Nobody
+  // waits for a turn while holding the lock of hosted accounts and connections.
+  ReadWriteLock& organizations_lock() { return organizations_lock_; }
+  ReadWriteLock& hosted_lock() { return hosted_lock_; }
+
+  // ------------------------------------------------------------- What others work with, too
 
   Registry& registry() { return *registry_; }
   secrets::SecretStore& secrets() { return *options_.secrets; }
   gateway::Telemetry& telemetry() { return *telemetry_; }
   gateway::Routes& routes() { return *routes_; }
-  PowerRecovery& power() { return power_; }
+  PowerRecovery& power() { return *power_; }
+  const Runtimes& runtimes() const { return runtimes_; }
   std::uint16_t api_port() const { return api_port_; }
   const std::filesystem::path& runtime_program() const { return options_.runtime; }
+  const Json& runtime_capabilities() const { return runtime_capabilities_; }
 
  private:
   explicit Manager(ManagerOptions options);
+  void open_gateway(Runtime& threads);
+  Task<> recover(const Turn& turn, Project project);
+  Task<> stop_noting(const Turn& turn, std::string project,
+                     std::shared_ptr<std::vector<std::string>> failures, size_t index);
+  Task<> collect_retired(std::optional<std::string> project = {});
+
+  Project settled(const std::string& project) const;  // refuses one that is being restored
+  std::string local_url(const Project& project) const;
+  ProjectView view(Project project) const;
+  Task<ConnectionDetails> connection_details(Project project, std::string api_url) const;
+  void refuse_taken_public_url(const Project& project) const;
+  void put_route(const Project& project);
+
+  Task<> launch(Project project);
+  Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);
+  Task<> restore_settings(const Turn& turn, Project previous, Project next, bool was_running);
 
   ManagerOptions options_;
-  std::unique_ptr<Registry> registry_;
-  std::shared_ptr<gateway::Telemetry> telemetry_;
-  std::shared_ptr<gateway::Routes> routes_;
+  Json runtime_capabilities_;
+  std::shared_ptr<Registry> registry_;
+  std::shared_ptr<gateway::Routes> routes_ = std::make_shared<gateway::Routes>();
+  std::shared_ptr<gateway::Telemetry> telemetry_ = std::make_shared<gateway::Telemetry>();
+  std::shared_ptr<PowerRecovery> power_ = std::make_shared<PowerRecovery>();
+  Runtimes runtimes_;
   std::uint16_t api_port_ = 0;
-  PowerRecovery power_;
-  std::atomic<bool> closing_ = false;
-  ReadWriteLock organizations_, lifecycle_, hosted_;
+  std::optional<http::Server> gateway_;
+  Signal closing_;
+  ReadWriteLock organizations_lock_, lifecycle_lock_, hosted_lock_;
 };
 
 }  // namespace kivo::projects

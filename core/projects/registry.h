@@ -57,7 +57,7 @@ class Registry {
   // At most one update of a project is pending.
   std::optional<PendingUpdate> pending(const std::string& project) const;
   void journal(const PendingUpdate& update);
-  void complete_update(const std::string& project);  // retires secrets that it replaced
+  void complete_update(const std::string& project);  // retires the secrets that no longer count
 
   // Whoever stores new secrets retires their reference first: add() and journal() take it
   // into use, and until then a crash leaves nothing behind that isn't found again.

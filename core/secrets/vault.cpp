@@ -100,7 +100,12 @@ void Vault::write(const Kind& kind, const std::string& reference, const std::str
 }
 
 void Vault::remove(const Kind& kind, const std::string& reference) {
-  std::filesystem::remove(path(kind, reference));
+  const std::filesystem::path file = path(kind, reference);
+  std::filesystem::remove(file);
+  for (const auto& entry : std::filesystem::directory_iterator(folder_)) {
+    const std::filesystem::path other = entry.path();  // what an interrupted write left behind
+    if (other.extension() == ".tmp" && other.stem().stem() == reference) std::filesystem::remove(other);
+  }
 }
 
 }  // namespace kivo::secrets

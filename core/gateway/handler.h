@@ -1,0 +1,17 @@
+// What client applications get when they ask for a project.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "common/http/router.h"
+#include "core/gateway/routes.h"
+#include "core/gateway/telemetry.h"
+
+namespace kivo::gateway {
+
+// `port` is the one on which clients reach the gateway.
+http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<Telemetry> telemetry,
+                      std::uint16_t port);
+
+}  // namespace kivo::gateway

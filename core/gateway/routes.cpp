@@ -1,0 +1,39 @@
+#include "core/gateway/routes.h"
+
+#include <mutex>
+
+namespace kivo::gateway {
+
+std::shared_ptr<const Route> Routes::find(std::string_view hostname) const {
+  std::shared_lock lock(mutex_);
+  auto route = routes_.find(hostname);
+  return route == routes_.end() ? nullptr : route->second;
+}
+
+std::vector<std::shared_ptr<const Route>> Routes::all() const {
+  std::shared_lock lock(mutex_);
+  std::vector<std::shared_ptr<const Route>> all;
+  for (const auto& [hostname, route] : routes_) all.push_back(route);
+  return all;
+}
+
+void Routes::put(const std::string& hostname, Route route) {
+  std::unique_lock lock(mutex_);
+  routes_[hostname] = std::make_shared<const Route>(std::move(route));
+}
+
+void Routes::change(const std::string& hostname, const std::function<void(Route&)>& action) {
+  std::unique_lock lock(mutex_);
+  auto route = routes_.find(hostname);
+  if (route == routes_.end()) return;
+  auto changed = std::make_shared<Route>(*route->second);
+  action(*changed);
+  route->second = std::move(changed);
+}
+
+void Routes::remove(const std::string& hostname) {
+  std::unique_lock lock(mutex_);
+  routes_.erase(hostname);
+}
+
+}  // namespace kivo::gateway

@@ -1,0 +1,250 @@
+// How projects come and go, start and stop.
+#include <boost/asio/this_coro.hpp>
+
+#include "common/async/blocking.h"
+#include "common/clock.h"
+#include "common/desktop_protocol.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "core/projects/manager.h"
+#include "core/projects/password_check.h"
+#include "core/records/rules.h"
+
+namespace kivo::projects {
+namespace fs = std::filesystem;
+namespace {
+
+Error shutting_down() { return Error("Application is shutting down"); }
+
+// What the request says of the new project, as far as it can be judged alone.
+Project described_by(const CreateProject& request) {
+  Project project;
+  project.name = records::validate_name(request.name);
+  records::validate_password(request.database_password);
+  project.site_url = records::validate_site_url(request.site_url);
+  project.allowed_origins = records::validate_origins(request.allowed_origins);
+  project.auto_start = request.auto_start;
+  return project;
+}
+
+void remove_project_directory(const fs::path& directory) {
+  if (fs::is_directory(fs::symlink_status(directory))) {
+    const Fd lock = files::private_file(directory / "postgres.lock");
+    if (!files::try_lock(lock)) throw Error("Cannot delete: a runtime still owns this project's database");
+    fs::remove_all(directory);
+  }
+  fs::remove(directory);
+  files::flush_directory(directory.parent_path());
+}
+
+}  // namespace
+
+// -------------------------------------------------------------------------------------------- Turns
+
+Task<Manager::Turn> Manager::turn() {
+  Turn turn(co_await lifecycle_lock_.write());
+  if (closing()) throw shutting_down();
+  co_return turn;
+}
+
+Task<Manager::Reading> Manager::read(std::string project) {
+  auto guard = co_await lifecycle_lock_.read();
+  if (closing()) throw shutting_down();
+  co_return Reading{std::move(guard), get(project)};
+}
+
+Task<Manager::Reading> Manager::read_running(std::string project) {
+  Reading reading = co_await read(std::move(project));
+  if (reading.project.state != State::running) throw Error("Start the project before opening Studio");
+  co_return reading;
+}
+
+// ----------------------------------------------------------------------------------------- Creating
+
+Task<ProjectView> Manager::create(CreateProject request) {
+  described_by(request);  // a mistake is told at once
+  const auto turn = co_await this->turn();
+  co_return co_await create(turn, std::move(request));
+}
+
+Task<ProjectView> Manager::create(const Turn& turn, CreateProject request) {
+  Project project = described_by(request);
+  const std::int64_t organization =
+      registry_->organization(request.organization_id.value_or(Organization::default_id)).id;
+  secrets::Secrets secrets = secrets::make_secrets(request.database_password);
+  records::apply(request.auth, project.auth, secrets);
+  project.public_api_url = records::validate_public_api(request.public_api_url.value_or(""));
+  refuse_taken_public_url(project);
+  project.id = records::new_id();
+  project.hostname = "p-" + project.id + ".localhost";
+  project.credential_ref = records::new_id();
+  project.created_at = unix_seconds();
+  project.runtime_build = desktop::runtime_build_tag;
+  project.state = State::creating;
+
+  std::exception_ptr failure;
+  registry_->retire({project.credential_ref, project.id});
+  try {
+    files::private_dir(registry_->project_directory(project.id));
+    co_await blocking([&] { options_.secrets->put(project.credential_ref, secrets); });
+    registry_->add(project, organization);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  if (failure) {
+    co_await collect_retired(project.id);
+    std::rethrow_exception(failure);
+  }
+  put_route(project);
+  registry_->set_state(project.id, State::stopped);
+  if (request.start) co_await start(turn, project.id);
+  co_return get(project.id);
+}
+
+void Manager::refuse_taken_public_url(const Project& project) const {
+  if (!project.public_api_url) return;
+  for (const Project& other : registry_->list())
+    if (other.id != project.id && other.public_api_url == project.public_api_url)
+      throw Error("Another project already uses this public API origin");
+}
+
+void Manager::put_route(const Project& project) {
+  routes_->put(project.hostname,
+               {.allowed_origins = project.allowed_origins, .public_api_url = project.public_api_url});
+}
+
+// ----------------------------------------------------------------------------------------- Starting
+
+Task<ProjectView> Manager::start(std::string project) {
+  const auto turn = co_await this->turn();
+  settled(project);
+  co_await start(turn, project);
+  co_return get(project);
+}
+
+Task<> Manager::start(const Turn&, std::string id) {
+  const Project project = registry_->get(id);
+  if (project.state == State::deleting)
+    throw Error("Project deletion is pending; retry deleting the project");
+  if (project.state == State::running) co_return;
+  if (project.runtime_build != desktop::runtime_build_tag)
+    throw Error("This project requires a different runtime. Back up and migrate it explicitly.");
+
+  power_->forget(id);
+  registry_->set_state(id, State::starting);
+  std::exception_ptr failure;
+  try {
+    co_await launch(project);
+  } catch (...) {
+    failure = std::current_exception();
+    if (closing())
+      registry_->set_state(id, State::stopped);
+    else
+      registry_->set_state(id, State::error, Error::current().message());
+  }
+  telemetry_->lifecycle("start", !failure);
+  if (failure && closing()) throw shutting_down();
+  if (failure) std::rethrow_exception(failure);
+}
+
+// Either the project runs, known to the gateway and with a settled state, or nothing of it does.
+Task<> Manager::launch(Project project) {
+  const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
+  const std::string token = secrets::random_secret();
+  supervision::Runtime runtime =
+      co_await until(closing_, supervision::launch({
+                                   .runtime_program = options_.runtime,
+                                   .project = project,
+                                   .secrets = secrets,
+                                   .project_directory = registry_->project_directory(project.id),
+                                   .cache_directory = registry_->data_directory() / "cache",
+                                   .public_url = project.public_api_url.value_or(local_url(project)),
+                                   .function_api_url = local_url(project),
+                                   .gateway_token = token,
+                                   .telemetry = telemetry_,
+                               }));
+  std::exception_ptr failure;
+  try {
+    project.sql_port = runtime.ready().postgres.port;
+    co_await verify_database_password(project.sql_port, secrets.password);
+    const auto storage = storage_settings(project.id).features;
+    project.state = State::running;
+    project.last_error.reset();
+    registry_->save(project);
+    registry_->complete_update(project.id);
+    routes_->put(project.hostname, {.allowed_origins = project.allowed_origins,
+                                    .public_api_url = project.public_api_url,
+                                    .runtime = {{.http = runtime.ready().http,
+                                                 .desktop_token = token,
+                                                 .jwt_secret = secrets.jwt_secret,
+                                                 .anon_key = secrets.anon_key,
+                                                 .service_key = secrets.service_key}},
+                                    .image_enabled = storage.image_transformation.enabled,
+                                    .s3_enabled = storage.s3_protocol.enabled});
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  if (failure) {
+    try {
+      co_await runtime.stop();
+    } catch (const std::exception&) {  // the first failure tells more
+    }
+    std::rethrow_exception(failure);
+  }
+  runtimes_.watch(co_await boost::asio::this_coro::executor, project, secrets.password, std::move(runtime));
+  co_await collect_retired(project.id);
+}
+
+// ----------------------------------------------------------------------------------------- Stopping
+
+Task<ProjectView> Manager::stop(std::string project) {
+  const auto turn = co_await this->turn();
+  settled(project);
+  co_await stop(turn, project);
+  co_return get(project);
+}
+
+Task<> Manager::stop(const Turn&, std::string id) {
+  const State before = registry_->get(id).state;
+  const bool settled = before == State::updating || before == State::deleting;  // by whoever stops it
+  power_->forget(id);
+  if (!settled && before != State::stopped) registry_->set_state(id, State::stopping);
+  std::exception_ptr failure;
+  try {
+    co_await runtimes_.stop(id);
+    co_await blocking([&] { fs::remove_all(registry_->project_directory(id) / "compute-cache"); });
+  } catch (...) {
+    failure = std::current_exception();
+    if (!settled) registry_->set_state(id, State::error, Error::current().message());
+  }
+  if (before == State::running) telemetry_->lifecycle("stop", !failure);
+  if (failure) std::rethrow_exception(failure);
+  if (!settled && before != State::stopped) registry_->set_state(id, State::stopped);
+}
+
+// ----------------------------------------------------------------------------------------- Removing
+
+Task<> Manager::remove(std::string project) {
+  const auto turn = co_await this->turn();
+  co_await remove(turn, std::move(project));
+}
+
+Task<> Manager::remove(const Turn& turn, std::string id) {
+  const Project project = registry_->get(id);
+  registry_->set_state(id, State::deleting);
+  try {
+    co_await stop(turn, id);
+  } catch (const std::exception&) {  // it has ended, and what it left behind goes now
+  }
+  try {
+    co_await blocking([&] { remove_project_directory(registry_->project_directory(id)); });
+  } catch (...) {
+    registry_->set_state(id, State::deleting, Error::current().message());
+    throw;
+  }
+  registry_->remove(id);
+  routes_->remove(project.hostname);
+  co_await collect_retired(id);
+}
+
+}  // namespace kivo::projects

@@ -1,0 +1,273 @@
+#include "core/projects/manager.h"
+
+#include <boost/asio/this_coro.hpp>
+#include <charconv>
+
+#include "common/async/blocking.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/print.h"
+#include "common/record.h"
+#include "core/gateway/handler.h"
+#include "core/supervision/identity.h"
+
+namespace kivo::projects {
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+namespace {
+
+constexpr std::uint16_t usual_api_port = 54321;
+
+// The port of the last time, as far as the setting makes sense.
+std::uint16_t remembered_port(const std::optional<std::string>& setting) {
+  std::string_view digits = setting ? std::string_view(*setting) : "";
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  std::uint16_t port = 0;
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
+  return error == std::errc() && end == digits.data() + digits.size() ? port : usual_api_port;
+}
+
+// What the password looks like in a URL. A "%" is escaped twice: the programs that people paste the URL into
+// decode it more than once.
+std::string url_password(std::string_view password) {
+  constexpr std::string_view plain = "!$%&'()*+,-._~", digits = "0123456789ABCDEF";
+  std::string text;
+  for (unsigned char c : password) {
+    if (c == '%')
+      text += "%25";
+    else if ((c < 0x80 && std::isalnum(c)) || plain.find(c) != plain.npos)
+      text += c;
+    else
+      text += {'%', digits[c >> 4], digits[c & 15]};
+  }
+  return text;
+}
+
+}  // namespace
+
+// ------------------------------------------------------------------------------ Opening and closing
+
+Manager::Manager(ManagerOptions options)
+    : options_(std::move(options)),
+      registry_(std::make_shared<Registry>(options_.data_directory)),
+      runtimes_({registry_, routes_, telemetry_, power_}) {}
+
+Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions options) {
+  std::shared_ptr<Manager> manager(new Manager(std::move(options)));
+  auto program = co_await supervision::check_runtime(manager->options_.runtime);
+  manager->options_.runtime = std::move(program.path);
+  manager->runtime_capabilities_ = std::move(program.capabilities);
+  manager->open_gateway(threads);
+
+  const fs::path data = manager->registry_->data_directory();
+  manager->telemetry_->logs().open(data / "administration");
+  const auto turn = co_await manager->turn();
+  for (Project& project : manager->registry_->list()) co_await manager->recover(turn, std::move(project));
+  co_await manager->collect_retired();
+  co_await blocking([data] {
+    for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) {
+      fs::remove_all(folder);
+      files::private_dir(folder);
+    }
+  });
+  co_return manager;
+}
+
+void Manager::open_gateway(Runtime& threads) {
+  const auto setting = registry_->setting("api_port");
+  const std::uint16_t port = options_.api_port.value_or(remembered_port(setting));
+  auto ipv4 = within("Cannot bind the API port; another application may be using it", [&] {
+    return http::Listener({"127.0.0.1", port});
+  });
+  api_port_ = ipv4.address().port;
+  gateway_.emplace(threads, gateway::handler(routes_, telemetry_, api_port_),
+                   http::ServerOptions{.connections = 256});
+  gateway_->serve(std::move(ipv4));
+  try {
+    gateway_->serve(http::Listener({"::1", api_port_}));
+  } catch (const Error&) {  // a machine without IPv6
+  }
+  if (setting != std::to_string(api_port_)) registry_->set_setting("api_port", std::to_string(api_port_));
+}
+
+// One project that can't be brought in order keeps its trouble to itself.
+Task<> Manager::recover(const Turn& turn, Project project) {
+  const bool unwanted = project.state == State::deleting || project.restoring;
+  std::string trouble;
+  try {
+    if (unwanted) {
+      co_await remove(turn, project.id);
+      co_return;
+    }
+    if (auto update = registry_->pending(project.id)) {
+      project = std::move(update->next);
+      project.last_error = "An interrupted settings update will finish on the next start";
+    } else if (project.state != State::stopped && project.state != State::error) {
+      project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";
+    }
+    project.state = State::stopped;
+    put_route(project);
+    registry_->save(project);
+    co_return;
+  } catch (...) {
+    trouble = Error::current().message();
+  }
+  try {
+    registry_->set_state(project.id, unwanted ? State::deleting : State::error, trouble);
+  } catch (const std::exception& error) {
+    print_line("Could not bring project " + project.id + " in order: " + error.what());
+  }
+}
+
+Task<> Manager::shutdown() {
+  closing_.raise();
+  power_->cancel();
+  const Turn turn(co_await lifecycle_lock_.write());
+
+  const auto projects = registry_->list();
+  auto failures = std::make_shared<std::vector<std::string>>(projects.size());
+  Tasks stops;
+  for (size_t i = 0; i < projects.size(); i++)
+    stops.start(co_await boost::asio::this_coro::executor, "stopping project " + projects[i].id,
+                stop_noting(turn, projects[i].id, failures, i));
+  co_await stops.join();
+  co_await gateway_->stop(5s);
+
+  std::string message;
+  for (const std::string& failure : *failures)
+    if (!failure.empty()) message += (message.empty() ? "" : "; ") + failure;
+  if (!message.empty()) throw Error(message);
+}
+
+Task<> Manager::stop_noting(const Turn& turn, std::string project,
+                            std::shared_ptr<std::vector<std::string>> failures, size_t index) {
+  try {
+    co_await stop(turn, std::move(project));
+  } catch (...) {
+    failures->at(index) = Error::current().message();
+  }
+}
+
+// Secrets that nobody uses go, with the folder of a project whose creation never came to its end. What can't
+// be removed now is tried again another time.
+Task<> Manager::collect_retired(std::optional<std::string> project) {
+  try {
+    co_await blocking([&] {
+      for (const Retired& secrets : registry_->retired(project)) {
+        if (!registry_->has(secrets.project)) fs::remove_all(registry_->project_directory(secrets.project));
+        options_.secrets->remove(secrets.reference);
+        registry_->forget_retired(secrets.reference);
+      }
+    });
+  } catch (const std::exception&) {
+  }
+}
+
+// ------------------------------------------------------------------------------------------ Looking
+
+std::string Manager::local_url(const Project& project) const {
+  return "http://" + project.hostname + ":" + std::to_string(api_port_);
+}
+
+ProjectView Manager::view(Project project) const {
+  ProjectView view;
+  view.organization_id = registry_->organization_of(project.id);
+  view.local_api_url = local_url(project);
+  view.api_url = project.public_api_url.value_or(view.local_api_url);
+  view.data_directory = registry_->project_directory(project.id);
+  static_cast<Project&>(view) = std::move(project);
+  view.credential_ref.clear();
+  return view;
+}
+
+std::vector<ProjectView> Manager::list_all() const {
+  std::vector<ProjectView> views;
+  for (Project& project : registry_->list()) views.push_back(view(std::move(project)));
+  return views;
+}
+
+std::vector<ProjectView> Manager::list() const {
+  auto views = list_all();
+  std::erase_if(views, [](const ProjectView& view) { return view.restoring; });
+  return views;
+}
+
+Project Manager::settled(const std::string& project) const {
+  Project found = registry_->get(project);
+  if (found.restoring) throw Error("Project restore verification is in progress");
+  return found;
+}
+
+ProjectView Manager::get(const std::string& project) const { return view(settled(project)); }
+
+std::vector<std::string> Manager::project_states() const {
+  std::vector<std::string> states;
+  for (const Project& project : registry_->list())
+    states.push_back(project.restoring ? "restoring" : record::to_json(project.state).get<std::string>());
+  return states;
+}
+
+records::StorageSettings Manager::storage_settings(const std::string& project) const {
+  return records::read_storage_settings(registry_->project_directory(registry_->get(project).id));
+}
+
+Task<ConnectionDetails> Manager::connections(std::string project) const {
+  Project found = settled(project);
+  std::string api_url = found.public_api_url.value_or(local_url(found));
+  co_return co_await connection_details(std::move(found), std::move(api_url));
+}
+
+Task<ConnectionDetails> Manager::internal_connections(std::string project) const {
+  Project found = registry_->get(project);
+  std::string api_url = local_url(found);
+  co_return co_await connection_details(std::move(found), std::move(api_url));
+}
+
+Task<ConnectionDetails> Manager::connection_details(Project project, std::string api_url) const {
+  auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
+  co_return ConnectionDetails{
+      .s3_access_key_id = "kivo-desktop-client",
+      .s3_secret_access_key = secrets::s3_secret(secrets),
+      .s3_endpoint = api_url + "/storage/v1/s3",
+      .api_url = api_url,
+      .anon_key = secrets.anon_key,
+      .service_role_key = secrets.service_key,
+      .database_url = "postgresql://postgres:" + url_password(secrets.password) +
+                      "@127.0.0.1:" + std::to_string(project.sql_port) + "/postgres?sslmode=disable",
+      .host = "127.0.0.1",
+      .port = project.sql_port,
+      .database = "postgres",
+      .username = "postgres",
+      .database_password = secrets.password,
+  };
+}
+
+// ------------------------------------------------------------------------------------ Organizations
+
+Task<Organization> Manager::create_organization(std::string name) {
+  const auto organizations = co_await organizations_lock_.write();
+  const auto turn = co_await this->turn();
+  co_return registry_->create_organization(name);
+}
+
+Task<Organization> Manager::rename_organization(std::string slug, std::string name) {
+  const auto organizations = co_await organizations_lock_.write();
+  const auto turn = co_await this->turn();
+  co_return registry_->rename_organization(slug, name);
+}
+
+Task<> Manager::delete_organization(std::string slug) {
+  const auto organizations = co_await organizations_lock_.write();
+  const auto turn = co_await this->turn();
+  registry_->delete_organization(slug);
+}
+
+Task<ProjectView> Manager::transfer_project(std::string project, std::string slug) {
+  const auto organizations = co_await organizations_lock_.write();
+  const auto turn = co_await this->turn();
+  settled(project);
+  registry_->transfer_project(project, slug);
+  co_return get(project);
+}
+
+}  // namespace kivo::projects

@@ -1,0 +1,230 @@
+#include "core/projects/manager.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <thread>
+
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/temporary.h"
+#include "core/projects/password_check.h"
+
+namespace kivo::projects {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+const std::string password = "the first password", other_password = "the second password";
+
+// A manager on a data directory of its own, with its secrets in a vault beside it. The runtime is the
+// stand-in, so that it takes milliseconds and misbehaves when asked to.
+class Managed : public testing::Test {
+ protected:
+  Managed() {
+    files::atomic_write(folder / "key", crypto::random_bytes(32));
+    open();
+  }
+  ~Managed() override {
+    if (manager) close();
+  }
+
+  ManagerOptions options(const fs::path& data) {
+    return {data, STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0};
+  }
+  void open() { manager = loop.run(Manager::open(loop, options(folder / "data"))); }
+  void close() {
+    loop.run(manager->shutdown());
+    manager.reset();
+  }
+
+  ProjectView create(bool start = true) {
+    return loop.run(manager->create({.name = "Shop", .database_password = password, .start = start}));
+  }
+
+  template <class T>
+  std::string refusal(Task<T> task) {
+    try {
+      loop.run(std::move(task));
+    } catch (const Error& error) {
+      return error.what();
+    }
+    return "";
+  }
+
+  void misbehave(const std::string& id, const std::string& how) {
+    files::atomic_write(fs::path(manager->get(id).data_directory) / "misbehave", how);
+  }
+
+  std::string database_answer(const std::string& id, const std::string& with) {
+    return refusal(verify_database_password(manager->get(id).sql_port, with));
+  }
+
+  size_t secrets_kept() {
+    return std::distance(fs::directory_iterator(folder / "vault"), fs::directory_iterator());
+  }
+
+  bool has_runtime(const std::string& id) {
+    auto route = manager->routes().find(manager->get(id).hostname);
+    EXPECT_EQ(route->runtime.has_value(), manager->runtimes().find(id).has_value());
+    return route->runtime.has_value();
+  }
+
+  Temporary folder;
+  kivo::Runtime loop{2};
+  std::shared_ptr<Manager> manager;
+};
+
+TEST_F(Managed, ProjectsComeRunChangeAndGo) {
+  const ProjectView made = create();
+  EXPECT_EQ(made.state, State::running);
+  EXPECT_EQ(made.credential_ref, "");
+  EXPECT_EQ(database_answer(made.id, password), "");
+  EXPECT_NE(database_answer(made.id, other_password), "");
+  const int process = manager->runtimes().process_ids().at(made.id);
+
+  // What the runtime doesn't need to know changes at once, and the gateway knows.
+  ProjectView changed = loop.run(manager->update(
+      made.id, {.expected_revision = 0, .name = " Store ", .allowed_origins = {{"https://shop.example"}}}));
+  EXPECT_EQ(changed.name, "Store");
+  EXPECT_EQ(changed.configuration_revision, 1u);
+  EXPECT_EQ(manager->runtimes().process_ids().at(made.id), process);
+  EXPECT_THAT(manager->routes().find(made.hostname)->allowed_origins,
+              testing::ElementsAre("https://shop.example"));
+  EXPECT_EQ(refusal(manager->update(made.id, {.expected_revision = 0, .name = "Late"})),
+            "Settings changed in another tab. Refresh this page before saving again.");
+
+  // The rest restarts it.
+  loop.run(
+      manager->update(made.id, {.function_secrets = {{{"KEY", "x"}}}, .database_password = other_password}));
+  EXPECT_NE(manager->runtimes().process_ids().at(made.id), process);
+  EXPECT_EQ(database_answer(made.id, other_password), "");
+  EXPECT_EQ(secrets_kept(), 1u);
+
+  EXPECT_EQ(loop.run(manager->stop(made.id)).state, State::stopped);
+  EXPECT_FALSE(has_runtime(made.id));
+  changed = loop.run(manager->update(made.id, {.public_api_url = "https://api.shop.example/"}));
+  EXPECT_EQ(changed.state, State::stopped);
+  EXPECT_EQ(changed.api_url, "https://api.shop.example");
+  EXPECT_EQ(
+      refusal(manager->create(
+          {.public_api_url = "https://api.shop.example", .name = "Copy", .database_password = password})),
+      "Another project already uses this public API origin");
+
+  loop.run(manager->remove(made.id));
+  EXPECT_THAT(manager->list(), IsEmpty());
+  EXPECT_EQ(secrets_kept(), 0u);
+  EXPECT_FALSE(fs::exists(made.data_directory));
+  EXPECT_EQ(manager->routes().find(made.hostname), nullptr);
+}
+
+TEST_F(Managed, TellsHowToConnect) {
+  const ProjectView project = create(false);
+  loop.run(manager->update(project.id, {.database_password = "100% p@ss:w/rd#ü"}));
+  const ConnectionDetails details = loop.run(manager->connections(project.id));
+  const std::string local = "http://" + project.hostname + ":" + std::to_string(manager->api_port());
+  EXPECT_EQ(details.api_url, local);
+  EXPECT_EQ(details.s3_endpoint, local + "/storage/v1/s3");
+  EXPECT_EQ(details.database_url, "postgresql://postgres:100%25%20p%40ss%3Aw%2Frd%23%C3%BC@127.0.0.1:" +
+                                      std::to_string(details.port) + "/postgres?sslmode=disable");
+  EXPECT_EQ(details.database_password, "100% p@ss:w/rd#ü");
+}
+
+TEST_F(Managed, FailedStartsLeaveNothingRunning) {
+  const std::string id = create(false).id;
+  for (const auto& [how, message] : std::map<std::string, std::string>{
+           {"refuse", "Runtime exited before it was ready"},
+           {"password", "Database password verification failed"},
+       }) {
+    misbehave(id, how);
+    EXPECT_THAT(refusal(manager->start(id)), testing::StartsWith(message));
+    EXPECT_EQ(manager->get(id).state, State::error);
+    EXPECT_THAT(*manager->get(id).last_error, testing::StartsWith(message));
+    EXPECT_FALSE(has_runtime(id));
+  }
+  misbehave(id, "unclean");
+  loop.run(manager->start(id));
+  EXPECT_THAT(refusal(manager->stop(id)), testing::StartsWith("Runtime did not shut down cleanly"));
+  EXPECT_EQ(manager->get(id).state, State::error);
+  misbehave(id, "");
+  EXPECT_EQ(loop.run(manager->start(id)).last_error, std::nullopt);
+}
+
+TEST_F(Managed, NoticesRuntimesThatEndByThemselves) {
+  const std::string id = create().id;
+  manager->power().sleeping();
+  ::kill(manager->runtimes().process_ids().at(id), SIGKILL);
+  while (manager->get(id).state == State::running) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(manager->get(id).state, State::error);
+  EXPECT_THAT(*manager->get(id).last_error, testing::HasSubstr("signal: 9 (SIGKILL)"));
+  EXPECT_FALSE(has_runtime(id));
+
+  // It is brought back after the machine's sleep, unless somebody was quicker.
+  const auto ticket = manager->power().woke();
+  EXPECT_TRUE(manager->power().current(*ticket, id));
+  EXPECT_EQ(loop.run(manager->start(id)).state, State::running);
+  EXPECT_FALSE(manager->power().current(*ticket, id));
+}
+
+TEST_F(Managed, SettingsThatDoNotWorkAreTakenBack) {
+  const std::string id = create().id;
+  misbehave(id, "refuse");
+  EXPECT_THAT(
+      refusal(manager->update(id, {.database_password = other_password})),
+      testing::StartsWith("Settings update failed; previous settings were restored or queued for recovery: "
+                          "Runtime exited before it was ready"));
+  EXPECT_EQ(manager->get(id).state, State::error);
+  EXPECT_EQ(manager->get(id).last_error, "Settings update failed; start the project to finish recovery");
+  EXPECT_EQ(refusal(manager->update(id, {.name = "New"})),
+            "Start the project to finish its interrupted settings update first");
+  misbehave(id, "");
+  loop.run(manager->start(id));
+  EXPECT_EQ(database_answer(id, password), "");
+  EXPECT_EQ(manager->get(id).configuration_revision, 0u);
+  EXPECT_EQ(secrets_kept(), 1u);
+}
+
+TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
+  const std::string good = create(false).id, held = create(false).id;
+  const fs::path directory = manager->get(held).data_directory;
+  manager->registry().set_state(good, State::running);  // as a crash would leave them
+  manager->registry().set_state(held, State::deleting);
+  manager.reset();
+
+  Fd database = files::private_file(directory / "postgres.lock");
+  ASSERT_TRUE(files::try_lock(database));
+  open();
+  EXPECT_EQ(manager->get(good).state, State::stopped);
+  EXPECT_EQ(manager->get(good).last_error,
+            "The previous session ended unexpectedly; PostgreSQL will recover on start");
+  EXPECT_EQ(manager->get(held).state, State::deleting);
+  EXPECT_EQ(manager->get(held).last_error, "Cannot delete: a runtime still owns this project's database");
+  EXPECT_EQ(refusal(manager->start(held)), "Project deletion is pending; retry deleting the project");
+  database.reset();
+  loop.run(manager->remove(held));
+  EXPECT_THAT(manager->list(), SizeIs(1));
+}
+
+TEST_F(Managed, SeveralManagersInOneProcess) {
+  const std::string id = create().id;
+  auto second = loop.run(Manager::open(loop, options(folder / "second")));
+  EXPECT_NE(second->api_port(), manager->api_port());
+  auto taken = options(folder / "third");
+  taken.api_port = second->api_port();
+  EXPECT_THAT(refusal(Manager::open(loop, taken)),
+              testing::StartsWith("Cannot bind the API port; another application may be using it: "));
+
+  loop.run(second->create({.name = "Other", .database_password = password}));
+  loop.run(second->shutdown());
+  EXPECT_EQ(second->list().front().state, State::stopped);
+  EXPECT_EQ(refusal(second->create({.name = "Late", .database_password = password})),
+            "Application is shutting down");
+  EXPECT_TRUE(has_runtime(id));
+}
+
+}  // namespace
+}  // namespace kivo::projects

@@ -1,0 +1,397 @@
+#include "core/projects/registry.h"
+
+#include <SQLiteCpp/VariadicBind.h>
+
+#include <mutex>
+
+#include "common/clock.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/print.h"
+#include "common/record.h"
+#include "common/sqlite.h"
+#include "core/records/rules.h"
+
+namespace kivo::projects {
+namespace fs = std::filesystem;
+namespace {
+
+// The schema as it grew. A registry knows how many of these steps it has taken; steps are
+// only ever added.
+constexpr const char* schema_steps[] = {
+    R"(
+CREATE TABLE organizations(id INTEGER PRIMARY KEY, slug TEXT NOT NULL UNIQUE, name TEXT NOT NULL,
+                           created_at INTEGER NOT NULL);
+CREATE TABLE projects(id TEXT PRIMARY KEY, document TEXT NOT NULL,
+                      organization INTEGER NOT NULL REFERENCES organizations(id));
+CREATE TABLE pending_updates(project TEXT PRIMARY KEY REFERENCES projects(id), previous TEXT NOT NULL,
+                             next TEXT NOT NULL);
+CREATE TABLE retired_secrets(reference TEXT PRIMARY KEY, project TEXT NOT NULL);
+CREATE TABLE settings(key TEXT PRIMARY KEY, value TEXT NOT NULL);
+INSERT INTO organizations VALUES(1, 'default', 'Default', unixepoch());
+)",
+};
+
+void bring_up_to_date(SQLite::Database& database) {
+  const int newest = std::size(schema_steps);
+  int version = database.execAndGet("PRAGMA user_version").getInt();
+  if (version > newest) throw Error("This data directory was written by a newer version of Kivo Desktop");
+  for (; version < newest; version++) {
+    SQLite::Transaction step(database);
+    database.exec(schema_steps[version]);
+    database.exec("PRAGMA user_version=" + std::to_string(version + 1));
+    step.commit();
+  }
+}
+
+SQLite::Database open_database(const fs::path& path) {
+  return within("The project registry cannot be opened", [&] {
+    auto database =
+        sqlite::open(path, "PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; PRAGMA foreign_keys=ON;");
+    std::string check = database.execAndGet("PRAGMA quick_check(1)").getString();
+    if (check != "ok") throw Error("The file is damaged: " + check);
+    bring_up_to_date(database);
+    return database;
+  });
+}
+
+Fd take(const fs::path& data_directory) {
+  for (const char* folder : {"", "administration", "projects", "cache", "locks"})
+    files::private_dir(data_directory / folder);
+  Fd lock = files::private_file(data_directory / "locks" / "application.lock");
+  if (!files::try_lock(lock)) throw Error("Another Kivo Desktop instance owns this data directory");
+  return lock;
+}
+
+// A short name for addresses, made of a name for people.
+std::string slug_of(std::string_view name) {
+  std::string slug;
+  for (unsigned char c : name.substr(0, 40)) {
+    if (c < 0x80 && std::isalnum(c))
+      slug += std::tolower(c);
+    else if (!slug.empty() && slug.back() != '-')
+      slug += '-';
+  }
+  while (slug.ends_with('-')) slug.pop_back();
+  return slug.empty() ? "organization" : slug;
+}
+
+Organization organization_in(SQLite::Statement& row) {
+  return {.id = row.getColumn(0).getInt64(),
+          .slug = row.getColumn(1),
+          .name = row.getColumn(2),
+          .created_at = static_cast<std::uint64_t>(row.getColumn(3).getInt64())};
+}
+
+}  // namespace
+
+struct Registry::Store {
+  fs::path data_directory;
+  Fd lock;
+  SQLite::Database database;
+  std::mutex mutex;
+
+  // One user at a time. Errors of the database get a sentence of ours; our own pass.
+  template <class Action>
+  auto use(Action action) {
+    std::lock_guard guard(mutex);
+    try {
+      return action();
+    } catch (const SQLite::Exception&) {
+      throw Error::because("The project registry cannot be read or written");
+    }
+  }
+
+  // All or nothing.
+  template <class Action>
+  auto change(Action action) {
+    return use([&] {
+      SQLite::Transaction transaction(database);
+      if constexpr (std::is_void_v<decltype(action())>) {
+        action();
+        transaction.commit();
+      } else {
+        auto result = action();
+        transaction.commit();
+        return result;
+      }
+    });
+  }
+
+  template <class... Values>
+  SQLite::Statement ask(const char* sql, const Values&... values) {
+    SQLite::Statement statement(database, sql);
+    SQLite::bind(statement, values...);
+    return statement;
+  }
+
+  // Rows that changed.
+  template <class... Values>
+  int run(const char* sql, const Values&... values) {
+    return ask(sql, values...).exec();
+  }
+
+  Project read(const std::string& id) {
+    records::validate_id(id);
+    auto row = ask("SELECT document FROM projects WHERE id=?", id);
+    if (!row.executeStep()) throw Error("Project not found");
+    return record::from_text<Project>(row.getColumn(0).getString());
+  }
+
+  void write(const Project& project) {
+    if (!run("UPDATE projects SET document=? WHERE id=?", record::to_text(project), project.id))
+      throw Error("Project not found");
+  }
+
+  // For people who look into the folder. The registry's own word is what counts, so a copy
+  // that can't be written stops nothing.
+  void copy(const Project& project) {
+    fs::path directory = data_directory / "projects" / project.id;
+    try {
+      if (fs::exists(directory))
+        files::atomic_write(directory / "project.json", record::to_pretty_text(project));
+    } catch (const std::exception& error) {
+      print_line("Could not copy the settings of project " + project.id +
+                 " into its folder: " + error.what());
+    }
+  }
+
+  // Reads the project, lets `action` change it, and writes it.
+  template <class Action>
+  void edit(const std::string& id, Action action) {
+    copy(change([&] {
+      Project project = read(id);
+      action(project);
+      write(project);
+      return project;
+    }));
+  }
+
+  std::optional<PendingUpdate> pending(const std::string& project) {
+    auto row = ask("SELECT previous, next FROM pending_updates WHERE project=?", project);
+    if (!row.executeStep()) return {};
+    return PendingUpdate{record::from_text<Project>(row.getColumn(0).getString()),
+                         record::from_text<Project>(row.getColumn(1).getString())};
+  }
+
+  void retire(const std::string& reference, const std::string& project) {
+    if (!reference.empty()) run("INSERT OR REPLACE INTO retired_secrets VALUES(?,?)", reference, project);
+  }
+
+  void take_into_use(const std::string& reference) {
+    run("DELETE FROM retired_secrets WHERE reference=?", reference);
+  }
+
+  Organization organization(const std::string& slug) {
+    auto row = ask("SELECT id, slug, name, created_at FROM organizations WHERE slug=?", slug);
+    if (!row.executeStep()) throw Error("Organization not found");
+    return organization_in(row);
+  }
+};
+
+Registry::Registry(const fs::path& data_directory) {
+  Fd lock = take(data_directory);
+  store_.reset(
+      new Store{data_directory, std::move(lock), open_database(data_directory / "registry.sqlite"), {}});
+}
+
+Registry::~Registry() = default;
+
+const fs::path& Registry::data_directory() const { return store_->data_directory; }
+
+fs::path Registry::project_directory(const std::string& project) const {
+  if (!records::is_id(project)) throw Error("Invalid managed project directory");
+  return store_->data_directory / "projects" / project;
+}
+
+std::vector<Project> Registry::list() const {
+  return store_->use([&] {
+    std::vector<Project> projects;
+    auto row = store_->ask("SELECT id, document FROM projects ORDER BY rowid");
+    while (row.executeStep())
+      projects.push_back(
+          within("The registry's entry of project " + row.getColumn(0).getString() + " is damaged",
+                 [&] { return record::from_text<Project>(row.getColumn(1).getString()); }));
+    return projects;
+  });
+}
+
+Project Registry::get(const std::string& project) const {
+  return store_->use([&] { return store_->read(project); });
+}
+
+bool Registry::has(const std::string& project) const {
+  return store_->use([&] { return store_->ask("SELECT 1 FROM projects WHERE id=?", project).executeStep(); });
+}
+
+std::int64_t Registry::organization_of(const std::string& project) const {
+  return store_->use([&] {
+    auto row = store_->ask("SELECT organization FROM projects WHERE id=?", project);
+    if (!row.executeStep()) throw Error("Project not found");
+    return row.getColumn(0).getInt64();
+  });
+}
+
+void Registry::add(const Project& project, std::int64_t organization) {
+  records::validate_id(project.id);
+  store_->change([&] {
+    store_->run("INSERT INTO projects(id, document, organization) VALUES(?,?,?)", project.id,
+                record::to_text(project), organization);
+    store_->take_into_use(project.credential_ref);
+  });
+  store_->use([&] { store_->copy(project); });
+}
+
+void Registry::save(const Project& project) {
+  store_->edit(project.id, [&](Project& stored) { stored = project; });
+}
+
+void Registry::save_settings(const Project& project) {
+  store_->edit(project.id, [&](Project& stored) {
+    stored.name = project.name;
+    stored.configuration_revision = project.configuration_revision;
+    stored.site_url = project.site_url;
+    stored.allowed_origins = project.allowed_origins;
+    stored.auto_start = project.auto_start;
+    stored.auth = project.auth;
+    stored.public_api_url = project.public_api_url;
+  });
+}
+
+void Registry::set_state(const std::string& project, State state, std::optional<std::string> error) {
+  store_->edit(project, [&](Project& stored) {
+    stored.state = state;
+    if (error) stored.last_error = std::move(error);
+  });
+}
+
+void Registry::remove(const std::string& project) {
+  store_->change([&] {
+    store_->retire(store_->read(project).credential_ref, project);
+    if (auto update = store_->pending(project)) {
+      store_->retire(update->previous.credential_ref, project);
+      store_->retire(update->next.credential_ref, project);
+    }
+    store_->run("DELETE FROM pending_updates WHERE project=?", project);
+    store_->run("DELETE FROM projects WHERE id=?", project);
+  });
+}
+
+std::optional<PendingUpdate> Registry::pending(const std::string& project) const {
+  return store_->use([&] { return store_->pending(project); });
+}
+
+void Registry::journal(const PendingUpdate& update) {
+  store_->change([&] {
+    store_->run("INSERT OR REPLACE INTO pending_updates VALUES(?,?,?)", update.next.id,
+                record::to_text(update.previous), record::to_text(update.next));
+    store_->take_into_use(update.next.credential_ref);
+  });
+}
+
+void Registry::complete_update(const std::string& project) {
+  store_->change([&] {
+    auto update = store_->pending(project);
+    if (!update) return;
+    const std::string used = store_->read(project).credential_ref;
+    for (const Project& version : {update->previous, update->next})
+      if (version.credential_ref != used) store_->retire(version.credential_ref, project);
+    store_->run("DELETE FROM pending_updates WHERE project=?", project);
+  });
+}
+
+void Registry::retire(const Retired& secrets) {
+  store_->change([&] { store_->retire(secrets.reference, secrets.project); });
+}
+
+std::vector<Retired> Registry::retired(const std::optional<std::string>& project) const {
+  return store_->use([&] {
+    std::vector<Retired> all;
+    auto row = store_->ask("SELECT reference, project FROM retired_secrets");
+    while (row.executeStep()) {
+      Retired secrets{row.getColumn(0), row.getColumn(1)};
+      if (!project || secrets.project == *project) all.push_back(std::move(secrets));
+    }
+    return all;
+  });
+}
+
+void Registry::forget_retired(const std::string& reference) {
+  store_->change([&] { store_->take_into_use(reference); });
+}
+
+std::vector<Organization> Registry::organizations() const {
+  return store_->use([&] {
+    std::vector<Organization> all;
+    auto row =
+        store_->ask("SELECT id, slug, name, created_at FROM organizations ORDER BY name COLLATE NOCASE, id");
+    while (row.executeStep()) all.push_back(organization_in(row));
+    return all;
+  });
+}
+
+Organization Registry::organization(std::int64_t id) const {
+  return store_->use([&] {
+    auto row = store_->ask("SELECT id, slug, name, created_at FROM organizations WHERE id=?", id);
+    if (!row.executeStep()) throw Error("Organization not found");
+    return organization_in(row);
+  });
+}
+
+Organization Registry::organization(const std::string& slug) const {
+  return store_->use([&] { return store_->organization(slug); });
+}
+
+Organization Registry::create_organization(const std::string& name) {
+  std::string valid = records::validate_organization_name(name), base = slug_of(valid), slug = base;
+  return store_->change([&] {
+    for (int number = 2; store_->ask("SELECT 1 FROM organizations WHERE slug=?", slug).executeStep();
+         number++)
+      slug = base + "-" + std::to_string(number);
+    store_->run("INSERT INTO organizations(slug, name, created_at) VALUES(?,?,?)", slug, valid,
+                static_cast<std::int64_t>(unix_seconds()));
+    return store_->organization(slug);
+  });
+}
+
+Organization Registry::rename_organization(const std::string& slug, const std::string& name) {
+  std::string valid = records::validate_organization_name(name);
+  return store_->change([&] {
+    store_->run("UPDATE organizations SET name=? WHERE slug=?", valid, slug);
+    return store_->organization(slug);
+  });
+}
+
+void Registry::delete_organization(const std::string& slug) {
+  store_->change([&] {
+    Organization organization = store_->organization(slug);
+    if (organization.is_default()) throw Error("The default organization cannot be deleted");
+    if (store_->ask("SELECT 1 FROM projects WHERE organization=?", organization.id).executeStep())
+      throw Error("Move or delete the organization's projects first");
+    store_->run("DELETE FROM organizations WHERE id=?", organization.id);
+  });
+}
+
+void Registry::transfer_project(const std::string& project, const std::string& slug) {
+  store_->change([&] {
+    if (!store_->run("UPDATE projects SET organization=? WHERE id=?", store_->organization(slug).id, project))
+      throw Error("Project not found");
+  });
+}
+
+std::optional<std::string> Registry::setting(const std::string& key) const {
+  return store_->use([&]() -> std::optional<std::string> {
+    auto row = store_->ask("SELECT value FROM settings WHERE key=?", key);
+    if (!row.executeStep()) return {};
+    return row.getColumn(0).getString();
+  });
+}
+
+void Registry::set_setting(const std::string& key, const std::string& value) {
+  store_->change([&] {
+    store_->run("INSERT INTO settings VALUES(?1,?2) ON CONFLICT(key) DO UPDATE SET value=excluded.value", key,
+                value);
+  });
+}
+
+}  // namespace kivo::projects

@@ -1,0 +1,123 @@
+#include "core/projects/registry.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "common/error.h"
+#include "common/files.h"
+#include "common/record.h"
+#include "common/sqlite.h"
+#include "common/temporary.h"
+#include "core/records/rules.h"
+
+namespace kivo::projects {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+std::string refusal(auto action) {
+  try {
+    action();
+  } catch (const Error& error) {
+    return error.message();
+  }
+  return "";
+}
+
+Project project_named(std::string name) {
+  Project project;
+  project.id = records::new_id();
+  project.name = std::move(name);
+  project.credential_ref = records::new_id();
+  return project;
+}
+
+std::vector<std::string> references(const std::vector<Retired>& all) {
+  std::vector<std::string> references;
+  for (const Retired& secrets : all) references.push_back(secrets.reference);
+  return references;
+}
+
+TEST(Registry, KeepsProjectsAndTheirOrganizations) {
+  Temporary folder;
+  Project shop = project_named("Shop"), blog = project_named("Blog");
+  {
+    Registry registry(folder.path());
+    EXPECT_EQ(refusal([&] { Registry second(folder.path()); }),
+              "Another Kivo Desktop instance owns this data directory");
+    registry.add(shop, 1);
+    files::private_dir(registry.project_directory(blog.id));
+    registry.add(blog, registry.create_organization("Jörg & Söhne").id);
+    registry.set_setting("port", "1");
+    registry.set_setting("port", "2");
+  }
+  Registry registry(folder.path());
+  EXPECT_THAT(registry.list(), ElementsAre(shop, blog));
+  EXPECT_EQ(registry.setting("port"), "2");
+  EXPECT_EQ(registry.organization("j-rg-s-hne").id, registry.organization_of(blog.id));
+  EXPECT_EQ(registry.create_organization("jörg söhne").slug, "j-rg-s-hne-2");
+  EXPECT_EQ(refusal([&] { registry.delete_organization("j-rg-s-hne"); }),
+            "Move or delete the organization's projects first");
+  registry.transfer_project(blog.id, "default");
+  registry.delete_organization("j-rg-s-hne");
+  EXPECT_EQ(refusal([&] { registry.delete_organization("default"); }),
+            "The default organization cannot be deleted");
+  EXPECT_EQ(refusal([&] { registry.transfer_project(blog.id, "gone"); }), "Organization not found");
+  EXPECT_EQ(refusal([&] { registry.get("../x"); }), "Invalid project identifier");
+  EXPECT_EQ(refusal([&] { registry.save(project_named("None")); }), "Project not found");
+
+  registry.set_state(blog.id, State::error, "broken");
+  blog.name = "Diary";
+  registry.save_settings(blog);
+  EXPECT_EQ(registry.get(blog.id).last_error, "broken");
+  EXPECT_EQ(files::read(registry.project_directory(blog.id) / "project.json", 9999),
+            record::to_pretty_text(registry.get(blog.id)));
+}
+
+TEST(Registry, KnowsWhichSecretsNobodyUses) {
+  Temporary folder;
+  Registry registry(folder.path());
+  Project old = project_named("Shop"), next = old;
+  registry.retire({old.credential_ref, old.id});
+  EXPECT_THAT(references(registry.retired()), ElementsAre(old.credential_ref));
+  registry.add(old, 1);
+  EXPECT_THAT(registry.retired(), IsEmpty());
+
+  next.credential_ref = records::new_id();
+  registry.retire({next.credential_ref, old.id});
+  registry.journal({old, next});
+  EXPECT_THAT(registry.retired(), IsEmpty());
+  EXPECT_EQ(registry.pending(old.id)->next, next);
+
+  // Whatever the journal says, the secrets of the stored project stay.
+  registry.complete_update(old.id);
+  EXPECT_THAT(references(registry.retired()), ElementsAre(next.credential_ref));
+  registry.journal({old, next});
+  registry.save(next);
+  registry.complete_update(old.id);
+  EXPECT_THAT(references(registry.retired()), ElementsAre(old.credential_ref));
+  EXPECT_FALSE(registry.pending(old.id));
+  registry.forget_retired(old.credential_ref);
+
+  registry.journal({next, old});
+  registry.remove(old.id);
+  EXPECT_EQ(registry.retired(old.id).size(), 2u);
+  EXPECT_THAT(registry.retired(records::new_id()), IsEmpty());
+}
+
+TEST(Registry, LeavesWhatItCannotReadAlone) {
+  Temporary folder;
+  { Registry registry(folder.path()); }
+  const auto path = folder / "registry.sqlite";
+  sqlite::open(path, "PRAGMA user_version=99;");
+  EXPECT_EQ(refusal([&] { Registry registry(folder.path()); }), "The project registry cannot be opened");
+
+  std::ofstream(path) << std::string(8192, 'x');
+  EXPECT_EQ(refusal([&] { Registry registry(folder.path()); }), "The project registry cannot be opened");
+  EXPECT_EQ(files::read(path, 9999), std::string(8192, 'x'));
+}
+
+}  // namespace
+}  // namespace kivo::projects

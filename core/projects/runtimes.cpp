@@ -1,0 +1,111 @@
+#include "core/projects/runtimes.h"
+
+#include <mutex>
+
+#include "common/async/signal.h"
+#include "common/error.h"
+
+namespace kivo::projects {
+
+struct Runtimes::Watched {
+  std::string project, hostname;
+  RunningRuntime facts;
+  std::uint64_t start;  // as the sleep ledger counts them
+  supervision::Runtime runtime;
+  Signal stop, ended;
+  std::exception_ptr failure;  // to be read once it has ended
+};
+
+struct Runtimes::Table {
+  Listeners tell;
+  mutable std::mutex mutex;
+  std::map<std::string, std::shared_ptr<Watched>> running;
+
+  // In one step for whoever looks at the table: either the runtime runs, or all have been told.
+  void end(Watched& watched) {
+    std::lock_guard lock(mutex);
+    running.erase(watched.project);
+    tell.routes->change(watched.hostname, [](gateway::Route& route) { route.runtime.reset(); });
+    tell.power->exited(watched.project, watched.start);
+    if (watched.stop.raised()) return;
+    tell.telemetry->unexpected_exit();
+    tell.registry->set_state(watched.project, State::error, reason(watched));
+  }
+
+  static std::string reason(const Watched& watched) {
+    if (!watched.failure) return watched.runtime.last_failure().value_or("The runtime ended unexpectedly");
+    try {
+      std::rethrow_exception(watched.failure);
+    } catch (...) {
+      return Error::current().message();
+    }
+  }
+};
+
+Runtimes::Runtimes(Listeners listeners) : table_(std::make_shared<Table>()) {
+  table_->tell = std::move(listeners);
+}
+
+void Runtimes::watch(Executor where, const Project& project, const std::string& password,
+                     supervision::Runtime runtime) {
+  RunningRuntime facts{runtime.process_id(), runtime.ready().postgres.port, password};
+  std::shared_ptr<Watched> watched(new Watched{project.id,
+                                               project.hostname,
+                                               std::move(facts),
+                                               table_->tell.power->started(project.id),
+                                               std::move(runtime),
+                                               {},
+                                               {},
+                                               {}});
+  {
+    std::lock_guard lock(table_->mutex);
+    table_->running[project.id] = watched;
+  }
+  tasks_.start(where, "runtime of project " + project.id, supervise(table_, std::move(watched)));
+}
+
+Task<> Runtimes::supervise(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched) {
+  try {
+    co_await until(watched->stop, watched->runtime.ended());
+  } catch (const Error&) {  // asked to stop
+  }
+  try {
+    co_await watched->runtime.stop();
+  } catch (...) {
+    watched->failure = std::current_exception();
+  }
+  struct Tell {
+    Signal ended;
+    ~Tell() { ended.raise(); }
+  } tell{watched->ended};
+  table->end(*watched);
+}
+
+Task<> Runtimes::stop(std::string project) {
+  std::shared_ptr<Watched> watched;
+  {
+    std::lock_guard lock(table_->mutex);
+    auto found = table_->running.find(project);
+    if (found == table_->running.end()) co_return;
+    watched = found->second;
+    watched->stop.raise();
+  }
+  co_await watched->ended.wait();
+  if (watched->failure) std::rethrow_exception(watched->failure);
+}
+
+std::optional<RunningRuntime> Runtimes::find(const std::string& project) const {
+  std::lock_guard lock(table_->mutex);
+  auto watched = table_->running.find(project);
+  if (watched == table_->running.end()) return {};
+  return watched->second->facts;
+}
+
+std::map<std::string, int> Runtimes::process_ids() const {
+  std::lock_guard lock(table_->mutex);
+  std::map<std::string, int> ids;
+  for (const auto& [project, watched] : table_->running) ids[project] = watched->facts.process_id;
+  return ids;
+}
+
+}  // namespace kivo::projects

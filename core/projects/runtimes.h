@@ -1,0 +1,57 @@
+// The runtimes that run, each watched by a task of its own until it ends.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/async/runtime.h"
+#include "core/gateway/routes.h"
+#include "core/gateway/telemetry.h"
+#include "core/projects/power.h"
+#include "core/projects/registry.h"
+#include "core/supervision/runtime.h"
+
+namespace kivo::projects {
+
+// What is known of a project's runtime while it runs.
+struct RunningRuntime {
+  int process_id = 0;
+  std::uint16_t database_port = 0;
+  std::string database_password;
+};
+
+class Runtimes {
+ public:
+  // What is told when a runtime ends.
+  struct Listeners {
+    std::shared_ptr<Registry> registry;
+    std::shared_ptr<gateway::Routes> routes;
+    std::shared_ptr<gateway::Telemetry> telemetry;
+    std::shared_ptr<PowerRecovery> power;
+  };
+  explicit Runtimes(Listeners listeners);
+
+  // Takes over a runtime that is ready. When it ends unasked, the gateway no longer leads to it and the
+  // project gets the state `error`, with what is known of the reason.
+  void watch(Executor where, const Project& project, const std::string& password,
+             supervision::Runtime runtime);
+
+  // Does nothing for a project without a runtime. Throws when the runtime didn't end in order; it has ended.
+  Task<> stop(std::string project);
+
+  std::optional<RunningRuntime> find(const std::string& project) const;
+  std::map<std::string, int> process_ids() const;
+
+ private:
+  struct Watched;
+  struct Table;
+  static Task<> supervise(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched);
+
+  std::shared_ptr<Table> table_;
+  Tasks tasks_;
+};
+
+}  // namespace kivo::projects

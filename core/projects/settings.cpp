@@ -1,0 +1,124 @@
+// Changes of a project's settings: those that its runtime has to learn restart it, and are
+// undone when it doesn't come up with them.
+#include "common/async/blocking.h"
+#include "common/error.h"
+#include "common/record.h"
+#include "core/projects/manager.h"
+#include "core/records/rules.h"
+
+namespace kivo::projects {
+namespace {
+
+void apply_function_secrets(const UpdateProject& request, std::map<std::string, std::string>& secrets) {
+  for (const auto& [name, value] : request.function_secrets.value_or(std::map<std::string, std::string>())) {
+    records::validate_function_secret(name, value);
+    secrets[name] = value;
+  }
+  for (const auto& name : request.function_secrets_remove.value_or(std::vector<std::string>())) {
+    records::validate_function_secret(name, "remove");
+    secrets.erase(name);
+  }
+  if (secrets.size() > 64 || record::to_text(secrets).size() > 32'768)
+    throw Error("Function secrets exceed limit");
+}
+
+}  // namespace
+
+Task<ProjectView> Manager::update(std::string project, UpdateProject request) {
+  const auto turn = co_await this->turn();
+  co_return co_await update(turn, std::move(project), std::move(request));
+}
+
+Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProject request) {
+  if (registry_->pending(id))
+    throw Error("Start the project to finish its interrupted settings update first");
+  const Project project = settled(id);
+  if (request.expected_revision.value_or(project.configuration_revision) != project.configuration_revision)
+    throw Error("Settings changed in another tab. Refresh this page before saving again.");
+  if (project.state == State::deleting)
+    throw Error("Project deletion is pending; retry deleting the project");
+
+  Project next = project;
+  if (++next.configuration_revision == 0) throw Error("Settings revision exhausted");
+  if (request.public_api_url) next.public_api_url = records::validate_public_api(*request.public_api_url);
+  refuse_taken_public_url(next);
+  if (request.name) next.name = records::validate_name(*request.name);
+  if (request.site_url) next.site_url = records::validate_site_url(*request.site_url);
+  if (request.allowed_origins) next.allowed_origins = records::validate_origins(*request.allowed_origins);
+  next.auto_start = request.auto_start.value_or(next.auto_start);
+  if (request.database_password) records::validate_password(*request.database_password);
+
+  const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
+  secrets::Secrets next_secrets = secrets;
+  apply_function_secrets(request, next_secrets.functions);
+  if (request.auth) records::apply(*request.auth, next.auth, next_secrets);
+  next_secrets.password = request.database_password.value_or(next_secrets.password);
+
+  const bool new_secrets =
+      request.database_password || next_secrets != secrets || next.site_url != project.site_url;
+  if (!new_secrets && next.auth == project.auth && next.public_api_url == project.public_api_url) {
+    registry_->save_settings(next);
+    routes_->change(next.hostname,
+                    [&](gateway::Route& route) { route.allowed_origins = next.allowed_origins; });
+    co_return get(id);
+  }
+  if (new_secrets) {
+    next.credential_ref = records::new_id();
+    registry_->retire({next.credential_ref, id});
+    co_await blocking([&] { options_.secrets->put(next.credential_ref, next_secrets); });
+  }
+  co_await apply_through_runtime(turn, project, std::move(next));
+  co_return get(id);
+}
+
+Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Project next) {
+  const std::string id = next.id;
+  const bool was_running = previous.state == State::running;
+  next.state = State::updating;
+  registry_->journal({previous, next});
+  std::exception_ptr failure;
+  try {
+    registry_->set_state(id, State::updating);
+    co_await stop(turn, id);
+    registry_->save(next);
+    co_await start(turn, id);
+    if (!was_running) co_await stop(turn, id);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  if (!failure) co_return;
+
+  // When the start has finished the update, it holds. When the application closes, its next run goes on.
+  if (!registry_->pending(id) || closing()) std::rethrow_exception(failure);
+  co_await restore_settings(turn, std::move(previous), std::move(next), was_running);
+  try {
+    std::rethrow_exception(failure);
+  } catch (...) {
+    throw Error::because("Settings update failed; previous settings were restored or queued for recovery");
+  }
+}
+
+Task<> Manager::restore_settings(const Turn& turn, Project previous, Project next, bool was_running) {
+  const std::string id = previous.id;
+  try {
+    co_await stop(turn, id);
+  } catch (const std::exception&) {  // it has ended
+  }
+  previous.state = State::stopped;
+  registry_->save(previous);
+  registry_->journal({next, previous});
+  bool restored = true;
+  try {
+    co_await start(turn, id);
+  } catch (const std::exception&) {
+    restored = false;
+    registry_->set_state(id, State::error, "Settings update failed; start the project to finish recovery");
+  }
+  if (!restored || was_running) co_return;
+  try {
+    co_await stop(turn, id);
+  } catch (const std::exception&) {  // the project says so
+  }
+}
+
+}  // namespace kivo::projects

@@ -1,0 +1,102 @@
+// Stands in for a project's runtime in tests: speaks the desktop protocol, holds the
+// project's lock, and answers on a database port for whoever has the password. A file
+// `misbehave` in the project's folder names what goes wrong: "refuse" ends it before it is
+// ready, "password" has the database refuse everybody, "unclean" ends it with status 1.
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <iostream>
+#include <thread>
+
+#include "common/desktop_protocol.h"
+#include "common/error.h"
+#include "common/files.h"
+
+namespace {
+
+using namespace kivo;
+
+Json identity() {
+  Json services;
+  for (std::string_view name : desktop::required_services) services[std::string(name)] = true;
+  return {{"protocol", desktop::protocol},
+          {"upstream", desktop::build},
+          {"patch", desktop::protocol_tag},
+          {"services", services}};
+}
+
+std::string message(char type, std::string_view content) {
+  const auto size = content.size() + 4;
+  return type + std::string{char(size >> 24), char(size >> 16), char(size >> 8), char(size)} +
+         std::string(content);
+}
+
+// One message of the database protocol; the first of a connection has no type.
+std::string receive(int socket, bool typed) {
+  auto exactly = [&](size_t size) {
+    std::string bytes(size, '\0');
+    if (::recv(socket, bytes.data(), size, MSG_WAITALL) != ssize_t(size)) throw Error("closed");
+    return bytes;
+  };
+  const std::string type = typed ? exactly(1) : "";
+  size_t size = 0;
+  for (unsigned char byte : exactly(4)) size = size << 8 | byte;
+  return type + exactly(size - 4);
+}
+
+void serve(Fd client, const std::string& password) try {
+  auto send = [&](const std::string& bytes) { files::write(client, bytes); };
+  receive(client.get(), false);
+  send(message('R', {"\0\0\0\3", 4}));  // asks for the password
+  if (receive(client.get(), true) != "p" + password + '\0') {
+    send(message('E', std::string("SFATAL\0C28P01\0Mpassword authentication failed\0\0", 48)));
+    return;
+  }
+  send(message('R', {"\0\0\0\0", 4}) + message('Z', "I"));
+  while (receive(client.get(), true).front() == 'Q')
+    send(message('C', {"SELECT 1\0", 9}) + message('Z', "I"));
+} catch (const Error&) {
+}
+
+std::pair<Fd, std::string> listen_anywhere() {
+  Fd socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address = {
+      .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+  socklen_t size = sizeof address;
+  auto* any = reinterpret_cast<sockaddr*>(&address);
+  if (::bind(socket.get(), any, size) || ::listen(socket.get(), 16) ||
+      ::getsockname(socket.get(), any, &size))
+    throw Error::system("cannot listen");
+  return {std::move(socket), "127.0.0.1:" + std::to_string(ntohs(address.sin_port))};
+}
+
+int run_desktop() {
+  const std::string misbehave = files::read_if_present("misbehave", 99).value_or("");
+  std::string line;
+  std::getline(std::cin, line);
+  const auto configuration = record::from_text<desktop::Configuration>(line);
+  const Fd lock = files::private_file("postgres.lock");
+  if (misbehave == "refuse" || !files::try_lock(lock)) return 1;
+
+  auto [listener, address] = listen_anywhere();
+  std::thread([&listener = listener,
+               password = misbehave == "password" ? "none" : configuration.db_password] {
+    while (true) serve(Fd(::accept(listener.get(), nullptr, nullptr)), password);
+  }).detach();
+
+  Json ready = identity();
+  ready.update({{"event", "ready"}, {"http", address}, {"postgres", address}});
+  files::write(Fd(3), json::to_text(ready) + "\n");
+  std::getline(std::cin, line);  // until the application lets go
+  ::_exit(misbehave == "unclean" ? 1 : 0);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count > 1 && std::string_view(arguments[1]) == "--desktop") return run_desktop();
+  Json about = identity();
+  about.update({{"smtp", true}, {"capabilities", {{"compute", false}}}});
+  std::cout << json::to_text(about) << std::endl;
+}
