@@ -32,6 +32,8 @@ std::string replaced(std::string text, const std::string& from, const std::strin
 // The runtime is a shell script here, so that it can misbehave in any way.
 class Supervision : public testing::Test {
  protected:
+  Supervision() { ::signal(SIGPIPE, SIG_IGN); }  // as the application does
+
   std::filesystem::path script(const std::string& body) {
     const auto path = temporary / "runtime";
     std::ofstream(path) << "#!/bin/sh\n" << body << "\n";
