@@ -79,10 +79,11 @@ void Channel::set_flags(uint16_t flags) {
 }
 
 size_t Channel::read(Call& call, std::span<const iovec> places) {
+  const int from = host();
   auto place = std::find_if(places.begin(), places.end(), [](const iovec& one) { return one.iov_len; });
   if (place == places.end()) return 0;
-  return when_ready(call.guest, host(), POLLIN, blocks(),
-                    [&] { return ::read(host(), place->iov_base, place->iov_len); });
+  return when_ready(call.guest, from, POLLIN, blocks(),
+                    [&] { return ::read(from, place->iov_base, place->iov_len); });
 }
 
 size_t Channel::write(Call& call, std::span<const iovec> places) {

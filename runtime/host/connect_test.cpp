@@ -2,6 +2,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <filesystem>
+
 #include "runtime/host/host_calls.h"
 #include "runtime/host/sockets.h"
 
@@ -107,6 +109,29 @@ TEST_F(Connects, Fail) {
   EXPECT_EQ(host("kivo_net.sock_error", 1, out, milliseconds), 57);
   EXPECT_EQ(host("kivo_net.sock_error", 99, out, milliseconds), 8);
   EXPECT_EQ(host("kivo_net.sock_error", 1, out, end), 21);
+}
+
+TEST_F(Connects, GiveUpInTime) {
+  // With its queue full, a listener leaves further clients without an answer.
+  ASSERT_EQ(listen(listener.get(), 0), 0);
+  const Address address = local_address(listener.get());
+  std::vector<Fd> clients;
+  for (int i = 0; i < 3; ++i) {
+    clients.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0));
+    connect(clients.back().get(), &address.any, address.size());
+  }
+  auto threads = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); };
+  const auto before = threads();
+  ASSERT_EQ(call("kivo_net.tcp_connect", address.text(), 20), 0);
+  EXPECT_EQ(host("revid_net.sock_error", opened(), out), 0);
+  EXPECT_EQ(host.get<uint32_t>(out), 73u);
+
+  ASSERT_EQ(call("kivo_net.tcp_connect", address.text(), 0), 0);
+  uint32_t fd = host.get<uint32_t>(out);
+  EXPECT_EQ(host("revid_net.sock_error", fd, out), 26) << "still trying";
+  EXPECT_EQ(host("wasi_snapshot_preview1.fd_read", fd, buffer, 0, out), 6);
+  EXPECT_EQ(host("wasi_snapshot_preview1.fd_close", fd), 0);
+  while (threads() > before) usleep(1000);
 }
 
 TEST_F(Connects, SendDatagrams) {
