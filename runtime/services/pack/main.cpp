@@ -1,6 +1,6 @@
 // Makes the table of all that kivo-wasm carries:
 //
-//   pack_artifacts TABLE.cpp NAME=FILE...
+//   pack_artifacts TABLE.cpp "NAME;NAME..." FILE...
 //
 // The compressed contents lie beside the table, which takes them into the program.
 #include <zstd.h>
@@ -40,12 +40,12 @@ std::string compress(const std::string& content) {
   return compressed;
 }
 
-void pack(const std::filesystem::path& table, const std::vector<std::string>& entries) {
+void pack(const std::filesystem::path& table, std::istringstream names,
+          const std::vector<std::string>& files) {
   std::ostringstream symbols, rows;
-  for (size_t i = 0; i < entries.size(); ++i) {
-    const size_t end = entries[i].find('=');
-    if (end == std::string::npos) throw Error(entries[i] + ": expected NAME=FILE");
-    const std::string name = entries[i].substr(0, end), content = read(entries[i].substr(end + 1));
+  std::string name;
+  for (size_t i = 0; std::getline(names, name, ';'); ++i) {
+    const std::string content = read(files.at(i));
     const std::filesystem::path file = table.parent_path() / (name + ".zst");
     write(file, compress(content));
 
@@ -67,8 +67,8 @@ void pack(const std::filesystem::path& table, const std::vector<std::string>& en
 
 int main(int count, char** arguments) {
   try {
-    if (count < 3) throw Error("usage: pack_artifacts TABLE.cpp NAME=FILE...");
-    pack(arguments[1], {arguments + 2, arguments + count});
+    if (count < 3) throw Error("usage: pack_artifacts TABLE.cpp NAMES FILE...");
+    pack(arguments[1], std::istringstream(arguments[2]), {arguments + 3, arguments + count});
   } catch (const std::exception& error) {
     std::cerr << "pack_artifacts: " << error.what() << "\n";
     return 1;
