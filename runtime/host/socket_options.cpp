@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "runtime/host/guest_address.h"
 #include "runtime/host/imports.h"
 #include "runtime/host/sockets.h"
 

@@ -6,20 +6,14 @@
 
 #include <algorithm>
 
+#include "runtime/host/guest_address.h"
 #include "runtime/host/imports.h"
 
 namespace kivo::host {
 namespace {
 
-// As guests write it: an IPv4 address ends after 16 bytes.
-struct GuestAddress {
-  uint16_t family, port;
-  uint32_t ipv4_or_flow;
-  uint8_t ipv6[16];
-  uint32_t scope, unused;
-};
-constexpr uint16_t guest_ipv4 = 1, guest_ipv6 = 2;
-constexpr uint32_t ipv4_least = 8, ipv4_size = 16, ipv6_least = 28, ipv6_size = sizeof(GuestAddress);
+// As a guest numbers them.
+constexpr int32_t ipv4_domain = 1, ipv6_domain = 2;
 
 bool is_loopback(const Address& address) {
   if (address.is_v4()) return ntohl(address.v4.sin_addr.s_addr) >> 24 == 127;
@@ -35,14 +29,14 @@ PreparedPort* find_port(Guest& guest, uint16_t number) {
 uint32_t socket(Call& call, int32_t domain, uint32_t type, int32_t protocol) {
   constexpr uint32_t datagram = 5, stream = 6, nonblocking = 0x4000, ignored = 0x2000;
   constexpr int udp = 17, tcp = 6;
-  if (domain != guest_ipv4 && domain != guest_ipv6) throw Errno::afnosupport;
+  if (domain != ipv4_domain && domain != ipv6_domain) throw Errno::afnosupport;
   uint32_t plain = type & ~(nonblocking | ignored);
   bool known = (plain == datagram && (!protocol || protocol == udp)) ||
                (plain == stream && (!protocol || protocol == tcp));
   if (!known) throw Errno::protonosupport;
 
   int kind = plain == datagram ? SOCK_DGRAM : SOCK_STREAM;
-  Fd host(::socket(domain == guest_ipv4 ? AF_INET : AF_INET6, kind | SOCK_CLOEXEC, 0));
+  Fd host(::socket(domain == ipv4_domain ? AF_INET : AF_INET6, kind | SOCK_CLOEXEC, 0));
   if (!host) throw from_errno(errno);
   auto mode = type & nonblocking ? Channel::Mode::nonblocking : Channel::Mode::blocking;
   return call.guest.descriptors.insert(std::make_shared<GuestSocket>(std::move(host), mode));
@@ -79,7 +73,7 @@ void bind(Call& call, uint32_t fd, uint32_t place, uint32_t size) {
     return;
   }
 
-  if (socket->datagram()) throw Errno::acces;
+  if (is_datagram(socket->socket())) throw Errno::acces;
   Address local = local_address(socket->socket());
   if (!local.is_v4() && !local.is_v6()) throw Errno::afnosupport;
   if (!dynamic_cast<GuestSocket*>(socket.get()) || local.port()) throw Errno::inval;
@@ -151,7 +145,7 @@ Address redirect(Guest& guest, const Address& address) {
 void connect(Call& call, uint32_t fd, uint32_t place, uint32_t size) {
   auto socket = find_socket(call, fd);
   Address address = read_address(call.memory, place, size);
-  if (!socket->datagram()) address = redirect(call.guest, address);
+  if (!is_datagram(socket->socket())) address = redirect(call.guest, address);
   if (!::connect(socket->socket(), &address.any, address.size())) return;
   if (errno != EINPROGRESS || !socket->blocks()) throw from_errno(errno);
 
@@ -172,10 +166,10 @@ constexpr Import functions[] = {
 
 const Imports socket_functions = functions;
 
-bool Socket::datagram() {
+bool is_datagram(int host_socket) {
   int type = 0;
   socklen_t length = sizeof type;
-  return !getsockopt(socket(), SOL_SOCKET, SO_TYPE, &type, &length) && type == SOCK_DGRAM;
+  return !getsockopt(host_socket, SOL_SOCKET, SO_TYPE, &type, &length) && type == SOCK_DGRAM;
 }
 
 std::shared_ptr<Descriptor> listener(Fd socket) { return std::make_shared<Listener>(std::move(socket)); }
@@ -191,53 +185,6 @@ Fd accept_connection(Guest& guest, Socket& listener, Address& peer) {
     socklen_t length = sizeof peer.v6;
     return accept4(listener.socket(), &peer.any, &length, SOCK_CLOEXEC);
   })));
-}
-
-Address read_address(Memory& memory, uint32_t address, uint32_t size) {
-  if (size < sizeof(uint16_t)) throw Errno::inval;
-  GuestAddress given = {};
-  std::string bytes = memory.read_bytes(address, std::min(size, ipv6_least));
-  std::memcpy(&given, bytes.data(), bytes.size());
-
-  Address read;
-  if (given.family == guest_ipv4 && size >= ipv4_least) {
-    read.v4.sin_family = AF_INET;
-    read.v4.sin_port = given.port;
-    read.v4.sin_addr.s_addr = given.ipv4_or_flow;
-  } else if (given.family == guest_ipv6 && size >= ipv6_least) {
-    read.v6.sin6_family = AF_INET6;
-    read.v6.sin6_port = given.port;
-    read.v6.sin6_flowinfo = given.ipv4_or_flow;
-    std::memcpy(&read.v6.sin6_addr, given.ipv6, sizeof given.ipv6);
-    read.v6.sin6_scope_id = given.scope;
-  } else {
-    throw Errno::afnosupport;
-  }
-  return read;
-}
-
-void AddressPlace::check(Memory& memory) const {
-  if (address && length) memory.check(address, std::min(memory.read<uint32_t>(length), ipv6_size));
-}
-
-void AddressPlace::write(Memory& memory, const Address& told) const {
-  if (!address || !length || (!told.is_v4() && !told.is_v6())) return;
-  GuestAddress full = {};
-  uint32_t size = told.is_v4() ? ipv4_size : ipv6_size;
-  if (told.is_v4()) {
-    full.family = guest_ipv4;
-    full.port = told.v4.sin_port;
-    full.ipv4_or_flow = told.v4.sin_addr.s_addr;
-  } else {
-    full.family = guest_ipv6;
-    full.port = told.v6.sin6_port;
-    full.ipv4_or_flow = told.v6.sin6_flowinfo;
-    std::memcpy(full.ipv6, &told.v6.sin6_addr, sizeof full.ipv6);
-    full.scope = told.v6.sin6_scope_id;
-  }
-  uint32_t room = std::min(memory.read<uint32_t>(length), size);
-  memory.write_bytes(address, {reinterpret_cast<const char*>(&full), room});
-  memory.write(length, size);
 }
 
 }  // namespace kivo::host

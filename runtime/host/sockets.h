@@ -1,4 +1,4 @@
-// The sockets of a guest, and its form of a network address.
+// The sockets of a guest.
 #pragma once
 
 #include "runtime/host/accept_queue.h"
@@ -6,6 +6,8 @@
 #include "runtime/host/channel.h"
 
 namespace kivo::host {
+
+bool is_datagram(int host_socket);  // false when the host can't tell
 
 class Socket : public Channel {
  public:
@@ -29,8 +31,6 @@ class Socket : public Channel {
   // The host's socket, also of a listener, which can't be read or written.
   int socket() { return Channel::host(); }
 
-  bool datagram();  // false when the host can't tell
-
   // Under the state's lock, for as long as the result lives.
   struct Locked {
     std::unique_lock<std::mutex> lock;
@@ -49,7 +49,9 @@ class Socket : public Channel {
 class GuestSocket final : public Socket {
  public:
   using Socket::Socket;
-  FileType type() override { return datagram() ? FileType::datagram_socket : FileType::stream_socket; }
+  FileType type() override {
+    return is_datagram(socket()) ? FileType::datagram_socket : FileType::stream_socket;
+  }
   size_t write_at(std::span<const iovec>, uint64_t) override { throw Errno::spipe; }
   uint64_t seek(int64_t, int) override { throw Errno::spipe; }
   void advise() override { throw Errno::spipe; }
@@ -76,16 +78,5 @@ std::shared_ptr<Socket> find_socket(Call& call, uint32_t fd);
 
 // Accepts one connection of the host.
 Fd accept_connection(Guest& guest, Socket& listener, Address& peer);
-
-// Addresses in guest memory.
-Address read_address(Memory& memory, uint32_t address, uint32_t size);
-
-// A place where the guest wants to be told an address; if one of the pointers is 0, nowhere.
-struct AddressPlace {
-  uint32_t address, length;  // `length` points to the room there is, and then to the full size
-
-  void check(Memory& memory) const;  // to be called before anything happens
-  void write(Memory& memory, const Address& told) const;
-};
 
 }  // namespace kivo::host

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "runtime/host/guest_address.h"
 #include "runtime/host/imports.h"
 #include "runtime/host/sockets.h"
 
@@ -21,12 +22,6 @@ enum MessageFlag : uint32_t {
 int to_host(uint32_t flags) {
   return (flags & peek ? MSG_PEEK : 0) | (flags & no_route ? MSG_DONTROUTE : 0) |
          (flags & no_wait ? MSG_DONTWAIT : 0) | (flags & out_of_band ? MSG_OOB : 0);
-}
-
-bool is_datagram(int host) {
-  int type = 0;
-  socklen_t length = sizeof type;
-  return !getsockopt(host, SOL_SOCKET, SO_TYPE, &type, &length) && type == SOCK_DGRAM;
 }
 
 // One call of a guest: the host's socket, whether the guest waits for it, the host's flags.
