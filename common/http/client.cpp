@@ -204,13 +204,13 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
     co_return true;
   }
 
-  // Lets the next request have the connection.
+  // After the whole response: lets the next request have the connection.
   void finish() {
-    if (!upgrade_ && sent_ && parser_->keep_alive() && input_.content().empty() && socket_.is_open()) {
-      boost::system::error_code error;
-      Fd socket(socket_.release(error));
-      if (!error) client_->keep(to_, std::move(socket), socket_.get_executor());
-    }
+    if (!sent_) return close();
+    if (upgrade_ || !parser_->keep_alive() || !input_.content().empty() || !socket_.is_open()) return;
+    boost::system::error_code error;
+    Fd socket(socket_.release(error));
+    if (!error) client_->keep(to_, std::move(socket), socket_.get_executor());
   }
 
   std::shared_ptr<State> client_;

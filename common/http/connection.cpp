@@ -31,12 +31,6 @@ bool has_folded_line(std::string_view head) {
   return false;
 }
 
-int status_of(beast::error_code error) {
-  return error == beast::http::error::bad_version    ? 505
-         : error == beast::http::error::header_limit ? 431
-                                                     : 400;
-}
-
 std::string date_line(std::time_t time) {
   constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
   constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -69,13 +63,8 @@ void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place) {
 
 void Shard::tick() {
   now = Clock::now();
-  bool busy = false;
-  for (Connection& connection : connections_) {
-    connection.check();
-    busy |= connection.busy();
-  }
-  Duration shortest = std::min(options.head_time, options.idle_time) / 4;
-  timer_.expires_after(std::clamp<Duration>(shortest, 10ms, busy ? 250ms : 1s));
+  for (Connection& connection : connections_) connection.check();
+  timer_.expires_after(std::clamp<Duration>(std::min(options.head_time, options.idle_time) / 4, 10ms, 250ms));
   timer_.async_wait([self = weak_from_this()](boost::system::error_code error) {
     auto shard = self.lock();
     if (!error && shard && !shard->connections_.empty()) shard->tick();
@@ -143,7 +132,7 @@ void Connection::check() {
     boost::system::error_code ignored;
     socket_.cancel(ignored);
   }
-  if (!busy()) return;
+  if (state_ != State::busy && state_ != State::streaming) return;
   if (!request_.gone.raised()) {
     pollfd client = {socket_.native_handle(), POLLRDHUP, 0};
     if (::poll(&client, 1, 0) > 0) request_.gone.raise();
@@ -194,7 +183,7 @@ Task<bool> Connection::read_head() {
   for (bool begun = false;;) {
     while (used == 0 && input_.content().starts_with("\r\n"))
       input_.consume(2);  // some clients end bodies so
-    if (std::string_view received = input_.content(); !received.empty()) {
+    if (std::string_view received = input_.content(); !received.empty() && (used > 0 || received != "\r")) {
       if (!begun && served_) deadline_ = shard_->now + options.head_time;
       begun = true;
       beast::error_code error;
@@ -202,7 +191,7 @@ Task<bool> Connection::read_head() {
       input_.consume(count);
       used += count;
       if (has_folded_line(received.substr(0, count))) co_return co_await refuse(400);
-      if (error && error != beast::http::error::need_more) co_return co_await refuse(status_of(error));
+      if (error && error != beast::http::error::need_more) co_return co_await refuse(400);
       if (parser_->is_header_done()) break;
     }
     if (used + input_.content().size() >= options.head_size) co_return co_await refuse(431);
@@ -245,6 +234,7 @@ Task<std::string_view> Connection::read_body() {
     }
     deadline_ = shard_->now + shard_->options.idle_time;
     bool more = co_await receive(body_buffer);
+    if (state_ == State::ending) throw Error("The request is over", "closed");
     deadline_ = never;
     if (!more) throw Error("The request's body ended early", "closed");
   }
@@ -407,12 +397,16 @@ Task<> Connection::take_over(Response& response) {
 // Closes after a response that came before the end of the request: closing at once would reset the
 // connection, and a client that is still sending might never see the response.
 Task<> Connection::linger() {
+  state_ = State::ending;
   boost::system::error_code ignored;
+  socket_.cancel(ignored);  // somebody may still be reading the body
   socket_.shutdown(Socket::shutdown_send, ignored);
   deadline_ = shard_->now + 2s;
-  do {
-    input_.consume(input_.content().size());
-  } while (co_await receive(body_buffer));
+  std::string unwanted(16 * 1024, '\0');  // that reader may have the usual buffer
+  while (true) {
+    auto [error, count] = co_await socket_.async_read_some(asio::buffer(unwanted), result);
+    if (error) co_return;
+  }
 }
 
 }  // namespace kivo::http

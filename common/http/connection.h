@@ -70,12 +70,11 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   void stop();
   void abort();
   asio::cancellation_slot slot() { return abort_.slot(); }
-  bool busy() const { return state_ == State::busy || state_ == State::streaming; }
 
  private:
   class Upload;
   enum class Framing { none, sized, chunked, until_close };
-  enum class State { idle, busy, streaming, taken_over };
+  enum class State { idle, busy, streaming, taken_over, ending };
 
   Task<bool> read_head();
   Task<bool> receive(std::size_t most);
