@@ -62,13 +62,13 @@ class Context;
 // A compiled module. Copies are cheap and share the code.
 class Module {
  public:
-  // Throws an Error for bytes that are no module, or that need what `settings` lack.
-  static Module compile(std::span<const uint8_t> bytes, const Settings& settings = plain);
+  Module() = default;  // none yet
 
-  // The same, by way of a folder of compiled code that only its owner can read.
-  // What is damaged there, or made by another build of the engine, is made anew.
-  static Module compile(std::span<const uint8_t> bytes, const Settings& settings,
-                        const std::filesystem::path& cache);
+  // Throws an Error for bytes that are no module, or that need what `settings` lack.
+  // `cache` is a folder of compiled code that only its owner can read, or empty. What is
+  // damaged there, or made by another build of the engine, is made anew.
+  static Module compile(std::span<const uint8_t> bytes, const Settings& settings = plain,
+                        const std::filesystem::path& cache = {});
 
   const Settings& settings() const;
   const std::vector<ImportType>& imports() const;
@@ -161,9 +161,10 @@ class SharedMemory {
   // Wakes the guests that sleep on the word at `address`, from any thread.
   void wake(uint32_t address) const;
 
- private:
-  friend class Store;
   struct Handle;
+  Handle& handle() const { return *handle_; }
+
+ private:
   MemoryType type_;
   std::unique_ptr<Handle> handle_;
   uint8_t* data_ = nullptr;
@@ -213,6 +214,7 @@ class Store {
   // another type.
   Instance instantiate(const Module& module, const Linker& linker);
 
+  Memory memory(const SharedMemory& shared);  // as this thread sees it
   Table new_table(const TableType& type);
   Global new_global(const GlobalType& type, Word value);
   Function new_function(const HostFunction* function);  // for tables

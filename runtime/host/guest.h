@@ -17,9 +17,9 @@
 
 namespace kivo::host {
 
-struct GuestThreads;  // what a further thread of the guest starts from
+struct GuestThreads;  // threads.h
 
-struct Guest {
+struct Guest : std::enable_shared_from_this<Guest> {
   using Variables = std::vector<std::pair<std::string, std::string>>;
 
   // With the three standard streams and nothing else open. Throws an Error for an
@@ -40,7 +40,15 @@ struct Guest {
   std::vector<PreparedPort> ports;
 
   std::shared_ptr<const engine::SharedMemory> shared_memory;  // of a threaded guest
-  std::shared_ptr<GuestThreads> threads;                      // of a threaded guest
+  std::unique_ptr<GuestThreads> threads;                      // of a threaded guest
+
+  // Publishes the outcome, unless there is one, and ends the guest's code on all
+  // threads: also where it computes or sleeps without calling the host.
+  void finish(Outcome outcome);
+
+  // The stores in which the guest's code may be running.
+  std::mutex stores_lock;
+  std::vector<engine::Store*> stores;
 
   // Keeps the reading end that forker() gave the guest from reaching its end.
   std::mutex forker_lock;

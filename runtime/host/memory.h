@@ -77,6 +77,12 @@ class Buffers {
 
   Buffers(Memory& memory, uint32_t array, uint32_t count);
 
+  // For a call that names a single place.
+  struct Range {
+    uint32_t address, size;
+  };
+  Buffers(Memory& memory, Range range);
+
   std::span<const iovec> to_fill();
   void filled(size_t size);  // hands over the first `size` bytes
 

@@ -1,0 +1,40 @@
+# How guests are built: C programs for the runtime, by clang with wasi-libc.
+#
+#   kivo_guest(echo)                       makes guests/echo.wasm of echo.c
+#   kivo_guest(counter THREADED)           with a shared memory and guests/thread.h
+#   kivo_guest(store SOURCES a.c b.c OPTIONS -DSMALL -Wl,--export=look_up)
+#
+# The target is guest_NAME; KIVO_GUESTS is the folder that the modules lie in.
+
+set(KIVO_GUESTS ${CMAKE_BINARY_DIR}/guests CACHE INTERNAL "")
+file(MAKE_DIRECTORY ${KIVO_GUESTS})
+
+function(kivo_guest name)
+  cmake_parse_arguments(guest "THREADED" "" "SOURCES;OPTIONS" ${ARGN})
+  if(NOT guest_SOURCES)
+    set(guest_SOURCES ${name}.c)
+  endif()
+  list(TRANSFORM guest_SOURCES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  if(guest_THREADED)
+    # The C library knows nothing of threads, and so of no atomic instructions.
+    list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/thread.c ${CMAKE_SOURCE_DIR}/guests/thread_start.s)
+    list(APPEND guest_OPTIONS -matomics -mbulk-memory -Wl,--import-memory,--shared-memory
+         -Wl,--max-memory=268435456,--no-check-features,--export=wasi_thread_start)
+  endif()
+  set(module ${KIVO_GUESTS}/${name}.wasm)
+  add_custom_command(
+    OUTPUT ${module}
+    COMMAND clang-16 --target=wasm32-wasi -O2 -Wall -Wextra -Werror -I${CMAKE_SOURCE_DIR} ${guest_SOURCES}
+            ${guest_OPTIONS} -Wl,--strip-debug -o ${module}
+    DEPENDS ${guest_SOURCES}
+    COMMENT "Building guest ${name}"
+    VERBATIM)
+  add_custom_target(guest_${name} ALL DEPENDS ${module})
+endfunction()
+
+# Builds the guests that a test runs, and tells it their folder: GUESTS "/echo.wasm".
+function(kivo_test_guests test)
+  target_compile_definitions(${test} PRIVATE GUESTS="${KIVO_GUESTS}")
+  list(TRANSFORM ARGN PREPEND guest_)
+  add_dependencies(${test} ${ARGN})
+endfunction()

@@ -1,0 +1,131 @@
+#include "runtime/engine/module.h"
+
+#include <js/Promise.h>
+#include <js/StreamConsumer.h>
+
+#include "common/crypto.h"
+#include "common/files.h"
+
+namespace kivo::engine {
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+
+std::string_view as_text(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+Bytes as_bytes(std::string_view text) { return {reinterpret_cast<const uint8_t*>(text.data()), text.size()}; }
+
+// Receives the precompiled form of a module, on one of the engine's threads.
+struct Receiver : JS::OptimizedEncodingListener {
+  std::string code;
+  std::atomic<uint32_t> references = 0;  // by the engine, which doesn't own this
+  MozExternalRefCountType AddRef() override { return ++references; }
+  MozExternalRefCountType Release() override { return --references; }
+  void storeOptimizedEncoding(const uint8_t* bytes, size_t size) override { code = as_text({bytes, size}); }
+};
+
+// What compileStreaming reads next on this thread: a module, if there is a receiver for
+// its precompiled form, or else such a form.
+thread_local Bytes stream;
+thread_local Receiver* stream_receiver;
+
+bool consume_stream(JSContext*, HandleObject, JS::MimeType, JS::StreamConsumer* consumer) {
+  if (!stream_receiver) {
+    consumer->consumeOptimizedEncoding(stream.data(), stream.size());
+  } else if (consumer->consumeChunk(stream.data(), stream.size())) {
+    consumer->streamEnd(stream_receiver);
+  }
+  return true;
+}
+
+// The engine saves and loads code only this way. It trusts precompiled code blindly.
+RefPtr<JS::WasmModule> compile_stream(const Settings& settings, Bytes bytes, Receiver* receiver) {
+  RefPtr<JS::WasmModule> code;
+  on_new_thread(settings, [&](JSContext* cx) {
+    JS::InitConsumeStreamCallback(cx, consume_stream, [](JSContext*, size_t) {});
+    stream = bytes;
+    stream_receiver = receiver;
+    RootedObject global(cx, JS::CurrentGlobalOrNull(cx)), library(cx, get(cx, global, "WebAssembly"));
+    RootedValue any_object(cx, JS::ObjectValue(*library)), result(cx);
+    call_method(cx, library, "compileStreaming", JS::HandleValueArray(any_object), &result);
+    RootedObject promise(cx, &result.toObject());
+    js::RunJobs(cx);  // waits for the compiling threads
+    result = JS::GetPromiseResult(promise);
+    if (JS::GetPromiseState(promise) != JS::PromiseState::Fulfilled) {
+      JS_SetPendingException(cx, result);
+      throw_failure(cx);
+    }
+    RootedObject module(cx, &result.toObject());
+    code = JS::GetWasmModule(module);
+  });
+  return code;
+}
+
+// A file of compiled code: its digest, then the code. The digest covers the key too, so
+// that no file can stand in for another.
+constexpr size_t digest_size = 32, largest_file = size_t(1) << 30;
+
+RefPtr<JS::WasmModule> compile_cached(const Settings& settings, Bytes bytes,
+                                      const std::filesystem::path& cache) {
+  crypto::Sha256 digest;
+  digest.add(build_id());
+  digest.add(settings.threads ? "threads" : "");
+  digest.add(settings.exceptions ? "exceptions" : "");
+  digest.add(as_text(bytes));
+  const std::string key = digest.finish();
+  const auto path = cache / (crypto::to_hex(key) + ".code");
+  auto digest_of = [&](std::string_view code) {
+    crypto::Sha256 digest;
+    digest.add(key);
+    digest.add(code);
+    return digest.finish();
+  };
+
+  files::private_dir(cache);
+  if (auto saved = files::read_if_present(path, largest_file); saved && saved->size() > digest_size) {
+    auto code = std::string_view(*saved).substr(digest_size);
+    if (digest_of(code) == std::string_view(*saved).substr(0, digest_size))
+      return compile_stream(settings, as_bytes(code), nullptr);
+  }
+  Receiver receiver;
+  auto code = compile_stream(settings, bytes, &receiver);
+  if (!receiver.code.empty()) files::atomic_write(path, digest_of(receiver.code) + receiver.code);
+  return code;
+}
+
+}  // namespace
+
+RefPtr<JS::WasmModule> compile_here(JSContext* cx, Bytes bytes) {
+  auto* data = const_cast<uint8_t*>(bytes.data());
+  RootedObject buffer(cx, JS::NewArrayBufferWithUserOwnedContents(cx, bytes.size(), data));
+  if (!buffer) throw_failure(cx);
+  RootedValue source(cx, JS::ObjectValue(*buffer));
+  RootedObject module(cx, construct(cx, "Module", JS::HandleValueArray(source)));
+  JS::DetachArrayBuffer(cx, buffer);  // as the object may outlive the bytes
+  return JS::GetWasmModule(module);
+}
+
+Module Module::compile(std::span<const uint8_t> bytes, const Settings& settings,
+                       const std::filesystem::path& cache) {
+  Interface interface(bytes);
+  std::vector<uint8_t> changed;
+  if (interface.start) bytes = changed = with_start_exported(bytes, *interface.start);
+  RefPtr<JS::WasmModule> code;
+  if (cache.empty()) {
+    on_new_thread(settings, [&](JSContext* cx) { code = compile_here(cx, bytes); });
+  } else {
+    code = compile_cached(settings, bytes, cache);
+  }
+  return Module(std::make_shared<Code>(settings, std::move(interface), std::move(code)));
+}
+
+const Settings& Module::settings() const { return code_->settings; }
+const std::vector<ImportType>& Module::imports() const { return code_->interface.imports; }
+const std::vector<ExportType>& Module::exports() const { return code_->interface.exports; }
+
+std::span<const uint8_t> Module::custom_section(std::string_view name) const {
+  auto found = code_->interface.custom_sections.find(name);
+  if (found == code_->interface.custom_sections.end()) return {};
+  return found->second;
+}
+
+}  // namespace kivo::engine
