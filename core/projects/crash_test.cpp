@@ -1,5 +1,5 @@
-// Whatever moment the application is killed at, no project is left half made, half changed or half gone, and
-// no secret without a project.
+// Whatever moment the application is killed at, or the disk is full from, no project is left half made, half
+// changed or half gone, and no secret without a project.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -19,10 +19,16 @@
 
 namespace {
 
-std::atomic<int> steps_left = -1;
+std::atomic<int> steps_left = -1;  // negative: no trouble
+std::atomic<bool> disk_full = false;
 
-void step() {
-  if (steps_left >= 0 && steps_left-- == 0) ::kill(::getpid(), SIGKILL);
+// Whether the step may be taken.
+bool step() {
+  if (steps_left < 0) return true;
+  if (steps_left > 0) return steps_left--, true;
+  if (!disk_full) ::kill(::getpid(), SIGKILL);
+  errno = ENOSPC;
+  return false;
 }
 
 }  // namespace
@@ -30,24 +36,14 @@ void step() {
 // Each change that others may see, or that outlives a power cut, is a step. These stand before the functions
 // of the C library, for the libraries that we use, too.
 extern "C" {
-int fsync(int) {
-  step();
-  return 0;
-}
-int fdatasync(int) {
-  step();
-  return 0;
-}
+int fsync(int) { return step() ? 0 : -1; }
+int fdatasync(int) { return step() ? 0 : -1; }
 int rename(const char* from, const char* to) noexcept {
-  step();
-  return ::syscall(SYS_rename, from, to);
+  return step() ? ::syscall(SYS_rename, from, to) : -1;
 }
-int mkdir(const char* path, mode_t mode) noexcept {
-  step();
-  return ::syscall(SYS_mkdir, path, mode);
-}
+int mkdir(const char* path, mode_t mode) noexcept { return step() ? ::syscall(SYS_mkdir, path, mode) : -1; }
 int unlink(const char* path) noexcept {
-  step();
+  step();  // needs no room
   return ::syscall(SYS_unlink, path);
 }
 int unlinkat(int directory, const char* path, int flags) noexcept {
@@ -109,18 +105,28 @@ void wait_for_runtimes(const fs::path& folder) {
     files::lock(files::private_file(project.path() / "postgres.lock"));
 }
 
+// Every project is either as before or as asked, and works.
+void check_projects(Application& application) {
+  for (const ProjectView& project : application.manager->list()) {
+    if (project.state == State::deleting) {
+      application.run(application.manager->remove(project.id));
+      continue;
+    }
+    const ProjectView started = application.run(application.manager->start(project.id));
+    application.run(
+        verify_database_password(started.sql_port, started.name == "New" ? new_password : old_password));
+  }
+}
+
 void check_order(const fs::path& folder) {
   Application application(folder);
-  Manager& manager = *application.manager;
-  for (const ProjectView& project : manager.list()) {
+  const auto projects = application.manager->list();
+  for (const ProjectView& project : projects)
     check(project.state == State::stopped, "a project isn't stopped");
-    const ProjectView started = application.run(manager.start(project.id));
-    const bool renamed = started.name == "New";
-    application.run(verify_database_password(started.sql_port, renamed ? new_password : old_password));
-  }
-  check(entries(folder / "vault") == manager.list().size(), "secrets without a project");
-  check(entries(folder / "data/projects") == manager.list().size(), "a folder without a project");
-  application.run(manager.shutdown());
+  check_projects(application);
+  check(entries(folder / "vault") == projects.size(), "secrets without a project");
+  check(entries(folder / "data/projects") == projects.size(), "a folder without a project");
+  application.run(application.manager->shutdown());
 }
 
 class Crash : public testing::Test {
@@ -139,33 +145,46 @@ class Crash : public testing::Test {
     }));
   }
 
-  void kill_at_every_step(const std::function<void(Application&)>& action) {
+  void disturb_at_every_step(const std::function<void(Application&)>& action) {
     int steps = 0;
     for (bool killed = true; killed; steps++) {
       SCOPED_TRACE(steps);
-      Temporary folder;
-      fs::copy(before.path(), folder.path(), fs::copy_options::recursive);
-      killed = !completes([&] {
-        Application application(folder.path());
-        steps_left = steps;
-        action(application);
-        steps_left = -1;
-        application.run(application.manager->shutdown());
-      });
-      wait_for_runtimes(folder.path());
-      ASSERT_TRUE(completes([&] { check_order(folder.path()); }));
+      killed = !run(action, steps, false);
+      run(action, steps, true);
     }
     EXPECT_GT(steps, 5);
+  }
+
+  // Whether the application came to its end.
+  bool run(const std::function<void(Application&)>& action, int steps, bool full) {
+    Temporary folder;
+    fs::copy(before.path(), folder.path(), fs::copy_options::recursive);
+    const bool completed = completes([&] {
+      Application application(folder.path());
+      disk_full = full;
+      steps_left = steps;
+      try {
+        action(application);
+      } catch (const Error&) {
+        check(full, "failed without a reason");
+      }
+      steps_left = -1;
+      if (full) check_projects(application);
+      application.run(application.manager->shutdown());
+    });
+    wait_for_runtimes(folder.path());
+    EXPECT_TRUE(completes([&] { check_order(folder.path()); })) << (full ? "disk full" : "killed");
+    return completed;
   }
 
   Temporary before;
 };
 
-TEST_F(Crash, WhileCreating) { kill_at_every_step(create); }
+TEST_F(Crash, WhileCreating) { disturb_at_every_step(create); }
 
 TEST_F(Crash, WhileUpdating) {
   with_a_project();
-  kill_at_every_step([](Application& application) {
+  disturb_at_every_step([](Application& application) {
     const std::string id = application.manager->list().front().id;
     application.run(application.manager->update(id, {.name = "New", .database_password = new_password}));
   });
@@ -173,7 +192,7 @@ TEST_F(Crash, WhileUpdating) {
 
 TEST_F(Crash, WhileRemoving) {
   with_a_project();
-  kill_at_every_step([](Application& application) {
+  disturb_at_every_step([](Application& application) {
     application.run(application.manager->remove(application.manager->list().front().id));
   });
 }

@@ -117,7 +117,7 @@ void Manager::put_route(const Project& project) {
 
 Task<ProjectView> Manager::start(std::string project) {
   const auto turn = co_await this->turn();
-  settled(project);
+  if (settled(project).state != State::deleting) take_pending_settings(project);
   co_await start(turn, project);
   co_return get(project);
 }
@@ -126,7 +126,7 @@ Task<> Manager::start(const Turn&, std::string id) {
   const Project project = registry_->get(id);
   if (project.state == State::deleting)
     throw Error("Project deletion is pending; retry deleting the project");
-  if (project.state == State::running) co_return;
+  if (runtimes_.find(id)) co_return;
   if (project.runtime_build != desktop::runtime_build_tag)
     throw Error("This project requires a different runtime. Back up and migrate it explicitly.");
 
@@ -206,20 +206,20 @@ Task<ProjectView> Manager::stop(std::string project) {
 
 Task<> Manager::stop(const Turn&, std::string id) {
   const State before = registry_->get(id).state;
-  const bool settled = before == State::updating || before == State::deleting;  // by whoever stops it
+  const bool kept = before == State::updating || before == State::deleting;
   power_->forget(id);
-  if (!settled && before != State::stopped) registry_->set_state(id, State::stopping);
+  if (!kept && before != State::stopped) registry_->set_state(id, State::stopping);
   std::exception_ptr failure;
   try {
     co_await runtimes_.stop(id);
-    co_await blocking([&] { fs::remove_all(registry_->project_directory(id) / "compute-cache"); });
   } catch (...) {
     failure = std::current_exception();
-    if (!settled) registry_->set_state(id, State::error, Error::current().message());
+    if (!kept) registry_->set_state(id, State::error, Error::current().message());
   }
   if (before == State::running) telemetry_->lifecycle("stop", !failure);
   if (failure) std::rethrow_exception(failure);
-  if (!settled && before != State::stopped) registry_->set_state(id, State::stopped);
+  if (!kept && before != State::stopped) registry_->set_state(id, State::stopped);
+  co_await blocking([&] { fs::remove_all(registry_->project_directory(id) / "compute-cache"); });
 }
 
 // ----------------------------------------------------------------------------------------- Removing

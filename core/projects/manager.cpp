@@ -27,15 +27,11 @@ std::uint16_t remembered_port(const std::optional<std::string>& setting) {
   return error == std::errc() && end == digits.data() + digits.size() ? port : usual_api_port;
 }
 
-// What the password looks like in a URL. A "%" is escaped twice: the programs that people paste the URL into
-// decode it more than once.
 std::string url_password(std::string_view password) {
-  constexpr std::string_view plain = "!$%&'()*+,-._~", digits = "0123456789ABCDEF";
+  constexpr std::string_view plain = "!$&'()*+,-._~", digits = "0123456789ABCDEF";
   std::string text;
   for (unsigned char c : password) {
-    if (c == '%')
-      text += "%25";
-    else if ((c < 0x80 && std::isalnum(c)) || plain.find(c) != plain.npos)
+    if ((c < 0x80 && std::isalnum(c)) || plain.find(c) != plain.npos)
       text += c;
     else
       text += {'%', digits[c >> 4], digits[c & 15]};
@@ -99,15 +95,15 @@ Task<> Manager::recover(const Turn& turn, Project project) {
       co_await remove(turn, project.id);
       co_return;
     }
-    if (auto update = registry_->pending(project.id)) {
-      project = std::move(update->next);
-      project.last_error = "An interrupted settings update will finish on the next start";
-    } else if (project.state != State::stopped && project.state != State::error) {
-      project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";
+    if (take_pending_settings(project.id)) {
+      project = registry_->get(project.id);
+    } else {
+      if (project.state != State::stopped && project.state != State::error)
+        project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";
+      project.state = State::stopped;
+      registry_->save(project);
     }
-    project.state = State::stopped;
     put_route(project);
-    registry_->save(project);
     co_return;
   } catch (...) {
     trouble = Error::current().message();
@@ -117,6 +113,16 @@ Task<> Manager::recover(const Turn& turn, Project project) {
   } catch (const std::exception& error) {
     print_line("Could not bring project " + project.id + " in order: " + error.what());
   }
+}
+
+// The next start finishes what was interrupted.
+bool Manager::take_pending_settings(const std::string& project) {
+  auto update = registry_->pending(project);
+  if (!update) return false;
+  update->next.state = State::stopped;
+  update->next.last_error = "An interrupted settings update will finish on the next start";
+  registry_->save(update->next);
+  return true;
 }
 
 Task<> Manager::shutdown() {

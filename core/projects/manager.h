@@ -18,6 +18,7 @@
 #include "common/http/server.h"
 #include "common/json.h"
 #include "core/projects/runtimes.h"
+#include "core/records/requests.h"
 #include "core/records/storage_settings.h"
 #include "core/secrets/store.h"
 
@@ -118,6 +119,7 @@ class Manager {
   explicit Manager(ManagerOptions options);
   void open_gateway(Runtime& threads);
   Task<> recover(const Turn& turn, Project project);
+  bool take_pending_settings(const std::string& project);
   Task<> stop_noting(const Turn& turn, std::string project,
                      std::shared_ptr<std::vector<std::string>> failures, size_t index);
   Task<> collect_retired(std::optional<std::string> project = {});

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <atomic>
 #include <thread>
 
 #include "common/crypto.h"
@@ -207,6 +208,35 @@ TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
   database.reset();
   loop.run(manager->remove(held));
   EXPECT_THAT(manager->list(), SizeIs(1));
+}
+
+TEST_F(Managed, ChangesTakeTurnsUntilTheApplicationCloses) {
+  const std::string id = create(false).id;
+  misbehave(id, "never ready");
+  std::vector<std::thread> others;
+  std::atomic<int> refused = 0;
+  for (int i = 0; i < 3; i++)
+    others.emplace_back([&] { refused += refusal(manager->start(id)) == "Application is shutting down"; });
+  while (manager->get(id).state != State::starting) std::this_thread::sleep_for(1ms);
+  close();  // without waiting for the runtime that never gets ready
+  for (auto& other : others) other.join();
+  EXPECT_EQ(refused, 3);
+  open();
+  EXPECT_EQ(manager->get(id).last_error, std::nullopt);
+}
+
+TEST_F(Managed, OneOfTwoChangesToTheSameRevisionHolds) {
+  const std::string id = create(false).id;
+  std::atomic<int> refused = 0;
+  std::vector<std::thread> editors;
+  for (const char* name : {"One", "Two"})
+    editors.emplace_back([&, name] {
+      refused += refusal(manager->update(
+                     id, {.expected_revision = 0, .name = name, .site_url = "http://a.example"})) != "";
+    });
+  for (auto& editor : editors) editor.join();
+  EXPECT_EQ(refused, 1);
+  EXPECT_EQ(manager->get(id).configuration_revision, 1u);
 }
 
 TEST_F(Managed, SeveralManagersInOneProcess) {

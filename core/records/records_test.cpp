@@ -9,6 +9,7 @@
 #include "common/record.h"
 #include "common/temporary.h"
 #include "core/records/project.h"
+#include "core/records/requests.h"
 #include "core/records/storage_settings.h"
 
 namespace kivo::records {

@@ -1,7 +1,8 @@
 // Stands in for a project's runtime in tests: speaks the desktop protocol, holds the
 // project's lock, and answers on a database port for whoever has the password. A file
 // `misbehave` in the project's folder names what goes wrong: "refuse" ends it before it is
-// ready, "password" has the database refuse everybody, "unclean" ends it with status 1.
+// ready, "never ready" leaves it at that, "password" has the database refuse everybody, "unclean" ends it
+// with status 1.
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -78,6 +79,7 @@ int run_desktop() {
   const auto configuration = record::from_text<desktop::Configuration>(line);
   const Fd lock = files::private_file("postgres.lock");
   if (misbehave == "refuse" || !files::try_lock(lock)) return 1;
+  if (misbehave == "never ready") std::getline(std::cin, line);
 
   auto [listener, address] = listen_anywhere();
   std::thread([&listener = listener,

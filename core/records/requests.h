@@ -1,0 +1,73 @@
+// What people and programs ask to be done with projects, and with the application.
+#pragma once
+
+#include <boost/describe.hpp>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/records/auth.h"
+#include "core/records/rules.h"
+
+namespace kivo::records {
+
+struct CreateProject {
+  std::optional<std::int64_t> organization_id;
+  std::optional<std::string> public_api_url;
+  AuthUpdate auth;
+  std::string name;
+  std::string database_password;
+  std::string site_url = default_site();
+  std::vector<std::string> allowed_origins = default_origins();
+  bool auto_start = false;
+  bool start = true;
+
+  static constexpr record::Rules rules = {
+      .defaulted = {"auth", "site_url", "allowed_origins", "auto_start", "start"}};
+};
+BOOST_DESCRIBE_STRUCT(CreateProject, (),
+                      (organization_id, public_api_url, auth, name, database_password, site_url,
+                       allowed_origins, auto_start, start))
+
+// An absent member leaves its setting as it is.
+struct UpdateProject {
+  std::optional<std::map<std::string, std::string>> function_secrets;  // to set or replace
+  std::optional<std::vector<std::string>> function_secrets_remove;
+  std::optional<std::uint64_t> expected_revision;  // refuses the update when another came first
+  std::optional<std::string> public_api_url;       // empty: none any more
+  std::optional<AuthUpdate> auth;
+  std::optional<std::string> name;
+  std::optional<std::string> database_password;
+  std::optional<std::string> site_url;
+  std::optional<std::vector<std::string>> allowed_origins;
+  std::optional<bool> auto_start;
+};
+BOOST_DESCRIBE_STRUCT(UpdateProject, (),
+                      (function_secrets, function_secrets_remove, expected_revision, public_api_url, auth,
+                       name, database_password, site_url, allowed_origins, auto_start))
+
+// Makes a project of a backup that was uploaded before.
+struct ImportBackup {
+  std::optional<std::int64_t> organization_id;
+  std::string upload_id;
+  std::string name;
+  std::string passphrase;  // of the backup
+  std::string database_password;
+};
+BOOST_DESCRIBE_STRUCT(ImportBackup, (), (organization_id, upload_id, name, passphrase, database_password))
+
+struct ExportBackup {
+  std::string passphrase;
+};
+BOOST_DESCRIBE_STRUCT(ExportBackup, (), (passphrase))
+
+// Where monitoring programs read what the application counts.
+struct MetricsSettings {
+  bool enabled = false;
+  std::uint16_t port = 54331;
+};
+BOOST_DESCRIBE_STRUCT(MetricsSettings, (), (enabled, port))
+
+}  // namespace kivo::records
