@@ -15,6 +15,7 @@
 #include "runtime/run/checks.h"
 #include "runtime/run/desktop.h"
 #include "runtime/run/options.h"
+#include "runtime/run/realtime_guest.h"
 #include "runtime/run/run.h"
 #include "runtime/services/artifacts.h"
 
@@ -63,6 +64,7 @@ const std::map<std::string, Road> roads = {
     {"desktop-info", {"", describe}},
     {"licenses", {"printing the licenses: ", print_licenses}},
     {"postgres-guest", {"postgres: ", [](const Options&) { return postgres::run_postgres_guest(); }}},
+    {"realtime-guest", {"realtime: ", run_realtime_guest}},
     {"compute-guest", {"compute: ", refuse_compute}},
 };
 

@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "common/print.h"
+
 namespace kivo::run {
 namespace {
 
@@ -24,6 +26,12 @@ std::optional<fs::path> user_data_dir(std::string_view name) {
   return directory;
 }
 
-std::optional<fs::path> user_cache_dir() { return user_dir("XDG_CACHE_HOME", ".cache"); }
+std::optional<fs::path> find_cache_dir(const std::optional<fs::path>& chosen) {
+  if (chosen) return chosen;
+  auto directory = user_dir("XDG_CACHE_HOME", ".cache");
+  if (!directory)
+    print_line("kivo-wasm: no cache directory (set --cache-dir or HOME); decompressing modules into memory");
+  return directory;
+}
 
 }  // namespace kivo::run

@@ -7,8 +7,10 @@
 
 namespace kivo::run {
 
-// Of this program, in the user's data or cache directory. None without a home directory.
+// Of this program, in the user's data directory. None without a home.
 std::optional<std::filesystem::path> user_data_dir(std::string_view name);
-std::optional<std::filesystem::path> user_cache_dir();
+
+// The directory that was chosen, else that in the user's cache directory. None without a home, which it says.
+std::optional<std::filesystem::path> find_cache_dir(const std::optional<std::filesystem::path>& chosen);
 
 }  // namespace kivo::run

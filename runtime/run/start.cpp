@@ -71,9 +71,7 @@ Started start(Executor loop, const Options& options, const Database& database,
               const std::optional<DesktopSettings>& desktop) {
   if (!options.compute_apps.empty()) throw Error("--compute-app: this build has no machine for Compute apps");
   Started run{.data_dir = {}, .tier = {}, .table = {}, .ports = {.http = http::Listener(options.listen)}};
-  const std::optional<std::filesystem::path> cache_dir =
-      options.cache_dir ? options.cache_dir : user_cache_dir();
-  if (!cache_dir) say("no cache directory (set --cache-dir or HOME); decompressing modules into memory");
+  const auto cache_dir = find_cache_dir(options.cache_dir);
 
   TestHooks hooks;
   Surroundings surroundings{.jwt_secret = *options.jwt_secret,
