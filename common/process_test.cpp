@@ -72,7 +72,7 @@ TEST(Process, TellsHowAChildEnded) {
   context.run();
   EXPECT_EQ(text, "signal: 15 (SIGTERM)");
 
-  for (const char* program : {"/nowhere", "/etc/passwd", "/"}) {
+  for (const char* program : {"/nowhere", "/dev/null", "/"}) {
     try {
       start({.program = program});
       ADD_FAILURE() << program;
