@@ -51,9 +51,12 @@ static void see_entries(const char* path) {
   struct dirent** entries;
   int count = scandir(path, &entries, NULL, alphasort);
   fprintf(report, "%d entries in %s:", count, path);
-  for (int i = 0; i < count; ++i)
+  for (int i = 0; i < count; ++i) {
     fprintf(report, " %s(%d)", entries[i]->d_name, entries[i]->d_type == DT_DIR);
+    free(entries[i]);
+  }
   fprintf(report, "\n");
+  free(entries);
 }
 
 static void see_text(const char* path) {
@@ -144,6 +147,8 @@ static void copy_much(void) {
   while ((step = fread(copy + done, 1, 99991, file)) > 0) done += step;
   fclose(file);
   fprintf(report, "copied %d: %d\n", (int)done, memcmp(bytes, copy, size));
+  free(bytes);
+  free(copy);
 }
 
 static void list_many(void) {
