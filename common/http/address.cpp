@@ -7,6 +7,8 @@ std::string Address::text() const {
   return (v6 ? "[" + host + "]" : host) + ":" + std::to_string(port);
 }
 
-bool Address::is_loopback() const { return host == "::1" || host.starts_with("127."); }
+bool Address::is_loopback() const {
+  return host == "::1" || host.starts_with("127.") || host.starts_with("::ffff:127.");
+}
 
 }  // namespace kivo::http

@@ -10,7 +10,7 @@ struct Address {
   std::uint16_t port = 0;
 
   std::string text() const;  // "127.0.0.1:54321", "[::1]:54321"
-  bool is_loopback() const;  // 127.0.0.0/8 or ::1
+  bool is_loopback() const;  // 127.0.0.0/8, also as an IPv6 address, or ::1
   bool operator==(const Address&) const = default;
 };
 

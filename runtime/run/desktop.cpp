@@ -122,11 +122,12 @@ Json describe_desktop() {
   };
 }
 
-DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
-  const Json offered = describe_desktop()["services"];
-  if (std::any_of(offered.begin(), offered.end(), [](const Json& carried) { return !carried.get<bool>(); }))
-    throw Error("desktop requires all five core services");
+void require_core_services() {
+  for (const Json& carried : describe_desktop()["services"])
+    if (!carried.get<bool>()) throw Error("desktop requires all five core services");
+}
 
+DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
   const Json configuration = parse(read_line(input));
   if (!configuration.is_object()) throw Error("missing desktop credential");
   options.jwt_secret = credential(configuration, "jwt_secret");

@@ -15,6 +15,9 @@ namespace kivo::run {
 // The protocol, and what this build offers: what `desktop-info` prints.
 Json describe_desktop();
 
+// Throws an Error unless this build carries a guest for each service that a project needs.
+void require_core_services();
+
 // What the configuration adds to the options.
 struct DesktopSettings {
   std::string gateway_token;  // that each HTTP request must carry

@@ -63,7 +63,8 @@ Address parse_address(std::string_view text) {
   in6_addr address;
   if (inet_pton(v6 ? AF_INET6 : AF_INET, host.c_str(), &address) != 1)
     throw Error(std::string(text) + " is not an address such as 127.0.0.1:54321 or [::1]:54321");
-  return {host, *port};
+  char written[INET6_ADDRSTRLEN];
+  return {inet_ntop(v6 ? AF_INET6 : AF_INET, &address, written, sizeof written), *port};
 }
 
 DatabaseListen parse_db_listen(std::string_view text) {

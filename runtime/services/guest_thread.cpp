@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <boost/asio/post.hpp>
+#include <mutex>
 #include <utility>
 
 #include "common/error.h"
@@ -12,23 +13,32 @@ namespace kivo::services {
 
 struct GuestThread::Shared {
   host::RunningGuest guest;
-  std::function<void(End)> ended;  // belongs to the loop; empty once the guest is nobody's any more
+  std::mutex lock = {};
+  std::function<void(End)> ended = {};  // under lock; empty once the guest is nobody's any more
+
+  std::function<void(End)> take() {
+    std::lock_guard guard(lock);
+    return std::exchange(ended, {});
+  }
 };
 
 GuestThread::GuestThread(Executor loop, host::Launch launch, std::function<void(End)> ended) {
-  std::string name = launch.name;
-  shared_ = std::make_shared<Shared>(Shared{host::start_general_guest(std::move(launch)), std::move(ended)});
+  const std::string name = launch.name;
+  shared_ = std::make_shared<Shared>(host::start_general_guest(std::move(launch)));
+  shared_->ended = std::move(ended);
   Thread waiter(name + "-end", [loop, shared = shared_] {
-    host::Outcome outcome = shared->guest.join();
-    End end{.code = outcome.status, .failure = outcome.error ? outcome.error->what() : ""};
+    const host::Outcome outcome = shared->guest.join();
+    const End end{.code = outcome.status, .failure = outcome.error ? outcome.error->what() : ""};
+    std::lock_guard guard(shared->lock);  // the loop may be gone with the guest's owner
+    if (!shared->ended) return;
     boost::asio::post(loop, [shared, end] {
-      if (shared->ended) std::exchange(shared->ended, {})(end);
+      if (auto tell = shared->take()) tell(end);
     });
   });
   waiter.detach();
 }
 
-GuestThread::~GuestThread() { shared_->ended = nullptr; }
+GuestThread::~GuestThread() { shared_->take(); }
 
 void GuestThread::stop(int signal) {
   try {

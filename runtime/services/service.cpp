@@ -135,12 +135,12 @@ void Service::crashed(const End& how) {
   crashes_.push_back(now);
   while (now - crashes_.front() > crash_window) crashes_.pop_front();
   if (crashes_.size() < crash_limit) {
-    print_line("kivo-wasm: " + plan_.label + " " + how.text() + " unexpectedly; restarting it");
-    wanted_ = true;  // for requests that it has taken but not answered, and those that wait at its listener
+    print_line("kivo-wasm: " + plan_.label + " ended unexpectedly (" + how.text() + "); restarting it");
+    wanted_ = true;  // for requests that it hasn't answered, and those that wait at its listener
     state_->set_status(Status::Asleep);
   } else {
-    print_line("kivo-wasm: " + plan_.label + " " + how.text() +
-               " and keeps crashing (3 times in 60s); refusing its requests");
+    print_line("kivo-wasm: " + plan_.label + " keeps crashing (3 times in 60s, now it " + how.text() +
+               "); refusing its requests");
     crashes_.clear();
     wanted_ = false;
     failed_ = true;

@@ -36,7 +36,7 @@ class Request {
   std::thread thread_;
 };
 
-struct Fixture : testing::Test {
+struct ServiceStateTest : testing::Test {
   void wait_for(std::atomic<int>& count, int value) {
     while (count < value) std::this_thread::sleep_for(1ms);
   }
@@ -46,7 +46,7 @@ struct Fixture : testing::Test {
   Runtime runtime{2};
 };
 
-TEST_F(Fixture, RequestsWakeASleepingServiceOnceAndWaitForIt) {
+TEST_F(ServiceStateTest, RequestsWakeASleepingServiceOnceAndWaitForIt) {
   Request first(runtime, state), second(runtime, state);
   wait_for(wakes, 1);
   state->set_status(Status::Waking);
@@ -57,7 +57,7 @@ TEST_F(Fixture, RequestsWakeASleepingServiceOnceAndWaitForIt) {
   EXPECT_GE(releases, 1);
 }
 
-TEST_F(Fixture, AFailedStartRefusesThoseWhoWaitedAndNobodyElse) {
+TEST_F(ServiceStateTest, AFailedStartRefusesThoseWhoWaitedAndNobodyElse) {
   Request early(runtime, state);
   wait_for(wakes, 1);
   state->set_status(Status::Waking);
@@ -70,7 +70,7 @@ TEST_F(Fixture, AFailedStartRefusesThoseWhoWaitedAndNobodyElse) {
   EXPECT_EQ(late.outcome(), "served");
 }
 
-TEST_F(Fixture, AnUnusedServiceMaySleepAndAUsedOneNot) {
+TEST_F(ServiceStateTest, AnUnusedServiceMaySleepAndAUsedOneNot) {
   state->set_status(Status::Awake);
   std::optional<Hold> hold = state->try_hold();
   ASSERT_TRUE(hold);
@@ -86,7 +86,7 @@ TEST_F(Fixture, AnUnusedServiceMaySleepAndAUsedOneNot) {
   EXPECT_FALSE(state->try_hold());
 }
 
-TEST_F(Fixture, ARequestWaitsForTheEndOfAStopAndThenWakes) {
+TEST_F(ServiceStateTest, ARequestWaitsForTheEndOfAStopAndThenWakes) {
   state->set_status(Status::Stopping);
   Request request(runtime, state);
   EXPECT_EQ(wakes, 0);
@@ -96,7 +96,7 @@ TEST_F(Fixture, ARequestWaitsForTheEndOfAStopAndThenWakes) {
   EXPECT_EQ(request.outcome(), "served");
 }
 
-TEST_F(Fixture, NothingOpensAClosedService) {
+TEST_F(ServiceStateTest, NothingOpensAClosedService) {
   state->set_status(Status::Awake);
   state->set_status(Status::Closed);
   state->set_status(Status::Awake);
