@@ -30,7 +30,7 @@ struct BeneathTest : testing::Test {
     std::ofstream(top / "outside/secret") << "secret";
     fs::create_symlink("../outside", inside / "out");
     fs::create_symlink("../outside/secret", inside / "stolen");
-    fs::create_symlink("/", inside / "absolute");
+    fs::create_symlink(top, inside / "absolute");
     fs::create_symlink("sub/secret", inside / "fine");
     fs::create_symlink("none", inside / "dangling");
     fs::create_symlink("round", inside / "round");
@@ -57,9 +57,14 @@ TEST_F(BeneathTest, NoPathLeadsOut) {
       [&](const std::string& path) { beneath::make_link("text", in, path); },
       [&](const std::string& path) { beneath::read_link(in, path); },
   };
+  // All of them lead to this test's own folder: a fault must not cost more than that.
+  const std::vector<std::string> paths = {
+      "..",         "../outside/secret",        "sub/../../outside/secret",
+      top,          top / "outside/secret",     top / "inside/file",
+      "out/secret", "out/../../outside/secret", "absolute/outside/secret",
+      "out/new"};
   for (size_t i = 0; i < actions.size(); ++i)
-    for (const char* path : {"..", "../outside/secret", "sub/../../outside/secret", "/", "/etc/passwd",
-                             "out/secret", "out/../../outside/secret", "absolute/etc/passwd", "out/new"}) {
+    for (const std::string& path : paths) {
       try {
         actions[i](path);
         ADD_FAILURE() << "action " << i << " on " << path;
