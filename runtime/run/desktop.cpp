@@ -7,6 +7,7 @@
 #include "common/desktop_protocol.h"
 #include "common/error.h"
 #include "common/utf8.h"
+#include "runtime/postgres/programs.h"
 #include "runtime/services/artifacts.h"
 #include "runtime/services/child.h"
 
@@ -113,7 +114,7 @@ Json describe_desktop() {
       {"protocol", desktop::protocol},
       {"services",
        {{"auth", carried("auth.wasm")},
-        {"postgres", true},
+        {"postgres", postgres::bundled()},
         {"postgrest", carried("postgrest.wasm")},
         {"realtime", carried("realtime.wasm")},
         {"storage", carried("storage.wasm")}}},

@@ -7,6 +7,7 @@
 #include "common/error.h"
 #include "common/print.h"
 #include "runtime/postgres/data_dir.h"
+#include "runtime/postgres/programs.h"
 #include "runtime/postgres/urls.h"
 #include "runtime/run/environments.h"
 #include "runtime/run/paths.h"
@@ -39,6 +40,7 @@ ExternalDatabase start_database(Executor loop, const EmbeddedDatabase& database,
                                 const std::string& jwt_secret,
                                 const std::optional<std::filesystem::path>& cache_dir, const TestHooks& hooks,
                                 Started& run) {
+  if (!postgres::bundled()) throw Error("this build does not bundle Postgres: pass --db-url");
   std::optional<http::Listener> clients;
   if (database.listen.address) clients = listen_for_clients(*database.listen.address);
 

@@ -1,0 +1,199 @@
+// The program kivo-wasm, from outside: what people see who start it by hand, and what the application sees.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <libpq-fe.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <memory>
+
+#include "common/async/runtime.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/http/client.h"
+#include "common/json.h"
+#include "common/process.h"
+#include "common/temporary.h"
+
+namespace kivo {
+namespace {
+
+using testing::HasSubstr;
+
+const std::string secret(40, 's'), password = "it's 100% \\ secret", token(43, 't');
+
+// A run, with everything that it prints.
+class Program {
+ public:
+  explicit Program(std::vector<std::string> arguments, std::map<int, int> descriptors = {},
+                   const std::string& faults = "") {
+    Pipe output = make_pipe();
+    descriptors[2] = output.write.get();
+    std::map<std::string, std::string> environment = {{"KIVO_JWT_SECRET", secret},
+                                                      {"KIVO_TEST_TIER", faults}};
+    if (const char* programs = getenv("KIVO_POSTGRES_DIR")) environment["KIVO_POSTGRES_DIR"] = programs;
+    process_ = start({.program = KIVO_WASM,
+                      .arguments = std::move(arguments),
+                      .environment = environment,
+                      .descriptors = descriptors,
+                      .session = true});
+    output_ = std::move(output.read);
+  }
+
+  // The rest of the next line that holds `text`; throws when the program ends before it says that.
+  std::string wait_for(const std::string& text) {
+    while (true) {
+      for (size_t end; (end = unread_.find('\n')) != unread_.npos;) {
+        const std::string line = unread_.substr(0, end);
+        unread_.erase(0, end + 1);
+        if (size_t at = line.find(text); at != line.npos) return line.substr(at + text.size());
+      }
+      char bytes[4096];
+      const ssize_t count = ::read(output_.get(), bytes, sizeof bytes);
+      if (count <= 0) throw Error("the program ended without saying: " + text + "\nIt said: " + said_);
+      unread_.append(bytes, count);
+      said_.append(bytes, count);
+    }
+  }
+
+  const Child& process() const { return process_; }
+
+  int end(int signal = SIGTERM) {
+    process_.signal(signal);
+    return wait();
+  }
+  int wait() {
+    try {
+      while (true) wait_for("\n");
+    } catch (const Error&) {
+      return process_.wait().code;
+    }
+  }
+  void kill() {
+    process_.kill();
+    process_.wait();
+  }
+
+ private:
+  Child process_;
+  Fd output_;
+  std::string unread_, said_;
+};
+
+std::uint16_t port_in(const std::string& address) {
+  return std::uint16_t(std::stoi(address.substr(address.rfind(':') + 1)));
+}
+
+class KivoWasm : public testing::Test {
+ protected:
+  std::vector<std::string> arguments(std::vector<std::string> more = {}) {
+    std::vector<std::string> all = {"--data-dir",    folder / "db",      "--cache-dir",   folder / "cache",
+                                    "--storage-dir", folder / "storage", "--listen",      "127.0.0.1:0",
+                                    "--db-listen",   "127.0.0.1:0",      "--db-password", password};
+    all.insert(all.end(), more.begin(), more.end());
+    return all;
+  }
+
+  int get(std::uint16_t port, const std::string& target, const std::string& desktop_token = "") {
+    http::Request request{.target = target};
+    if (!desktop_token.empty()) request.headers.set("x-kivo-desktop-token", desktop_token);
+    auto task = [](http::Address address, http::Request request) -> Task<int> {
+      http::Client client;
+      http::Response response = co_await client.send(address, std::move(request));
+      co_await response.body.text();
+      co_return response.status;
+    };
+    return loop.run(task({.port = port}, std::move(request)));
+  }
+
+  // The first value of the answer, or the error.
+  static std::string sql(std::uint16_t port, const std::string& statement) {
+    const char* const names[] = {"host", "port", "user", "password", "dbname", nullptr};
+    const std::string number = std::to_string(port);
+    const char* const values[] = {"127.0.0.1",      number.c_str(), "postgres",
+                                  password.c_str(), "postgres",     nullptr};
+    std::unique_ptr<PGconn, decltype(&PQfinish)> client(PQconnectdbParams(names, values, 0), PQfinish);
+    if (PQstatus(client.get()) != CONNECTION_OK) return PQerrorMessage(client.get());
+    std::unique_ptr<PGresult, decltype(&PQclear)> result(PQexec(client.get(), statement.c_str()), PQclear);
+    if (PQresultStatus(result.get()) == PGRES_FATAL_ERROR) return PQerrorMessage(client.get());
+    return PQntuples(result.get()) ? PQgetvalue(result.get(), 0, 0) : "";
+  }
+
+  const Temporary folder;
+  Runtime loop{1};
+};
+
+TEST_F(KivoWasm, ServesWhatSleeps) {
+  Program program(arguments({"--db-idle-stop", "1", "--auth-idle-stop", "1"}));
+  const std::uint16_t database = port_in(program.wait_for("postgres listening on "));
+  const std::uint16_t http = port_in(program.wait_for("listening on http://"));
+  EXPECT_EQ(get(http, "/auth/v1/health"), 200);
+  EXPECT_EQ(get(http, "/nothing"), 404);
+  EXPECT_EQ(sql(database, "create table films as select 'Metropolis' as name"), "");
+
+  program.wait_for("the database is asleep");
+  EXPECT_EQ(get(http, "/auth/v1/health"), 200);
+  program.wait_for("the database is asleep");
+  EXPECT_EQ(sql(database, "select name from films"), "Metropolis");
+  EXPECT_EQ(program.end(), 0);
+}
+
+TEST_F(KivoWasm, LosesNothingWhenItIsKilled) {
+  for (int run = 0; run < 3; ++run) {
+    Program program(arguments());
+    const std::uint16_t port = port_in(program.wait_for("postgres listening on "));
+    sql(port, "create table if not exists runs(number int)");
+    EXPECT_EQ(sql(port, "select count(*) from runs"), std::to_string(run));
+    EXPECT_EQ(sql(port, "insert into runs values(1)"), "");
+    program.kill();
+  }
+}
+
+TEST_F(KivoWasm, ServesADatabaseOfOthers) {
+  Program database(arguments());
+  const std::string address = "127.0.0.1" + database.wait_for("postgres listening on 127.0.0.1");
+  Program program({"--db-url",
+                   "postgres://voveraze_admin:it's%20100%25%20%5C%20secret@" + address + "/postgres",
+                   "--listen", "127.0.0.1:0", "--cache-dir", folder / "cache", "--storage-dir",
+                   folder / "files", "--auth-idle-stop", "off"});
+  EXPECT_EQ(get(port_in(program.wait_for("listening on http://")), "/auth/v1/health"), 200);
+  EXPECT_EQ(program.end(SIGINT), 0);
+}
+
+TEST_F(KivoWasm, TellsTheApplicationWhereItServesAndEndsWithIt) {
+  Pipe input = make_pipe(), readiness = make_pipe();
+  const Json configuration = {{"jwt_secret", secret},
+                              {"db_password", password},
+                              {"gateway_token", token},
+                              {"auth_env", Json::object()}};
+  files::write(input.write, json::to_text(configuration) + "\n");
+  Program program(arguments({"--desktop"}), {{0, input.read.get()}, {3, readiness.write.get()}});
+  readiness.write.reset();
+
+  const Json ready = json::parse(files::read(readiness.read, 20'000));
+  EXPECT_EQ(ready["event"], "ready");
+  EXPECT_EQ(get(port_in(ready["http"]), "/auth/v1/health"), 401);
+  EXPECT_EQ(get(port_in(ready["http"]), "/auth/v1/health", token), 200);
+  EXPECT_EQ(sql(port_in(ready["postgres"]), "select 1"), "1");
+  input.write.reset();
+  EXPECT_EQ(program.wait(), 0);
+}
+
+TEST_F(KivoWasm, EndsAtOnceAtASecondSignal) {
+  Program program(arguments(), {}, "hold-exit=" + (folder / "never").string());
+  program.wait_for("listening on http://");
+  program.process().signal(SIGTERM);
+  program.wait_for("shutting down");
+  EXPECT_EQ(program.end(SIGINT), 128 + SIGINT);
+}
+
+TEST_F(KivoWasm, SaysWhyItCannotStart) {
+  Program first(arguments());
+  first.wait_for("listening on http://");
+  Program second(arguments());
+  EXPECT_THAT(second.wait_for("kivo-wasm: --data-dir: "), HasSubstr("locked by another runner"));
+  EXPECT_EQ(second.wait(), 1);
+}
+
+}  // namespace
+}  // namespace kivo
