@@ -55,13 +55,13 @@ bool become(const Account& account) {
          syscall(SYS_setuid, account.user) == 0;
 }
 
-// No handler of ours may run in the child, and SIGPIPE, which we ignore, is the child's.
-// What the user had us ignore (nohup) stays so.
+// No handler of ours may run in the child, and what our programs ignore for their own sake
+// is the child's again. What the user had us ignore (nohup) stays so.
 void reset_signals() {
   for (int number = 1; number < NSIG; ++number) {
     struct sigaction action;
-    if (sigaction(number, nullptr, &action) < 0) continue;
-    if (action.sa_handler == SIG_DFL || (action.sa_handler == SIG_IGN && number != SIGPIPE)) continue;
+    if (sigaction(number, nullptr, &action) < 0 || action.sa_handler == SIG_DFL) continue;
+    if (action.sa_handler == SIG_IGN && number != SIGPIPE && number != SIGXFSZ) continue;
     action = {};
     sigaction(number, &action, nullptr);
   }

@@ -45,6 +45,7 @@ TEST(Process, GivesAChildExactlyWhatItsCommandNames) {
 
 TEST(Process, StartsChildrenWithFreshSignals) {
   signal(SIGPIPE, SIG_IGN);
+  signal(SIGXFSZ, SIG_IGN);
   sigset_t blocked, before;
   sigemptyset(&blocked);
   sigaddset(&blocked, SIGTERM);
@@ -103,17 +104,16 @@ TEST(Process, KillsAWholeGroup) {
   EXPECT_TRUE(closes(alive.read));
 }
 
-// Not a test: the parent that the next one kills.
-TEST(Process, DISABLED_Parent) {
-  Child child =
-      start({.program = "/bin/sleep", .arguments = {"1000"}, .descriptors = {{5, 5}}, .dies_with_us = true});
-  close(5);
-  files::write(Fd(1), "started");
-  child.wait();
-}
-
 TEST(Process, ChildrenDieWithTheProcessButNotWithTheThread) {
-  Pipe alive = make_pipe(), control = make_pipe(), report = make_pipe();
+  if (getenv("PARENT")) {  // this test's own child, which it kills
+    Child child = start(
+        {.program = "/bin/sleep", .arguments = {"1000"}, .descriptors = {{5, 5}}, .dies_with_us = true});
+    close(5);
+    files::write(Fd(1), "started");
+    child.wait();
+  }
+
+  Pipe control = make_pipe();
   Child child;
   std::thread([&] {
     child = start({.program = "/bin/cat", .descriptors = {{0, control.read.get()}}, .dies_with_us = true});
@@ -122,14 +122,16 @@ TEST(Process, ChildrenDieWithTheProcessButNotWithTheThread) {
   control.write.reset();
   EXPECT_TRUE(child.wait().success());
 
-  Child parent =
-      start({.program = "/proc/self/exe",
-             .arguments = {"--gtest_also_run_disabled_tests", "--gtest_filter=*Parent", "--gtest_brief=1"},
-             .descriptors = {{1, report.write.get()}, {5, alive.write.get()}}});
+  Pipe alive = make_pipe(), report = make_pipe();
+  Child parent = start({.program = "/proc/self/exe",
+                        .arguments = {"--gtest_filter=Process.ChildrenDie*", "--gtest_brief=1"},
+                        .environment = {{"PARENT", "1"}},
+                        .descriptors = {{1, report.write.get()}, {5, alive.write.get()}}});
   alive.write.reset();
   report.write.reset();
   std::string text;
   for (char letter; !text.ends_with("started") && read(report.read.get(), &letter, 1) == 1;) text += letter;
+  EXPECT_TRUE(text.ends_with("started")) << text;
   parent.kill();
   EXPECT_TRUE(closes(alive.read));
 }
