@@ -18,7 +18,6 @@ namespace kivo::engine {
 namespace {
 
 constexpr size_t most_heap = 64 << 20;  // of the engine's own objects, for each context
-thread_local Context* this_threads;
 
 [[noreturn]] void fail(const char* what) { throw Error(std::string("the WebAssembly engine has ") + what); }
 
@@ -188,7 +187,7 @@ Context::Context(JSRuntime* parent, const Settings& settings, void* data)
     : data(data), cx_(JS_NewContext(most_heap, parent)) {
   if (!cx_) fail("no memory for another thread");
   if (parent) alive_.emplace();
-  this_threads = this;
+  current_ = this;
   JS_SetNativeStackQuota(cx_, settings.guest_stack);
   JS_AddInterruptCallback(cx_, keep_running);
   JS_SetFutexCanWait(cx_);  // else guests may not sleep in memory.atomic.wait
@@ -215,15 +214,13 @@ Context::~Context() {
   realm_.reset();
   global_.reset();
   JS_DestroyContext(cx_);
-  this_threads = nullptr;
+  current_ = nullptr;
 }
 
 void Context::stop() {
   stopped_ = true;
   the_root().interrupt(*this);
 }
-
-Context& Context::current() { return *this_threads; }
 
 std::shared_ptr<Object::Root> root(JSObject* object) {
   return std::make_shared<Object::Root>(Context::current().cx(), object);
@@ -349,10 +346,8 @@ void to_value(JSContext* cx, Type type, Word word, JS::MutableHandleValue value)
   }
 }
 
-Word to_word(Type type, const JS::Value& value) {
+Word to_word_slowly(Type type, const JS::Value& value) {
   switch (type) {
-    case Type::i32:
-      return uint32_t(value.toInt32());
     case Type::i64:
       return Word(JS::ToBigInt64(value.toBigInt()));
     case Type::f32:

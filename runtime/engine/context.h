@@ -55,7 +55,7 @@ class Context {
   Context(JSRuntime* parent, const Settings& settings, void* data);
   ~Context();
 
-  static Context& current();  // this thread's
+  static Context& current() { return *current_; }  // this thread's
   JSContext* cx() const { return cx_; }
 
   void stop();  // from any thread
@@ -68,6 +68,7 @@ class Context {
   std::map<std::string, RefPtr<JS::WasmModule>> typed;
 
  private:
+  static inline constinit thread_local Context* current_ = nullptr;
   std::atomic<bool> stopped_ = false;
   std::optional<Alive> alive_;
   JSContext* cx_;
@@ -116,7 +117,10 @@ void call_method(JSContext* cx, HandleObject object, const char* name, const JS:
 
 // Numbers as the engine passes them.
 void to_value(JSContext* cx, Type type, Word word, JS::MutableHandleValue value);
-Word to_word(Type type, const JS::Value& value);
+Word to_word_slowly(Type type, const JS::Value& value);
+inline Word to_word(Type type, const JS::Value& value) {
+  return type == Type::i32 ? uint32_t(value.toInt32()) : to_word_slowly(type, value);
+}
 
 // Names the engine's build, its flags and this machine: what precompiled code is bound to.
 std::string build_id();

@@ -19,6 +19,8 @@ bool enter_host(JSContext* cx, unsigned count, JS::Value* values) {
     Word result = function.body(context.data, words);
     if (function.results.empty()) {
       arguments.rval().setUndefined();
+    } else if (function.results[0] == Type::i32) {
+      arguments.rval().setInt32(int32_t(result));
     } else {
       to_value(cx, function.results[0], result, arguments.rval());
     }
