@@ -102,7 +102,7 @@ std::shared_ptr<const Image> Image::map(const std::filesystem::path& file) {
 
 Image::Image(std::string_view bytes, std::shared_ptr<const void> owner) : owner_(std::move(owner)) {
   Header header;
-  if (bytes.size() < sizeof header || std::memcmp(bytes.data(), magic, sizeof magic))
+  if (bytes.size() < sizeof header || std::memcmp(bytes.data(), magic, sizeof magic) != 0)
     throw Error("not an image: bad magic");
   std::memcpy(&header, bytes.data(), sizeof header);
   if (header.version != 1) throw Error("unsupported image version " + std::to_string(header.version));
