@@ -65,14 +65,22 @@ std::string form_encode(std::string_view text) {
   return result;
 }
 
-std::optional<std::string> form_value(std::string_view form, std::string_view key) {
+std::vector<std::pair<std::string, std::string>> form_values(std::string_view form) {
+  std::vector<std::pair<std::string, std::string>> values;
   while (!form.empty()) {
     std::string_view piece = form.substr(0, form.find('&'));
     form.remove_prefix(std::min(piece.size() + 1, form.size()));
     std::size_t equals = std::min(piece.find('='), piece.size());
-    if (piece.empty() || form_decode(piece.substr(0, equals)) != key) continue;
-    return form_decode(piece.substr(std::min(equals + 1, piece.size())));
+    if (!piece.empty())
+      values.emplace_back(form_decode(piece.substr(0, equals)),
+                          form_decode(piece.substr(std::min(equals + 1, piece.size()))));
   }
+  return values;
+}
+
+std::optional<std::string> form_value(std::string_view form, std::string_view key) {
+  for (auto& [name, value] : form_values(form))
+    if (name == key) return std::move(value);
   return std::nullopt;
 }
 

@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 namespace kivo::http {
 
@@ -13,7 +15,10 @@ std::optional<std::string> percent_decode(std::string_view text);
 // A value for a query or form: letters, digits and "*-._" stay, space becomes "+", the rest "%XX".
 std::string form_encode(std::string_view text);
 
-// The first parameter `key` of a query or form, decoded leniently: "+" is a space, a stray "%" stays.
+// The parameters of a query or form, decoded leniently: "+" is a space, a stray "%" stays.
+std::vector<std::pair<std::string, std::string>> form_values(std::string_view form);
+
+// The first of them that is called `key`.
 std::optional<std::string> form_value(std::string_view form, std::string_view key);
 
 // Whether a segment of the undecoded path is "." or ".." once decoded: such paths are refused, never

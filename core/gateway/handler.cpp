@@ -1,11 +1,180 @@
 #include "core/gateway/handler.h"
 
-namespace kivo::gateway {
+#include <atomic>
+#include <chrono>
 
-http::Handler handler(std::shared_ptr<Routes>, std::shared_ptr<Telemetry>, std::uint16_t) {
-  return [](http::Request&) -> Task<http::Response> {
-    co_return http::reply(503, R"({"error":"project_stopped"})", "application/json");
-  };
+#include "common/async/blocking.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+#include "common/http/client.h"
+#include "common/http/url.h"
+#include "core/gateway/admission.h"
+#include "core/gateway/requests.h"
+#include "core/images/render.h"
+#include "core/records/rules.h"
+
+namespace kivo::gateway {
+namespace {
+
+using http::Request, http::Response;
+using namespace std::chrono_literals;
+
+constexpr std::uint64_t largest_body = 256 << 20, largest_source_image = 16 << 20;
+constexpr int most_renderings = 2;
+
+// ------------------------------------------------------------------------- Images
+
+// A place among the few renderings that the whole application does at a time.
+class RenderingPlace {
+ public:
+  RenderingPlace() : free_(++taken <= most_renderings) {}
+  ~RenderingPlace() { --taken; }
+  explicit operator bool() const { return free_; }
+
+ private:
+  static inline std::atomic<int> taken = 0;
+  bool free_;
+};
+
+Task<Response> render(Response stored, Rendering rendering) {
+  const RenderingPlace place;
+  if (!place) co_return message(429, "image_renderer_busy");
+  std::string source;
+  try {
+    stored.body.limit(largest_source_image);
+    source = co_await at_most(30s, stored.body.text());
+  } catch (const std::exception&) {
+    co_return message(400, "invalid_or_oversized_source_image");
+  }
+  images::Image image;
+  try {
+    image = co_await blocking(
+        [&] { return images::render_image(source, rendering.parameters, rendering.accept); });
+  } catch (const std::exception&) {
+    co_return message(400, "invalid_image_transformation");
+  }
+  for (const char* stale : {"content-length", "content-encoding", "content-range", "etag"})
+    stored.headers.remove(stale);
+  stored.headers.set("content-type", image.media_type);
+  stored.headers.add("vary", "Accept");
+  stored.body = std::move(image.content);  // left out by the server where only the head was asked for
+  co_return stored;
+}
+
+// --------------------------------------------------------------------- The gateway
+
+class Gateway {
+ public:
+  Gateway(std::shared_ptr<Routes> routes, std::shared_ptr<Telemetry> telemetry, std::uint16_t port)
+      : routes_(std::move(routes)), telemetry_(std::move(telemetry)), port_(port) {}
+
+  Task<Response> operator()(Request& request) {
+    const auto began = std::chrono::steady_clock::now();
+    const std::string method = request.method;
+    const std::string_view service = Telemetry::service(request.path());
+    const std::optional<std::string> host = authority(request, port_);
+
+    Response response = co_await answer(request, host);
+
+    const auto took = std::chrono::steady_clock::now() - began;
+    if (const auto project = project_of(host))
+      telemetry_->logs().record(
+          *project, service,
+          method + " " + std::string(service) + ": HTTP " + std::to_string(response.status),
+          {{"duration_ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
+           {"method", method},
+           {"status_code", response.status}});
+    telemetry_->request(service, response.status, std::chrono::duration<double>(took).count());
+    co_return response;
+  }
+
+ private:
+  static std::optional<std::string> project_of(const std::optional<std::string>& host) {
+    if (!host || !host->starts_with("p-") || !host->ends_with(".localhost")) return std::nullopt;
+    const std::string id = host->substr(2, host->size() - 12);
+    return records::is_id(id) ? std::optional(id) : std::nullopt;
+  }
+
+  Task<Response> answer(Request& request, std::optional<std::string> host) {
+    if (!host) co_return message(400, "invalid_authority");
+    const auto route = routes_->find(*host);
+    if (!route) co_return message(421, "unknown_project");
+
+    std::optional<std::string> origin;
+    try {
+      origin = accepted_origin(request, *route, "http://" + *host + ":" + std::to_string(port_));
+    } catch (const Refusal& refusal) {
+      co_return message(refusal.status, refusal.text);
+    }
+    Response response;
+    try {
+      response = co_await serve(request, route, *host);
+    } catch (const Refusal& refusal) {
+      response = message(refusal.status, refusal.text);
+    }
+    remove_cors(response.headers);
+    if (origin) add_cors(response.headers, *origin);
+    co_return response;
+  }
+
+  Task<Response> serve(Request& request, std::shared_ptr<const Route> route, std::string host) {
+    if (http::has_dot_segment(request.path())) throw Refusal{400, "invalid_path"};
+    if (request.path() == "/compute/v1" || request.path().starts_with("/compute/v1/"))
+      throw Refusal{404, "not_found"};
+    if (request.method == "OPTIONS") co_return http::reply(204);
+    if (!route->runtime) throw Refusal{503, "project_stopped"};
+
+    const std::optional<Rendering> rendering = admit(request, *route);
+    Response response = co_await forward(request, *route, host);
+    if (rendering && response.status / 100 == 2) co_return co_await render(std::move(response), *rendering);
+    co_return response;
+  }
+
+  Task<Response> forward(Request& request, const Route& route, const std::string& host) {
+    const bool upgrade = http::is_websocket_upgrade(request.headers);
+    Request forwarded = {
+        .method = request.method, .target = request.target, .headers = request.headers, .body = request.body};
+    http::strip_hop_by_hop(forwarded.headers);
+    set_forwarding_headers(forwarded.headers, route, host, port_);
+    forwarded.body.limit(largest_body);
+    try {
+      if (upgrade) co_return co_await switch_protocols(std::move(forwarded), route.runtime->http);
+      Response response =
+          co_await until(request.gone, client_.send(route.runtime->http, std::move(forwarded)));
+      http::strip_hop_by_hop(response.headers);
+      co_return response;
+    } catch (const Error&) {
+      throw Refusal{502, "runtime_unavailable"};
+    }
+  }
+
+  Task<Response> switch_protocols(Request request, http::Address runtime) {
+    request.headers.set("connection", "upgrade");
+    request.headers.set("upgrade", "websocket");
+    auto [response, upstream] = co_await client_.upgrade(runtime, std::move(request));
+    http::strip_hop_by_hop(response.headers);
+    if (upstream) {
+      response.headers.set("connection", "upgrade");
+      response.headers.set("upgrade", "websocket");
+      response.take_over = [upstream = upstream](http::Stream client) {
+        return http::tunnel(client, upstream);
+      };
+    }
+    co_return std::move(response);
+  }
+
+  std::shared_ptr<Routes> routes_;
+  std::shared_ptr<Telemetry> telemetry_;
+  http::Client client_;  // keeps connections to the runtimes
+  const std::uint16_t port_;
+};
+
+}  // namespace
+
+http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<Telemetry> telemetry,
+                      std::uint16_t port) {
+  auto gateway = std::make_shared<Gateway>(std::move(routes), std::move(telemetry), port);
+  return [gateway](Request& request) { return (*gateway)(request); };
 }
 
 }  // namespace kivo::gateway

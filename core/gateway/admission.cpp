@@ -1,0 +1,190 @@
+#include "core/gateway/admission.h"
+
+#include <algorithm>
+
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/http/url.h"
+#include "common/json.h"
+#include "core/gateway/requests.h"
+#include "core/secrets/secrets.h"
+
+namespace kivo::gateway {
+namespace {
+
+using http::Request;
+
+constexpr std::string_view render_prefix = "/storage/v1/render/image/", s3_path = "/storage/v1/s3",
+                           functions_prefix = "/functions/v1/";
+
+bool is_below(std::string_view path, std::string_view folder) {
+  return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
+// ------------------------------------------------------------------------- Images
+
+// Of a signed address the token alone says how the image is transformed.
+std::map<std::string, std::string> signed_parameters(std::string_view query) {
+  std::string token;
+  for (auto& [name, value] : http::form_values(query))
+    if (name == "token") token = std::move(value);
+  const size_t first = token.find('.');
+  if (first == token.npos) return {};
+  const auto text = crypto::from_base64url(token.substr(first + 1, token.find('.', first + 1) - first - 1));
+  Json claims;
+  try {
+    claims = json::parse(text.value_or(""));
+  } catch (const Error&) {
+    return {};
+  }
+  auto text_of = [&](const char* name) {
+    return claims.is_object() && claims.contains(name) && claims[name].is_string()
+               ? claims[name].get<std::string>()
+               : "";
+  };
+  std::map<std::string, std::string> parameters;
+  const std::string transformations = text_of("transformations");
+  for (std::string_view rest = transformations; !rest.empty();) {
+    const std::string_view piece = rest.substr(0, rest.find(','));
+    rest.remove_prefix(std::min(rest.size(), piece.size() + 1));
+    const size_t colon = piece.find(':');
+    if (colon == piece.npos) continue;
+    const std::string_view value = piece.substr(colon + 1);
+    if (!value.empty() && value != "null" && value != "undefined")
+      parameters[std::string(piece.substr(0, colon))] = value;
+  }
+  if (const std::string format = text_of("format"); !format.empty()) parameters["format"] = format;
+  return parameters;
+}
+
+std::map<std::string, std::string> query_parameters(std::string_view query) {
+  std::map<std::string, std::string> parameters;
+  for (auto& [name, value] : http::form_values(query))
+    for (std::string_view known : {"width", "height", "resize", "quality", "format"})
+      if (name == known) parameters[name] = std::move(value);
+  return parameters;
+}
+
+std::optional<Rendering> rendering(const Request& request, const Route& route) {
+  std::string_view path = request.path();
+  if (!path.starts_with(render_prefix)) return std::nullopt;
+  if (!route.image_enabled) throw Refusal{404, "image_transformation_disabled"};
+  if (request.method != "GET" && request.method != "HEAD") throw Refusal{405, "invalid_render_method"};
+  path.remove_prefix(render_prefix.size());
+  const std::string_view query = request.query().value_or("");
+  const std::string_view accept = request.headers.get("accept");
+  return Rendering{path.starts_with("sign/") ? signed_parameters(query) : query_parameters(query),
+                   std::string(http::is_visible(accept) ? accept : ""), request.method == "HEAD"};
+}
+
+// The stored image itself, whole.
+void ask_for_source(Request& request) {
+  std::string_view object = request.path().substr(render_prefix.size());
+  if (constexpr std::string_view with_key = "authenticated/"; object.starts_with(with_key))
+    object.remove_prefix(with_key.size());
+  std::string target = "/storage/v1/object/" + std::string(object);
+  if (const auto query = request.query()) target += "?" + std::string(*query);
+  request.target = std::move(target);
+  request.method = "GET";
+  for (const char* partial : {"range", "if-none-match", "if-modified-since"}) request.headers.remove(partial);
+}
+
+// ---------------------------------------------------------------------- Functions
+
+// Whether the called function wants a valid token. None for other requests.
+std::optional<bool> function_wants_token(const Request& request, const Route& route) {
+  std::string_view path = request.path();
+  if (!path.starts_with(functions_prefix)) return std::nullopt;
+  if (!route.functions_ready)
+    throw Refusal{503, "edge_functions_unavailable: install the runtime and enable functions in Studio"};
+  path.remove_prefix(functions_prefix.size());
+  const std::string name(path.substr(0, path.find('/')));
+  if (route.probes) {
+    const auto probe = route.probes->find(name);
+    const auto token = request.headers.find("x-kivo-function-probe");
+    if (probe == route.probes->end() || !token || !crypto::equal_secrets(*token, probe->second))
+      throw Refusal{503, "function_deployment_in_progress"};
+  }
+  const auto function = route.functions.find(name);
+  if (function == route.functions.end()) throw Refusal{404, "function_not_found"};
+  return function->second;
+}
+
+// --------------------------------------------------------------- Keys and tokens
+
+std::optional<std::string> api_key(const Request& request) {
+  const auto header = request.headers.find("apikey");
+  if (header && http::is_visible(*header)) return std::string(*header);
+  return http::form_value(request.query().value_or(""), "apikey");
+}
+
+void check_bearer(const Request& request, const std::string& jwt_secret) {
+  const auto header = request.headers.find("authorization");
+  if (!header) return;
+  constexpr std::string_view scheme = "Bearer ";
+  if (request.headers.count("authorization") != 1 || !header->starts_with(scheme) ||
+      !secrets::valid_jwt(header->substr(scheme.size()), jwt_secret))
+    throw Refusal{401, "invalid_bearer_token"};
+}
+
+}  // namespace
+
+std::optional<std::string> accepted_origin(const Request& request, const Route& route,
+                                           const std::string& own_origin) {
+  const auto origin = request.headers.find("origin");
+  if (!origin) return std::nullopt;
+  const auto& allowed = route.allowed_origins;
+  if (*origin != own_origin && *origin != route.public_api_url &&
+      std::find(allowed.begin(), allowed.end(), *origin) == allowed.end())
+    throw Refusal{403, "origin_not_allowed"};
+  return std::string(*origin);
+}
+
+std::optional<Rendering> admit(Request& request, const Route& route) {
+  const RouteRuntime& runtime = *route.runtime;
+  auto rendered = rendering(request, route);
+  const bool s3 = is_below(request.path(), s3_path);  // it signs its requests itself
+  if (s3 && !route.s3_enabled) throw Refusal{404, "s3_disabled"};
+  const std::optional<bool> wants_token = function_wants_token(request, route);
+
+  const std::optional<std::string> key = api_key(request);
+  if (!wants_token && !s3 && !is_public(request.method, request.path()) &&
+      (!key ||
+       (!crypto::equal_secrets(*key, runtime.anon_key) && !crypto::equal_secrets(*key, runtime.service_key))))
+    throw Refusal{401, "invalid_api_key"};
+  if (wants_token == true && !request.headers.find("authorization"))
+    throw Refusal{401, "invalid_bearer_token"};
+  if (!s3 && wants_token != false) check_bearer(request, runtime.jwt_secret);
+  if (key && !request.headers.find("authorization") && http::valid_value("Bearer " + *key))
+    request.headers.set("authorization", "Bearer " + *key);
+
+  request.target = request.path_and_query();
+  if (wants_token) request.target.replace(0, functions_prefix.size(), "/compute/v1/");
+  if (rendered) ask_for_source(request);
+  return rendered;
+}
+
+void set_forwarding_headers(http::Headers& headers, const Route& route, const std::string& host,
+                            std::uint16_t port) {
+  for (const char* claimed : {"forwarded", "x-forwarded-host", "x-forwarded-proto", "x-forwarded-port",
+                              "x-forwarded-for", "x-forwarded-prefix", "x-kivo-desktop-token"})
+    headers.remove(claimed);
+  const std::string authority = host + ":" + std::to_string(port);
+  headers.set("host", authority);
+
+  // Addresses that the services write lead back the way that clients take.
+  const std::string origin = route.public_api_url.value_or("http://" + authority);
+  const size_t scheme = origin.find("://");
+  const std::string place = origin.substr(scheme + 3), protocol = origin.substr(0, scheme);
+  const size_t colon = place.rfind(':');
+  const bool has_port = colon != place.npos && place.find(']', colon) == place.npos;
+  const std::string standard_port = protocol == "https" ? "443" : "80";
+  const std::string its_port = has_port ? place.substr(colon + 1) : standard_port;
+  headers.set("x-forwarded-host", its_port == standard_port && has_port ? place.substr(0, colon) : place);
+  headers.set("x-forwarded-proto", protocol);
+  headers.set("x-forwarded-port", its_port);
+  headers.set("x-forwarded-for", "127.0.0.1");
+  headers.set("x-kivo-desktop-token", route.runtime->desktop_token);
+}
+
+}  // namespace kivo::gateway

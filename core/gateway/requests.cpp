@@ -1,0 +1,84 @@
+#include "core/gateway/requests.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "common/json.h"
+
+namespace kivo::gateway {
+namespace {
+
+constexpr std::pair<const char*, const char*> cors_headers[] = {
+    {"access-control-allow-credentials", "true"},
+    {"access-control-allow-methods", "GET, HEAD, POST, PUT, PATCH, DELETE, OPTIONS"},
+    {"access-control-allow-headers",
+     "authorization, apikey, content-type, x-client-info, x-voveraze-api-version, "
+     "x-voveraze-client-platform, "
+     "x-voveraze-client-platform-version, x-voveraze-client-runtime, x-voveraze-client-runtime-version, "
+     "prefer, range, "
+     "accept-profile, content-profile, x-upsert, cache-control, tus-resumable, upload-length, upload-offset, "
+     "upload-metadata, x-signature"},
+    {"access-control-expose-headers", "content-range, range, location, upload-offset, tus-resumable, etag"}};
+
+std::string lower(std::string_view text) {
+  std::string result(text);
+  std::transform(result.begin(), result.end(), result.begin(),
+                 [](unsigned char c) { return std::tolower(c); });
+  return result;
+}
+
+std::optional<std::uint16_t> read_port(std::string_view text) {
+  std::uint16_t port = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return port;
+}
+
+}  // namespace
+
+std::optional<std::string> authority(const http::Request& request, std::uint16_t port) {
+  if (request.headers.count("host") != 1) return std::nullopt;
+  const std::string value = lower(request.headers.get("host"));
+  if (!request.authority().empty() && lower(request.authority()) != value) return std::nullopt;
+
+  const size_t colon = value.rfind(':');
+  if (colon == value.npos ? port != 80 : read_port(std::string_view(value).substr(colon + 1)) != port)
+    return std::nullopt;
+  std::string host = value.substr(0, colon);
+  while (host.ends_with('.')) host.pop_back();
+  const bool valid = std::all_of(host.begin(), host.end(), [](unsigned char c) {
+    return std::isalnum(c) || c == '-' || c == '.' || c == '_';
+  });
+  if (host.empty() || !valid) return std::nullopt;
+  return host;
+}
+
+bool is_public(std::string_view method, std::string_view path) {
+  if (method != "GET" && method != "HEAD") return false;
+  for (std::string_view open :
+       {"/auth/v1/health", "/auth/v1/verify", "/auth/v1/callback", "/auth/v1/authorize"})
+    if (path == open) return true;
+  for (std::string_view open : {"/storage/v1/object/public/", "/storage/v1/object/sign/",
+                                "/storage/v1/render/image/public/", "/storage/v1/render/image/sign/"})
+    if (path.starts_with(open)) return true;
+  return false;
+}
+
+http::Response message(int status, std::string_view text) {
+  http::Response response = http::reply(status, json::to_text({{"error", text}}), "application/json");
+  response.headers.set("cache-control", "no-store");
+  return response;
+}
+
+void add_cors(http::Headers& headers, std::string_view origin) {
+  headers.set("access-control-allow-origin", origin);
+  headers.add("vary", "Origin");
+  for (auto [name, value] : cors_headers) headers.set(name, value);
+}
+
+void remove_cors(http::Headers& headers) {
+  headers.remove("access-control-allow-origin");
+  for (auto [name, value] : cors_headers) headers.remove(name);
+}
+
+}  // namespace kivo::gateway

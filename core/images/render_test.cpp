@@ -1,0 +1,139 @@
+#include "core/images/render.h"
+
+#include <gtest/gtest.h>
+
+#include "common/error.h"
+#include "core/images/codecs.h"
+
+namespace kivo::images {
+namespace {
+
+// Red on the left, blue on the right, and a green stripe along the top.
+Bitmap picture(int width, int height) {
+  Bitmap image(width, height);
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) {
+      std::uint8_t* pixel = image.row(y) + x * 4;
+      pixel[y < height / 4 ? 1 : x < width / 2 ? 0 : 2] = 255;
+      pixel[3] = 255;
+    }
+  return image;
+}
+
+std::string color(const Bitmap& image, double across, double down) {
+  const std::uint8_t* pixel = image.row(int(down * image.height)) + int(across * image.width) * 4;
+  if (pixel[3] < 128) return "none";
+  for (int c = 0; c < 3; ++c)
+    if (pixel[c] > 180 && pixel[(c + 1) % 3] < 90 && pixel[(c + 2) % 3] < 90) return std::string(1, "rgb"[c]);
+  return "mixed";
+}
+
+Bitmap decoded(const Image& image) {
+  for (const Codec* codec : {&jpeg, &png, &webp, &avif, &gif})
+    if (codec->media_type == image.media_type && codec->recognises(image.content))
+      return codec->decode(image.content, {9999, 9999});
+  throw Error("not of the type that it says: " + image.media_type);
+}
+
+using Parameters = std::map<std::string, std::string>;
+
+TEST(RenderImage, ReadsAndWritesEveryFormat) {
+  const Bitmap source = picture(160, 80);
+  for (const Codec* codec : {&jpeg, &png, &webp, &avif, &gif}) {
+    const Image image = render_image(codec->encode(source, 90), {{"width", "80"}}, "text/html");
+    EXPECT_EQ(image.media_type, codec->media_type);
+    const Bitmap result = decoded(image);
+    EXPECT_EQ(result.width, 80);
+    EXPECT_EQ(result.height, 40);
+    EXPECT_EQ(color(result, 0.25, 0.6) + color(result, 0.75, 0.6) + color(result, 0.5, 0.1), "rbg")
+        << codec->name;
+  }
+}
+
+TEST(RenderImage, FollowsItsParameters) {
+  const std::string source = png.encode(picture(200, 100), 0);
+  struct {
+    Parameters parameters;
+    const char* accept;
+    int width, height;
+    const char* type;
+  } cases[] = {
+      {{}, "", 200, 100, "image/png"},
+      {{{"height", "50"}}, "", 100, 50, "image/png"},
+      {{{"width", "50"}, {"height", "50"}}, "", 50, 50, "image/png"},
+      {{{"width", "50"}, {"height", "50"}, {"resize", "contain"}}, "", 50, 25, "image/png"},
+      {{{"width", "50"}, {"height", "50"}, {"resize", "fill"}}, "", 50, 50, "image/png"},
+      {{{"width", "300"}}, "image/webp,*/*", 300, 150, "image/webp"},
+      {{{"width", "20"}}, "image/webp,image/avif", 20, 10, "image/avif"},
+      {{{"format", "origin"}}, "image/webp", 200, 100, "image/png"},
+      {{{"format", "webp"}, {"quality", "1"}}, "", 200, 100, "image/webp"},
+  };
+  for (const auto& [parameters, accept, width, height, type] : cases) {
+    const Image image = render_image(source, parameters, accept);
+    const Bitmap result = decoded(image);
+    EXPECT_EQ(image.media_type, type);
+    EXPECT_EQ(result.width, width);
+    EXPECT_EQ(result.height, height);
+  }
+  // Cropped, the middle stays, and stretched, all of it.
+  const Bitmap cropped = decoded(render_image(source, {{"width", "10"}, {"height", "50"}}, ""));
+  EXPECT_EQ(color(cropped, 0.1, 0.6) + color(cropped, 0.95, 0.6), "rb");
+
+  const std::pair<Parameters, const char*> refused[] = {
+      {{{"width", "2501"}}, "Derived image dimensions exceed 2500 pixels; specify a smaller size"},
+      {{{"height", "1300"}}, "Derived image dimensions exceed 2500 pixels; specify a smaller size"},
+      {{{"quality", "101"}}, "Image quality must be 1–100"},
+      {{{"quality", "x"}}, "Image quality must be 1–100"},
+      {{{"resize", "zoom"}}, "Unsupported resize mode"},
+      {{{"format", "bmp"}}, "Unsupported image output format"}};
+  for (const auto& [parameters, message] : refused) try {
+      render_image(source, parameters, "");
+      ADD_FAILURE() << message;
+    } catch (const Error& error) {
+      EXPECT_EQ(error.message(), message);
+    }
+}
+
+TEST(RenderImage, KeepsTransparencyCleanAndPhotographsUpright) {
+  Bitmap half = picture(64, 64);
+  for (int y = 0; y < 64; ++y)
+    for (int x = 0; x < 32; ++x) std::fill_n(half.row(y) + x * 4, 4, 0);  // black, and not to be seen
+  for (const char* format : {"origin", "webp"}) {
+    const Bitmap result =
+        decoded(render_image(png.encode(half, 0), {{"width", "32"}, {"format", format}}, ""));
+    EXPECT_EQ(color(result, 0.2, 0.6) + color(result, 0.55, 0.6), "noneb") << format;
+  }
+  EXPECT_EQ(color(decoded(render_image(gif.encode(half, 0), {}, "")), 0.2, 0.6), "none");
+
+  // Held upright, so stored lying on its left side: orientation 6.
+  std::string photograph = jpeg.encode(picture(80, 40), 90);
+  const std::string exif(
+      "\xff\xe1\0\x22"
+      "Exif\0\0"
+      "MM\0\x2a\0\0\0\x08"
+      "\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0"
+      "\0\0\0\0",
+      36);
+  photograph.insert(2, exif);
+  const Bitmap result = decoded(render_image(photograph, {}, ""));
+  EXPECT_EQ(result.width, 40);
+  EXPECT_EQ(result.height, 80);
+  EXPECT_EQ(color(result, 0.9, 0.5) + color(result, 0.3, 0.25) + color(result, 0.3, 0.75), "grb");
+}
+
+TEST(RenderImage, RefusesWhatIsDamagedOrTooLarge) {
+  std::string bomb = png.encode(picture(8, 8), 0);
+  bomb.replace(16, 8, std::string("\0\0\x75\x30\0\0\x75\x30", 8));  // says that it is 30000 by 30000
+  for (const Codec* codec : {&jpeg, &png, &webp, &avif, &gif}) {
+    const std::string whole = codec->encode(picture(64, 64), 80);
+    for (size_t size = 0; size < whole.size(); size += 1 + whole.size() / 50) try {
+        render_image(std::string_view(whole).substr(0, size), {{"width", "10"}}, "");
+      } catch (const Error&) {  // or what could still be read
+      }
+  }
+  for (const std::string& source : {std::string("no image"), bomb, std::string()})
+    EXPECT_THROW(render_image(source, {}, ""), Error);
+}
+
+}  // namespace
+}  // namespace kivo::images

@@ -1,0 +1,48 @@
+#include <webp/decode.h>
+#include <webp/encode.h>
+
+#include "common/error.h"
+#include "core/images/codecs.h"
+
+namespace kivo::images {
+namespace {
+
+const std::uint8_t* bytes(std::string_view file) {
+  return reinterpret_cast<const std::uint8_t*>(file.data());
+}
+
+bool recognises(std::string_view file) {
+  return file.starts_with("RIFF") && file.size() >= 12 && file.substr(8, 4) == "WEBP";
+}
+
+Size size(std::string_view file) {
+  Size size;
+  if (!WebPGetInfo(bytes(file), file.size(), &size.width, &size.height)) throw Error("no WebP image");
+  check_size(size.width, size.height);
+  return size;
+}
+
+Bitmap decode(std::string_view file, Size) {
+  const Size whole = size(file);
+  Bitmap bitmap(whole.width, whole.height);
+  if (!WebPDecodeRGBAInto(bytes(file), file.size(), bitmap.pixels.data(), bitmap.pixels.size(),
+                          whole.width * 4))
+    throw Error("damaged WebP image");
+  return bitmap;
+}
+
+std::string encode(const Bitmap& bitmap, int quality) {
+  std::uint8_t* output = nullptr;
+  const size_t size = WebPEncodeRGBA(bitmap.pixels.data(), bitmap.width, bitmap.height, bitmap.width * 4,
+                                     float(quality), &output);
+  std::string file(reinterpret_cast<char*>(output), size);
+  WebPFree(output);
+  if (!size) throw Error("cannot write the WebP image");
+  return file;
+}
+
+}  // namespace
+
+const Codec webp = {"webp", "image/webp", recognises, size, decode, encode};
+
+}  // namespace kivo::images
