@@ -53,11 +53,7 @@ constexpr Import functions[] = {{"wasi", "thread-spawn", plain<thread_spawn>}};
 const Imports thread_functions = functions;
 
 GuestInstance::GuestInstance(Guest& guest, const engine::Module& program, const engine::Linker& linker)
-    : guest_(guest), program_(program), call_{guest, {}}, store_(program.settings(), &call_) {
-  {
-    std::lock_guard lock(guest.stores_lock);
-    guest.stores.push_back(&store_);
-  }
+    : program_(program), call_{guest, {}}, store_(program.settings(), &call_), running_(*this) {
   instance_ = store_.instantiate(program, linker);
   if (guest.shared_memory) {
     call_.memory = Memory(store_.memory(*guest.shared_memory));
@@ -68,10 +64,18 @@ GuestInstance::GuestInstance(Guest& guest, const engine::Module& program, const 
   instance_->start();
 }
 
-GuestInstance::~GuestInstance() {
-  std::lock_guard lock(guest_.stores_lock);
-  std::erase(guest_.stores, &store_);
-  call_.memory = {};  // belongs to the store
+GuestInstance::Running::Running(GuestInstance& instance) : instance(instance) {
+  Guest& guest = instance.call_.guest;
+  std::lock_guard lock(guest.stores_lock);
+  guest.stores.push_back(&instance.store_);
+  if (guest.finished->done()) instance.store_.stop();  // finish() came before
+}
+
+GuestInstance::Running::~Running() {
+  Guest& guest = instance.call_.guest;
+  std::lock_guard lock(guest.stores_lock);
+  std::erase(guest.stores, &instance.store_);
+  instance.call_.memory = {};
 }
 
 void GuestInstance::run(std::string_view name, std::initializer_list<uint32_t> parameters) {

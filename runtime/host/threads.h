@@ -22,7 +22,6 @@ struct GuestThreads {
 class GuestInstance {
  public:
   GuestInstance(Guest& guest, const engine::Module& program, const engine::Linker& linker);
-  ~GuestInstance();
 
   // Calls a function that returns nothing. Throws an Error if there is none like that,
   // and whatever ended it: Exit, Finished, a trap...
@@ -32,10 +31,17 @@ class GuestInstance {
   std::optional<engine::Memory> first_memory() const;
 
  private:
-  Guest& guest_;
+  // Lets the guest stop this store. What belongs to the store goes with it.
+  struct Running {
+    explicit Running(GuestInstance& instance);
+    ~Running();
+    GuestInstance& instance;
+  };
+
   const engine::Module program_;
   Call call_;
   engine::Store store_;
+  Running running_;
   std::optional<engine::Instance> instance_;
 };
 
