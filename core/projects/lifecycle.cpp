@@ -2,6 +2,7 @@
 #include <boost/asio/this_coro.hpp>
 
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
 #include "common/error.h"
@@ -82,18 +83,15 @@ Task<ProjectView> Manager::create(const Turn& turn, CreateProject request) {
   project.runtime_build = desktop::runtime_build_tag;
   project.state = State::creating;
 
-  std::exception_ptr failure;
   registry_->retire({project.credential_ref, project.id});
-  try {
+  const auto failure = co_await outcome(blocking([&] {
     files::private_dir(registry_->project_directory(project.id));
-    co_await blocking([&] { options_.secrets->put(project.credential_ref, secrets); });
+    options_.secrets->put(project.credential_ref, secrets);
     registry_->add(project, organization);
-  } catch (...) {
-    failure = std::current_exception();
-  }
+  }));
   if (failure) {
     co_await collect_retired(project.id);
-    std::rethrow_exception(failure);
+    throw *failure;
   }
   put_route(project);
   registry_->set_state(project.id, State::stopped);
@@ -132,67 +130,59 @@ Task<> Manager::start(const Turn&, std::string id) {
 
   power_->forget(id);
   registry_->set_state(id, State::starting);
-  std::exception_ptr failure;
-  try {
-    co_await launch(project);
-  } catch (...) {
-    failure = std::current_exception();
-    if (closing())
-      registry_->set_state(id, State::stopped);
-    else
-      registry_->set_state(id, State::error, Error::current().message());
-  }
+  const auto failure = co_await outcome(until(closing_, launch(project)));
   telemetry_->lifecycle("start", !failure);
-  if (failure && closing()) throw shutting_down();
-  if (failure) std::rethrow_exception(failure);
+  if (!failure) co_return;
+  if (closing()) {
+    registry_->set_state(id, State::stopped);
+    throw shutting_down();
+  }
+  registry_->set_state(id, State::error, failure->message());
+  throw *failure;
 }
 
 // Either the project runs, known to the gateway and with a settled state, or nothing of it does.
 Task<> Manager::launch(Project project) {
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
   const std::string token = secrets::random_secret();
-  supervision::Runtime runtime =
-      co_await until(closing_, supervision::launch({
-                                   .runtime_program = options_.runtime,
-                                   .project = project,
-                                   .secrets = secrets,
-                                   .project_directory = registry_->project_directory(project.id),
-                                   .cache_directory = registry_->data_directory() / "cache",
-                                   .public_url = project.public_api_url.value_or(local_url(project)),
-                                   .function_api_url = local_url(project),
-                                   .gateway_token = token,
-                                   .telemetry = telemetry_,
-                               }));
-  std::exception_ptr failure;
-  try {
-    project.sql_port = runtime.ready().postgres.port;
-    co_await verify_database_password(project.sql_port, secrets.password);
-    const auto storage = storage_settings(project.id).features;
-    project.state = State::running;
-    project.last_error.reset();
-    registry_->save(project);
-    registry_->complete_update(project.id);
-    routes_->put(project.hostname, {.allowed_origins = project.allowed_origins,
-                                    .public_api_url = project.public_api_url,
-                                    .runtime = {{.http = runtime.ready().http,
-                                                 .desktop_token = token,
-                                                 .jwt_secret = secrets.jwt_secret,
-                                                 .anon_key = secrets.anon_key,
-                                                 .service_key = secrets.service_key}},
-                                    .image_enabled = storage.image_transformation.enabled,
-                                    .s3_enabled = storage.s3_protocol.enabled});
-  } catch (...) {
-    failure = std::current_exception();
-  }
-  if (failure) {
-    try {
-      co_await runtime.stop();
-    } catch (const std::exception&) {  // the first failure tells more
-    }
-    std::rethrow_exception(failure);
+  supervision::Runtime runtime = co_await supervision::launch({
+      .runtime_program = options_.runtime,
+      .project = project,
+      .secrets = secrets,
+      .project_directory = registry_->project_directory(project.id),
+      .cache_directory = registry_->data_directory() / "cache",
+      .public_url = project.public_api_url.value_or(local_url(project)),
+      .function_api_url = local_url(project),
+      .gateway_token = token,
+      .telemetry = telemetry_,
+  });
+  if (const auto failure = co_await outcome(admit(runtime, project, secrets, token))) {
+    co_await outcome(runtime.stop());  // the first failure tells more
+    throw *failure;
   }
   runtimes_.watch(co_await boost::asio::this_coro::executor, project, secrets.password, std::move(runtime));
   co_await collect_retired(project.id);
+}
+
+// Proves that the database takes the project's password, then lets everybody know that it runs.
+Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
+                      const std::string& token) {
+  project.sql_port = runtime.ready().postgres.port;
+  co_await verify_database_password(project.sql_port, secrets.password);
+  const auto storage = storage_settings(project.id).features;
+  project.state = State::running;
+  project.last_error.reset();
+  registry_->save(project);
+  registry_->complete_update(project.id);
+  routes_->put(project.hostname, {.allowed_origins = project.allowed_origins,
+                                  .public_api_url = project.public_api_url,
+                                  .runtime = {{.http = runtime.ready().http,
+                                               .desktop_token = token,
+                                               .jwt_secret = secrets.jwt_secret,
+                                               .anon_key = secrets.anon_key,
+                                               .service_key = secrets.service_key}},
+                                  .image_enabled = storage.image_transformation.enabled,
+                                  .s3_enabled = storage.s3_protocol.enabled});
 }
 
 // ----------------------------------------------------------------------------------------- Stopping
@@ -209,15 +199,12 @@ Task<> Manager::stop(const Turn&, std::string id) {
   const bool kept = before == State::updating || before == State::deleting;
   power_->forget(id);
   if (!kept && before != State::stopped) registry_->set_state(id, State::stopping);
-  std::exception_ptr failure;
-  try {
-    co_await runtimes_.stop(id);
-  } catch (...) {
-    failure = std::current_exception();
-    if (!kept) registry_->set_state(id, State::error, Error::current().message());
-  }
+  const auto failure = co_await outcome(runtimes_.stop(id));
   if (before == State::running) telemetry_->lifecycle("stop", !failure);
-  if (failure) std::rethrow_exception(failure);
+  if (failure) {
+    if (!kept) registry_->set_state(id, State::error, failure->message());
+    throw *failure;
+  }
   if (!kept && before != State::stopped) registry_->set_state(id, State::stopped);
   co_await blocking([&] { fs::remove_all(registry_->project_directory(id) / "compute-cache"); });
 }
@@ -232,15 +219,11 @@ Task<> Manager::remove(std::string project) {
 Task<> Manager::remove(const Turn& turn, std::string id) {
   const Project project = registry_->get(id);
   registry_->set_state(id, State::deleting);
-  try {
-    co_await stop(turn, id);
-  } catch (const std::exception&) {  // it has ended, and what it left behind goes now
-  }
-  try {
-    co_await blocking([&] { remove_project_directory(registry_->project_directory(id)); });
-  } catch (...) {
-    registry_->set_state(id, State::deleting, Error::current().message());
-    throw;
+  co_await outcome(stop(turn, id));  // it has ended, and what it left behind goes now
+  const fs::path directory = registry_->project_directory(id);
+  if (const auto failure = co_await outcome(blocking([&] { remove_project_directory(directory); }))) {
+    registry_->set_state(id, State::deleting, failure->message());
+    throw *failure;
   }
   registry_->remove(id);
   routes_->remove(project.hostname);

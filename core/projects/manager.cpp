@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/print.h"
@@ -58,7 +59,7 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
   const fs::path data = manager->registry_->data_directory();
   manager->telemetry_->logs().open(data / "administration");
   const auto turn = co_await manager->turn();
-  for (Project& project : manager->registry_->list()) co_await manager->recover(turn, std::move(project));
+  for (const Project& project : manager->registry_->list()) co_await manager->recover(turn, project);
   co_await manager->collect_retired();
   co_await blocking([data] {
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) {
@@ -86,33 +87,25 @@ void Manager::open_gateway(Runtime& threads) {
   if (setting != std::to_string(api_port_)) registry_->set_setting("api_port", std::to_string(api_port_));
 }
 
-// One project that can't be brought in order keeps its trouble to itself.
+// A project that can't be brought in order keeps its trouble to itself.
 Task<> Manager::recover(const Turn& turn, Project project) {
   const bool unwanted = project.state == State::deleting || project.restoring;
-  std::string trouble;
+  const auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
+  if (!trouble) co_return;
   try {
-    if (unwanted) {
-      co_await remove(turn, project.id);
-      co_return;
-    }
-    if (take_pending_settings(project.id)) {
-      project = registry_->get(project.id);
-    } else {
-      if (project.state != State::stopped && project.state != State::error)
-        project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";
-      project.state = State::stopped;
-      registry_->save(project);
-    }
-    put_route(project);
-    co_return;
-  } catch (...) {
-    trouble = Error::current().message();
-  }
-  try {
-    registry_->set_state(project.id, unwanted ? State::deleting : State::error, trouble);
+    registry_->set_state(project.id, unwanted ? State::deleting : State::error, trouble->message());
   } catch (const std::exception& error) {
     print_line("Could not bring project " + project.id + " in order: " + error.what());
   }
+}
+
+Task<> Manager::settle(Project project) {
+  put_route(project);
+  if (take_pending_settings(project.id)) co_return;
+  if (project.state != State::stopped && project.state != State::error)
+    project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";
+  project.state = State::stopped;
+  registry_->save(project);
 }
 
 // The next start finishes what was interrupted.
@@ -122,6 +115,7 @@ bool Manager::take_pending_settings(const std::string& project) {
   update->next.state = State::stopped;
   update->next.last_error = "An interrupted settings update will finish on the next start";
   registry_->save(update->next);
+  put_route(update->next);
   return true;
 }
 
@@ -129,44 +123,40 @@ Task<> Manager::shutdown() {
   closing_.raise();
   power_->cancel();
   const Turn turn(co_await lifecycle_lock_.write());
+  const auto failure = co_await outcome(stop_all(turn));
+  co_await gateway_->stop(5s);
+  if (failure) throw *failure;
+}
 
+// All at the same time, since each may take half a minute.
+Task<> Manager::stop_all(const Turn& turn) {
   const auto projects = registry_->list();
-  auto failures = std::make_shared<std::vector<std::string>>(projects.size());
+  const auto failures = std::make_shared<std::vector<std::optional<Error>>>(projects.size());
+  const auto note = [](auto failures, size_t index, Task<> stop) -> Task<> {
+    (*failures)[index] = co_await outcome(std::move(stop));
+  };
   Tasks stops;
   for (size_t i = 0; i < projects.size(); i++)
     stops.start(co_await boost::asio::this_coro::executor, "stopping project " + projects[i].id,
-                stop_noting(turn, projects[i].id, failures, i));
+                note(failures, i, stop(turn, projects[i].id)));
   co_await stops.join();
-  co_await gateway_->stop(5s);
 
   std::string message;
-  for (const std::string& failure : *failures)
-    if (!failure.empty()) message += (message.empty() ? "" : "; ") + failure;
+  for (const auto& failure : *failures)
+    if (failure) message += (message.empty() ? "" : "; ") + failure->message();
   if (!message.empty()) throw Error(message);
-}
-
-Task<> Manager::stop_noting(const Turn& turn, std::string project,
-                            std::shared_ptr<std::vector<std::string>> failures, size_t index) {
-  try {
-    co_await stop(turn, std::move(project));
-  } catch (...) {
-    failures->at(index) = Error::current().message();
-  }
 }
 
 // Secrets that nobody uses go, with the folder of a project whose creation never came to its end. What can't
 // be removed now is tried again another time.
 Task<> Manager::collect_retired(std::optional<std::string> project) {
-  try {
-    co_await blocking([&] {
-      for (const Retired& secrets : registry_->retired(project)) {
-        if (!registry_->has(secrets.project)) fs::remove_all(registry_->project_directory(secrets.project));
-        options_.secrets->remove(secrets.reference);
-        registry_->forget_retired(secrets.reference);
-      }
-    });
-  } catch (const std::exception&) {
-  }
+  co_await outcome(blocking([&] {
+    for (const Retired& secrets : registry_->retired(project)) {
+      if (!registry_->has(secrets.project)) fs::remove_all(registry_->project_directory(secrets.project));
+      options_.secrets->remove(secrets.reference);
+      registry_->forget_retired(secrets.reference);
+    }
+  }));
 }
 
 // ------------------------------------------------------------------------------------------ Looking

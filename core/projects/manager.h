@@ -119,9 +119,9 @@ class Manager {
   explicit Manager(ManagerOptions options);
   void open_gateway(Runtime& threads);
   Task<> recover(const Turn& turn, Project project);
+  Task<> settle(Project project);
   bool take_pending_settings(const std::string& project);
-  Task<> stop_noting(const Turn& turn, std::string project,
-                     std::shared_ptr<std::vector<std::string>> failures, size_t index);
+  Task<> stop_all(const Turn& turn);
   Task<> collect_retired(std::optional<std::string> project = {});
 
   Project settled(const std::string& project) const;  // refuses one that is being restored
@@ -132,8 +132,11 @@ class Manager {
   void put_route(const Project& project);
 
   Task<> launch(Project project);
+  Task<> admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
+               const std::string& token);
   Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);
-  Task<> restore_settings(const Turn& turn, Project previous, Project next, bool was_running);
+  Task<> restart_with(const Turn& turn, Project next, bool stays);
+  Task<> restore_settings(const Turn& turn, Project previous, Project failed, bool was_running);
 
   ManagerOptions options_;
   Json runtime_capabilities_;

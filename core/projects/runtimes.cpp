@@ -2,8 +2,8 @@
 
 #include <mutex>
 
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
-#include "common/error.h"
 
 namespace kivo::projects {
 
@@ -13,7 +13,7 @@ struct Runtimes::Watched {
   std::uint64_t start;  // as the sleep ledger counts them
   supervision::Runtime runtime;
   Signal stop, ended;
-  std::exception_ptr failure;  // to be read once it has ended
+  std::optional<Error> failure;  // to be read once it has ended
 };
 
 struct Runtimes::Table {
@@ -33,12 +33,8 @@ struct Runtimes::Table {
   }
 
   static std::string reason(const Watched& watched) {
-    if (!watched.failure) return watched.runtime.last_failure().value_or("The runtime ended unexpectedly");
-    try {
-      std::rethrow_exception(watched.failure);
-    } catch (...) {
-      return Error::current().message();
-    }
+    if (watched.failure) return watched.failure->message();
+    return watched.runtime.last_failure().value_or("The runtime ended unexpectedly");
   }
 };
 
@@ -65,15 +61,8 @@ void Runtimes::watch(Executor where, const Project& project, const std::string& 
 }
 
 Task<> Runtimes::supervise(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched) {
-  try {
-    co_await until(watched->stop, watched->runtime.ended());
-  } catch (const Error&) {  // asked to stop
-  }
-  try {
-    co_await watched->runtime.stop();
-  } catch (...) {
-    watched->failure = std::current_exception();
-  }
+  co_await outcome(until(watched->stop, watched->runtime.ended()));
+  watched->failure = co_await outcome(watched->runtime.stop());
   struct Tell {
     Signal ended;
     ~Tell() { ended.raise(); }
@@ -91,7 +80,7 @@ Task<> Runtimes::stop(std::string project) {
     watched->stop.raise();
   }
   co_await watched->ended.wait();
-  if (watched->failure) std::rethrow_exception(watched->failure);
+  if (watched->failure) throw *watched->failure;
 }
 
 std::optional<RunningRuntime> Runtimes::find(const std::string& project) const {

@@ -1,6 +1,7 @@
 // Changes of a project's settings: those that its runtime has to learn restart it, and are
 // undone when it doesn't come up with them.
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/error.h"
 #include "common/record.h"
 #include "core/projects/manager.h"
@@ -72,53 +73,37 @@ Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProjec
 }
 
 Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Project next) {
-  const std::string id = next.id;
   const bool was_running = previous.state == State::running;
   next.state = State::updating;
   registry_->journal({previous, next});
-  std::exception_ptr failure;
-  try {
-    registry_->set_state(id, State::updating);
-    co_await stop(turn, id);
-    registry_->save(next);
-    co_await start(turn, id);
-    if (!was_running) co_await stop(turn, id);
-  } catch (...) {
-    failure = std::current_exception();
-  }
+  const auto failure = co_await outcome(restart_with(turn, next, was_running));
   if (!failure) co_return;
 
   // When the start has finished the update, it holds. When the application closes, its next run goes on.
-  if (!registry_->pending(id) || closing()) std::rethrow_exception(failure);
+  if (!registry_->pending(next.id) || closing()) throw *failure;
+  previous.state = State::stopped;
   co_await restore_settings(turn, std::move(previous), std::move(next), was_running);
-  try {
-    std::rethrow_exception(failure);
-  } catch (...) {
-    throw Error::because("Settings update failed; previous settings were restored or queued for recovery");
-  }
+  within("Settings update failed; previous settings were restored or queued for recovery",
+         [&] { throw *failure; });
 }
 
-Task<> Manager::restore_settings(const Turn& turn, Project previous, Project next, bool was_running) {
+Task<> Manager::restart_with(const Turn& turn, Project next, bool stays) {
+  registry_->set_state(next.id, State::updating);
+  co_await stop(turn, next.id);
+  registry_->save(next);
+  co_await start(turn, next.id);
+  if (!stays) co_await stop(turn, next.id);
+}
+
+Task<> Manager::restore_settings(const Turn& turn, Project previous, Project failed, bool was_running) {
   const std::string id = previous.id;
-  try {
-    co_await stop(turn, id);
-  } catch (const std::exception&) {  // it has ended
-  }
-  previous.state = State::stopped;
+  co_await outcome(stop(turn, id));  // it has ended, if not in order
   registry_->save(previous);
-  registry_->journal({next, previous});
-  bool restored = true;
-  try {
-    co_await start(turn, id);
-  } catch (const std::exception&) {
-    restored = false;
+  registry_->journal({failed, previous});
+  if (co_await outcome(start(turn, id)))
     registry_->set_state(id, State::error, "Settings update failed; start the project to finish recovery");
-  }
-  if (!restored || was_running) co_return;
-  try {
-    co_await stop(turn, id);
-  } catch (const std::exception&) {  // the project says so
-  }
+  else if (!was_running)
+    co_await outcome(stop(turn, id));  // the project tells how it went
 }
 
 }  // namespace kivo::projects
