@@ -22,6 +22,15 @@
 namespace kivo::run {
 namespace {
 
+// Else files of ours would get their numbers, and with them what is meant for people.
+void open_standard_streams() {
+  while (true) {
+    const int number = open("/dev/null", O_RDWR);
+    if (number > STDERR_FILENO) close(number);
+    if (number < 0 || number > STDERR_FILENO) return;
+  }
+}
+
 int describe(const Options&) {
   files::write(Fd(STDOUT_FILENO), json::to_text(describe_desktop()) + "\n");
   return 0;
@@ -37,17 +46,18 @@ int print_licenses(const Options&) try {
 
 int refuse_compute(const Options&) { throw Error("this build has no machine for Compute apps"); }
 
-// A descriptor that whoever started us has opened.
-Fd inherited(int number) {
-  if (fcntl(number, F_GETFD) < 0) throw Error::system("--desktop needs descriptor " + std::to_string(number));
-  return Fd(number);
+// Where the application that started us waits for the readiness record.
+Fd readiness_pipe() {
+  if (fcntl(3, F_GETFD) < 0) throw Error::system("--desktop needs descriptor 3");
+  return Fd(3);
 }
 
 int run(const Options& given) {
   Options options = given;
   std::optional<Desktop> desktop;
   if (options.desktop) {
-    desktop.emplace(Desktop{.settings = {}, .input = inherited(STDIN_FILENO), .readiness = inherited(3)});
+    desktop.emplace(Desktop{.settings = {}, .input = Fd(STDIN_FILENO), .readiness = readiness_pipe()});
+    require_core_services();
     desktop->settings = read_desktop_configuration(desktop->input, options);
   }
   const Database database = check_options(options);
@@ -73,6 +83,7 @@ const std::map<std::string, Road> roads = {
 
 int main(int count, char** arguments) {
   using namespace kivo;
+  run::open_standard_streams();
   std::signal(SIGPIPE, SIG_IGN);
   std::signal(SIGXFSZ, SIG_IGN);  // a file that grows too large is the writer's error
   const run::Parsed parsed = run::parse_options(count, arguments);

@@ -124,7 +124,8 @@ Json describe_desktop() {
 }
 
 void require_core_services() {
-  for (const Json& carried : describe_desktop()["services"])
+  const Json description = describe_desktop();
+  for (const Json& carried : description["services"])
     if (!carried.get<bool>()) throw Error("desktop requires all five core services");
 }
 

@@ -26,7 +26,10 @@ Supervisor::Supervisor(boost::asio::io_context& loop, Started run, std::optional
     : loop_(loop), run_(std::move(run)), readiness_(std::move(readiness)) {}
 
 int Supervisor::run() {
-  if (!run_.tier) attempt([this] { open(); });
+  if (!run_.tier) {
+    advance();  // services that always run start before clients are served
+    attempt([this] { open(); });
+  }
   while (true) {
     advance();
     if (shutdown_ && finish()) return failed_ ? 1 : 0;
@@ -44,7 +47,7 @@ int Supervisor::run() {
 void Supervisor::attempt(const std::function<void()>& action) {
   try {
     action();
-  } catch (const Error& error) {
+  } catch (const std::exception& error) {
     say(error.what());
     failed_ = true;
     if (!shutdown_) end(SIGTERM);
