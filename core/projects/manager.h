@@ -1,7 +1,8 @@
 // All projects of one data directory, and all that happens to them.
 //
 // Changes of projects happen one after another, whoever asks for them; looking is possible
-// at any time. Once the manager closes, whatever would change something is refused.
+// at any time. Once the manager closes, whatever would change something is refused. Tasks that use a manager
+// hold it until they have ended.
 #pragma once
 
 #include <cstdint>

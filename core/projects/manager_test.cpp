@@ -218,8 +218,9 @@ TEST_F(Managed, ChangesTakeTurnsUntilTheApplicationCloses) {
   for (int i = 0; i < 3; i++)
     others.emplace_back([&] { refused += refusal(manager->start(id)) == "Application is shutting down"; });
   while (manager->get(id).state != State::starting) std::this_thread::sleep_for(1ms);
-  close();  // without waiting for the runtime that never gets ready
+  loop.run(manager->shutdown());  // without waiting for the runtime that never gets ready
   for (auto& other : others) other.join();
+  manager.reset();
   EXPECT_EQ(refused, 3);
   open();
   EXPECT_EQ(manager->get(id).last_error, std::nullopt);
