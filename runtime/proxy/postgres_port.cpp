@@ -1,0 +1,235 @@
+#include "runtime/proxy/postgres_port.h"
+
+#include <array>
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/endian/conversion.hpp>
+#include <string>
+#include <vector>
+
+#include "common/async/runtime.h"
+#include "common/error.h"
+#include "common/print.h"
+
+namespace kivo::proxy {
+
+namespace asio = boost::asio;
+using asio::ip::tcp;
+using namespace std::chrono_literals;
+using namespace asio::experimental::awaitable_operators;
+
+class DatabaseTls : public asio::ssl::context {
+ public:
+  DatabaseTls() : context(asio::ssl::context::tls_server) {
+    set_options(default_workarounds | no_sslv2 | no_sslv3 | no_tlsv1 | no_tlsv1_1);
+  }
+};
+
+namespace {
+
+using TlsStream = asio::ssl::stream<tcp::socket&>;
+
+// What a client may say first, in place of a protocol version.
+enum Request : uint32_t { Cancel = 80877102, Tls = 80877103, Gss = 80877104 };
+
+constexpr uint32_t longest_start = 10'000;  // bytes, as in PostgreSQL
+constexpr auto start_limit = 60s;
+
+// The client's first message that isn't about encryption, as it came.
+struct Start {
+  uint32_t request;
+  std::vector<char> message;
+};
+
+template <class Stream>
+Task<Start> read_start(Stream& client) {
+  std::vector<char> message(8);
+  co_await asio::async_read(client, asio::buffer(message), asio::use_awaitable);
+  const auto* bytes = reinterpret_cast<const unsigned char*>(message.data());
+  const uint32_t size = boost::endian::load_big_u32(bytes), request = boost::endian::load_big_u32(bytes + 4);
+  if (size < 8 || size > longest_start) throw Error("not a PostgreSQL client");
+  message.resize(size);
+  co_await asio::async_read(client, asio::buffer(message) + 8, asio::use_awaitable);
+  co_return Start{request, std::move(message)};
+}
+
+template <class Stream>
+Task<> refuse(Stream& client, const std::string& code, const std::string& reason) {
+  std::string fields = "SFATAL";
+  fields += '\0';
+  fields += "VFATAL";
+  fields += '\0';
+  fields += 'C' + code + '\0' + 'M' + reason + '\0' + '\0';
+  std::string message = "E....";
+  boost::endian::store_big_u32(reinterpret_cast<unsigned char*>(&message[1]), fields.size() + 4);
+  message += fields;
+  co_await asio::async_write(client, asio::buffer(message), asio::use_awaitable);
+}
+
+template <class Stream>
+Task<> send(Stream& to, asio::const_buffer part, boost::system::error_code& error) {
+  co_await asio::async_write(to, part, asio::redirect_error(asio::use_awaitable, error));
+}
+
+// What a socket takes at once doesn't have to wait for the event loop.
+bool send_now(tcp::socket& to, asio::const_buffer& part, boost::system::error_code& error) {
+  part += to.write_some(part, error);
+  if (error == asio::error::would_block) error.clear();
+  return part.size() == 0 || error;
+}
+template <class Stream>
+bool send_now(Stream&, asio::const_buffer&, boost::system::error_code&) {
+  return false;
+}
+
+// Passes on what comes, until the sender ends or either side fails.
+template <class From, class To>
+Task<> pass_on(From& from, To& to) {
+  std::array<char, 16 * 1024> part;
+  boost::system::error_code error;
+  while (true) {
+    const size_t size =
+        co_await from.async_read_some(asio::buffer(part), asio::redirect_error(asio::use_awaitable, error));
+    if (error) co_return;
+    asio::const_buffer rest = asio::buffer(part, size);
+    if (!send_now(to, rest, error)) co_await send(to, rest, error);
+    if (error) co_return;
+  }
+}
+
+// The same towards the server, which then ends the session. So this lasts until it is aborted.
+template <class Stream>
+Task<> pass_to_server(Stream& client, tcp::socket& server) {
+  co_await pass_on(client, server);
+  boost::system::error_code gone;
+  server.shutdown(tcp::socket::shutdown_send, gone);
+  asio::steady_timer never(server.get_executor(), asio::steady_timer::time_point::max());
+  co_await never.async_wait(asio::use_awaitable);
+}
+
+Task<tcp::socket> connect(unsigned short port) {
+  tcp::socket server(co_await asio::this_coro::executor);
+  co_await server.async_connect({asio::ip::address_v4::loopback(), port}, asio::use_awaitable);
+  server.set_option(tcp::no_delay(true));
+  server.non_blocking(true);
+  co_return server;
+}
+
+template <class Stream>
+Task<> serve_session(Stream& client, Start start, const PostgresPort& port) {
+  std::optional<services::Hold> session;
+  std::string refusal;
+  try {
+    session.emplace(co_await port.database->use());
+  } catch (const Error& error) {
+    refusal = error.message();
+  }
+  if (!session) {
+    co_await refuse(client, "57P03", refusal);
+    co_return;
+  }
+  tcp::socket server = co_await connect(port.database_port);
+  co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
+  co_await (pass_on(server, client) || pass_to_server(client, server));
+}
+
+// The one request that gets no answer. A database that sleeps has nothing to cancel.
+Task<> cancel(Start start, const PostgresPort& port) {
+  const auto use = port.database->try_hold();
+  if (!use) co_return;
+  tcp::socket server = co_await connect(port.database_port);
+  co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
+  // The client may take the end of its connection for the end of the query.
+  char nothing;
+  boost::system::error_code end;
+  co_await server.async_read_some(asio::buffer(&nothing, 1), asio::redirect_error(asio::use_awaitable, end));
+}
+
+bool on_this_machine(const tcp::socket& client) {
+  const asio::ip::address address = client.remote_endpoint().address();
+  if (address.is_v6() && address.to_v6().is_v4_mapped())
+    return asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6()).is_loopback();
+  return address.is_loopback();
+}
+
+Task<> serve_client(tcp::socket client, const PostgresPort& port) {
+  client.set_option(tcp::no_delay(true));
+  client.non_blocking(true);
+  auto read_within_limit = [](auto& stream) { return at_most(start_limit, read_start(stream)); };
+  Start start = co_await read_within_limit(client);
+  while (start.request == Gss || (start.request == Tls && !port.tls)) {
+    co_await asio::async_write(client, asio::buffer("N", 1), asio::use_awaitable);
+    start = co_await read_within_limit(client);
+  }
+  if (start.request == Tls) {
+    co_await asio::async_write(client, asio::buffer("S", 1), asio::use_awaitable);
+    TlsStream encrypted(client, *port.tls);
+    co_await at_most(start_limit, encrypted.async_handshake(TlsStream::server, asio::use_awaitable));
+    start = co_await read_within_limit(encrypted);
+    if (start.request == Cancel)
+      co_await cancel(std::move(start), port);
+    else
+      co_await serve_session(encrypted, std::move(start), port);
+  } else if (start.request == Cancel) {
+    co_await cancel(std::move(start), port);
+  } else if (!on_this_machine(client)) {
+    co_await refuse(client, "28000", "clients that are not on this machine must use TLS");
+  } else {
+    co_await serve_session(client, std::move(start), port);
+  }
+}
+
+// A client that goes, or talks nonsense, is no concern of the others.
+Task<> serve_quietly(tcp::socket client, std::shared_ptr<const PostgresPort> port) {
+  try {
+    co_await serve_client(std::move(client), *port);
+  } catch (const boost::system::system_error&) {
+  } catch (const Error&) {
+  }
+}
+
+}  // namespace
+
+std::shared_ptr<DatabaseTls> load_db_tls(const std::filesystem::path& certificate,
+                                         const std::filesystem::path& key) {
+  auto tls = std::make_shared<DatabaseTls>();
+  boost::system::error_code error;
+  tls->use_certificate_chain_file(certificate, error);
+  if (error) throw Error("--db-tls-cert " + certificate.string() + ": " + error.message());
+  tls->use_private_key_file(key, asio::ssl::context::pem, error);
+  if (error) throw Error("--db-tls-key " + key.string() + ": " + error.message());
+  return tls;
+}
+
+Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
+  const Executor loop = co_await asio::this_coro::executor;
+  sockaddr_storage address = {};
+  socklen_t size = sizeof address;
+  getsockname(settings.listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  tcp::acceptor acceptor(loop, address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(),
+                         settings.listener.release());
+  const auto port = std::make_shared<const PostgresPort>(std::move(settings));
+
+  Tasks sessions;
+  while (!stop.raised()) {
+    std::string failure;
+    try {
+      tcp::socket client = co_await until(stop, acceptor.async_accept(asio::use_awaitable));
+      sessions.start(loop, "database client", serve_quietly(std::move(client), port));
+    } catch (const std::exception& error) {
+      failure = error.what();
+    }
+    if (failure.empty() || stop.raised()) continue;
+    print_line("kivo-wasm: postgres proxy accept: " + failure);
+    co_await sleep_for(50ms);
+  }
+  co_await sessions.stop();
+}
+
+}  // namespace kivo::proxy

@@ -1,0 +1,32 @@
+// The port where people and their programs reach the embedded database.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+
+#include "common/async/signal.h"
+#include "common/async/task.h"
+#include "common/fd.h"
+#include "runtime/services/state.h"
+
+namespace kivo::proxy {
+
+// A certificate and its key, ready to encrypt connections with.
+class DatabaseTls;
+
+// Reads what --db-tls-cert and --db-tls-key name. Throws Error.
+std::shared_ptr<DatabaseTls> load_db_tls(const std::filesystem::path& certificate,
+                                         const std::filesystem::path& key);
+
+struct PostgresPort {
+  Fd listener;
+  std::shared_ptr<services::ServiceState> database;  // woken by the first client
+  unsigned short database_port;                      // on the loopback interface
+  std::shared_ptr<DatabaseTls> tls;                  // none: only clients on this machine are let in
+};
+
+// Connects clients with the database until `stop` is raised, which ends their connections. A session keeps
+// the database awake. Who a client is, the database itself checks.
+Task<> serve_postgres_port(PostgresPort port, Signal stop);
+
+}  // namespace kivo::proxy

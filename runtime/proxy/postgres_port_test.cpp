@@ -1,0 +1,123 @@
+#include "runtime/proxy/postgres_port.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <openssl/evp.h>
+#include <openssl/pem.h>
+#include <openssl/x509.h>
+
+#include <future>
+#include <optional>
+#include <thread>
+
+#include "common/async/runtime.h"
+#include "common/error.h"
+#include "common/temporary.h"
+#include "runtime/postgres/served.h"
+
+namespace kivo::proxy {
+namespace {
+
+using postgres::ask;
+using postgres::Client;
+using postgres::connect;
+using services::Status;
+
+// A certificate that signs itself, and its key.
+void write_certificate(const std::filesystem::path& certificate, const std::filesystem::path& key) {
+  EVP_PKEY* pair = EVP_EC_gen("P-256");
+  X509* made = X509_new();
+  X509_gmtime_adj(X509_getm_notBefore(made), 0);
+  X509_gmtime_adj(X509_getm_notAfter(made), 3600);
+  X509_set_pubkey(made, pair);
+  X509_sign(made, pair, EVP_sha256());
+  FILE* file = fopen(certificate.c_str(), "w");
+  PEM_write_X509(file, made);
+  fclose(file);
+  file = fopen(key.c_str(), "w");
+  PEM_write_PrivateKey(file, pair, nullptr, nullptr, 0, nullptr, nullptr);
+  fclose(file);
+  X509_free(made);
+  EVP_PKEY_free(pair);
+}
+
+// A database that sleeps behind its port until a client comes.
+class PostgresPortTest : public testing::Test {
+ protected:
+  PostgresPortTest() {
+    write_certificate(folder_ / "cert.pem", folder_ / "key.pem");
+    Fd front = postgres::listen_anywhere();
+    port_ = postgres::port_of(front);
+    tasks_.start(runtime_.next(), "port",
+                 serve_postgres_port({.listener = std::move(front),
+                                      .database = state_,
+                                      .database_port = postgres::port_of(listener_),
+                                      .tls = load_db_tls(folder_ / "cert.pem", folder_ / "key.pem")},
+                                     stop_));
+  }
+
+  ~PostgresPortTest() override {
+    stop_.raise();
+    runtime_.run(tasks_.join());
+    if (waking_.valid()) waking_.wait();
+  }
+
+  void wake() {
+    waking_ = std::async(std::launch::async, [this] {
+      server_.emplace(listener_, data_);
+      EXPECT_EQ(server_->status(), "ready\n");
+      state_->set_status(Status::Awake);
+    });
+  }
+
+  Temporary folder_;
+  Fd listener_ = postgres::listen_anywhere();
+  postgres::DataDir data_ = postgres::prepare_data_dir(folder_ / "data");
+  std::optional<postgres::Served> server_;
+  std::future<void> waking_;
+  std::shared_ptr<services::ServiceState> state_ =
+      services::ServiceState::make("database", [this] { wake(); });
+  unsigned short port_;
+  Runtime runtime_{1};
+  Signal stop_;
+  Tasks tasks_;
+};
+
+TEST_F(PostgresPortTest, ConnectsClientsWithTheDatabase) {
+  Client client = connect(port_);  // wakes it
+  EXPECT_EQ(ask(client, "select 6 * 7"), "42");
+  EXPECT_EQ(ask(client, "select length(repeat('x', 10000000))"), "10000000");
+  EXPECT_EQ(ask(client, "select repeat('x', 10000000)").size(), 10'000'000u);
+
+  // Both kinds of connection, a wrong password, and a query that is cancelled.
+  for (const char* mode : {"disable", "require"}) {
+    const std::string address =
+        "host=127.0.0.1 port=" + std::to_string(port_) + " user=postgres sslmode=" + mode;
+    Client wrong(PQconnectdb((address + " password=wrong").c_str()), PQfinish);
+    EXPECT_THAT(PQerrorMessage(wrong.get()), testing::HasSubstr("password authentication failed")) << mode;
+
+    Client busy(PQconnectdb((address + " password='it\\'s a secret'").c_str()), PQfinish);
+    EXPECT_EQ(PQsslInUse(busy.get()), mode == std::string("require"));
+    PQsendQuery(busy.get(), "select pg_sleep(60)");
+    while (ask(client, "select count(*) from pg_stat_activity where wait_event = 'PgSleep'") == "0") {
+    }
+    char reason[256];
+    PGcancel* cancel = PQgetCancel(busy.get());
+    EXPECT_TRUE(PQcancel(cancel, reason, sizeof reason)) << reason;
+    PQfreeCancel(cancel);
+    PGresult* result = PQgetResult(busy.get());
+    EXPECT_STREQ(PQresultErrorField(result, PG_DIAG_SQLSTATE), "57014") << mode;
+    PQclear(result);
+  }
+
+  // A session counts as use, and ends with the client.
+  EXPECT_FALSE(state_->try_sleep({}, Status::Stopping));
+  client.reset();
+  while (!state_->try_sleep({}, Status::Stopping)) std::this_thread::yield();
+
+  state_->set_status(Status::Closed);
+  EXPECT_THAT(PQerrorMessage(connect(port_).get()), testing::HasSubstr("FATAL"));
+}
+
+}  // namespace
+}  // namespace kivo::proxy
