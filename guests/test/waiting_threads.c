@@ -15,6 +15,7 @@ static char bytes[10];
 
 static void accept_client(void) { net_accept(listener); }
 static void receive(void) { os_receive(server, bytes, sizeof bytes, 0, 0, 0); }
+static void read_input(void) { read(0, bytes, sizeof bytes); }
 static void read_pipe(void) { read(quiet[0], bytes, sizeof bytes); }
 static void poll_pipe(void) { poll(&(struct pollfd){quiet[0], POLLIN, 0}, 1, -1); }
 static void sleep_long(void) { poll(0, 0, 1000000); }
@@ -33,7 +34,8 @@ static void wait(void *how) {
 }
 
 int main(void) {
-  void (*ways[])(void) = {accept_client, receive, read_pipe, poll_pipe, fill_pipe, sleep_long, wait_for_end};
+  void (*ways[])(void) = {accept_client, receive,   read_input, read_pipe,
+                          poll_pipe,     fill_pipe, sleep_long, wait_for_end};
   enum { count = sizeof ways / sizeof *ways };
   listener = net_listen(8080);
   client = net_connect("localhost", 8080);

@@ -1,4 +1,5 @@
 // Guests that serve and reach others.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -67,7 +68,24 @@ TEST(Network, GuestsServeUntilToldToEnd) {
   EXPECT_EQ(Held(), before);
 }
 
+// In the place of this process's standard input, one that never says anything.
+class QuietInput {
+ public:
+  QuietInput() {
+    int ends[2];
+    EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    read_end_ = Fd(ends[0]);
+    write_end_ = Fd(ends[1]);
+    dup2(ends[0], 0);
+  }
+  ~QuietInput() { dup2(saved_.get(), 0); }
+
+ private:
+  Fd saved_{dup(0)}, read_end_, write_end_;
+};
+
 TEST(Network, NobodyWaitsLongerThanTheGuest) {
+  QuietInput input;
   Launch launch{
       .name = "waiting", .program = program("waiting_threads", engine::with_threads), .threaded = true};
   const Held before;
