@@ -1,0 +1,129 @@
+// Projects with their real runtime: that data outlives what happens to the processes, and that secrets are
+// where they belong alone.
+#include <gmock/gmock.h>
+#include <libpq-fe.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <thread>
+
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/temporary.h"
+#include "core/projects/manager.h"
+
+namespace kivo::projects {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+const std::string password = "the first password: 100%";
+
+// The application's core with the real runtime and one project.
+class Application {
+ public:
+  explicit Application(const fs::path& folder)
+      : manager(loop.run(Manager::open(
+            loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0}))) {
+    const auto projects = manager->list();
+    id = (projects.empty() ? run(manager->create({.name = "Shop", .database_password = password}))
+                           : run(manager->start(projects.front().id)))
+             .id;
+  }
+  ~Application() { run(manager->shutdown()); }
+
+  template <class T>
+  T run(Task<T> task) {
+    return loop.run(std::move(task));
+  }
+
+  // The first value of the answer, or else the error.
+  std::string sql(const std::string& statement) {
+    const auto url = run(manager->connections(id)).database_url;
+    std::unique_ptr<PGconn, decltype(&PQfinish)> connection(PQconnectdb(url.c_str()), PQfinish);
+    if (PQstatus(connection.get()) != CONNECTION_OK) return PQerrorMessage(connection.get());
+    std::unique_ptr<PGresult, decltype(&PQclear)> result(PQexec(connection.get(), statement.c_str()),
+                                                         PQclear);
+    if (PQresultStatus(result.get()) == PGRES_FATAL_ERROR) return PQerrorMessage(connection.get());
+    return PQntuples(result.get()) ? PQgetvalue(result.get(), 0, 0) : "";
+  }
+
+  kivo::Runtime loop{2};
+  std::shared_ptr<Manager> manager;
+  std::string id;
+};
+
+class Projects : public testing::Test {
+ protected:
+  Projects() { files::atomic_write(folder / "key", crypto::random_bytes(32)); }
+  Temporary folder;
+};
+
+TEST_F(Projects, DataOutlivesRestartsAndCrashes) {
+  // An application that is killed while its project runs.
+  const pid_t killed = ::fork();
+  if (killed == 0) {
+    Application application(folder.path());
+    if (application.sql("CREATE TABLE films AS SELECT 'Metropolis' AS name") != "") ::_exit(1);
+    ::kill(::getpid(), SIGKILL);
+  }
+  int status = 0;
+  ::waitpid(killed, &status, 0);
+  ASSERT_TRUE(WIFSIGNALED(status));
+
+  Application application(folder.path());
+  Manager& manager = *application.manager;
+  const std::string id = application.id;
+  EXPECT_EQ(application.sql("SELECT name FROM films"), "Metropolis");
+
+  application.run(manager.update(id, {.database_password = "the second password"}));
+  EXPECT_EQ(application.sql("SELECT name FROM films"), "Metropolis");
+
+  ::kill(manager.runtimes().process_ids().at(id), SIGKILL);
+  while (manager.get(id).state == State::running) std::this_thread::sleep_for(10ms);
+  EXPECT_THAT(*manager.get(id).last_error, HasSubstr("SIGKILL"));
+  application.run(manager.start(id));
+  EXPECT_EQ(application.sql("SELECT name FROM films"), "Metropolis");
+
+  const fs::path directory = manager.get(id).data_directory;
+  application.run(manager.remove(id));
+  EXPECT_FALSE(fs::exists(directory));
+}
+
+// What the application's processes show to others, and its files to whoever copies them.
+TEST_F(Projects, SecretsAppearNowhereInTheClear) {
+  Application application(folder.path());
+  const ConnectionDetails details = application.run(application.manager->connections(application.id));
+  const auto route = application.manager->routes().find(application.manager->get(application.id).hostname);
+  application.sql("SELECT 'a statement in the log'");
+
+  auto search = [&](const fs::path& file) {
+    std::ifstream stream(file, std::ios::binary);
+    const std::string content(std::istreambuf_iterator<char>(stream), {});
+    for (const std::string& secret :
+         {password, details.anon_key, details.service_role_key, details.s3_secret_access_key,
+          route->runtime->jwt_secret, route->runtime->desktop_token})
+      EXPECT_EQ(content.find(secret), content.npos) << file;
+  };
+  size_t processes = 0;
+  for (const auto& entry : fs::directory_iterator("/proc")) {
+    const fs::path process = entry.path();
+    if (!fs::exists(process / "cmdline") || process.filename() == std::to_string(::getpid())) continue;
+    search(process / "cmdline");
+    search(process / "environ");
+    processes++;
+  }
+  EXPECT_GT(processes, 1u);
+
+  application.run(application.manager->stop(application.id));
+  for (const auto& entry : fs::recursive_directory_iterator(folder.path()))
+    if (entry.is_regular_file()) search(entry.path());
+}
+
+}  // namespace
+}  // namespace kivo::projects
