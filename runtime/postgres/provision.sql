@@ -238,13 +238,13 @@ begin
   alter table storage.buckets enable row level security;
   alter table storage.objects enable row level security;
   alter table realtime.messages enable row level security;
-  grant all on storage.buckets, storage.objects, realtime.messages to anon, authenticated, service_role;
+  grant select, insert, update, delete on storage.buckets, storage.objects, realtime.messages
+    to anon, authenticated, service_role;
 
   -- The user's own tables are open to the API; who wants them closed turns on row level security.
-  grant all on all tables in schema public to anon, authenticated, service_role;
-  grant all on all sequences in schema public to anon, authenticated, service_role;
-  grant all on all routines in schema public to anon, authenticated, service_role;
-  alter default privileges in schema public grant all on tables to anon, authenticated, service_role;
-  alter default privileges in schema public grant all on sequences to anon, authenticated, service_role;
-  alter default privileges in schema public grant all on routines to anon, authenticated, service_role;
+  alter default privileges in schema public
+    grant select, insert, update, delete on tables to anon, authenticated, service_role;
+  alter default privileges in schema public
+    grant usage, select on sequences to anon, authenticated, service_role;
+  alter default privileges in schema public grant execute on routines to anon, authenticated, service_role;
 end $$;
