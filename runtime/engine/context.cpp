@@ -165,7 +165,8 @@ JSRuntime* root_runtime() { return the_root().runtime(); }
 
 void on_root(const std::function<void(JSContext*)>& job) { the_root().run(job); }
 
-void on_new_thread(const Settings& settings, const std::function<void(JSContext*)>& job) {
+void on_new_thread(Settings settings, const std::function<void(JSContext*)>& job) {
+  settings.guest_stack = 4 << 20;  // half of the thread's
   std::exception_ptr failure;
   JSRuntime* parent = root_runtime();
   Thread(

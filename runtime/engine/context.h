@@ -46,7 +46,7 @@ JSRuntime* root_runtime();
 void on_root(const std::function<void(JSContext*)>& job);
 
 // Runs `job` on a new thread with a context, and throws what it throws.
-void on_new_thread(const Settings& settings, const std::function<void(JSContext*)>& job);
+void on_new_thread(Settings settings, const std::function<void(JSContext*)>& job);
 
 // What a thread needs to use the engine. It can have only one at a time.
 class Context {
