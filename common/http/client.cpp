@@ -6,6 +6,7 @@
 #include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/dispatch.hpp>
+#include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 #include <cstdio>
@@ -43,9 +44,10 @@ struct Client::State : std::enable_shared_from_this<State> {
   // Empty when there is none that the server has kept open.
   Fd take(const Address& address) {
     std::lock_guard lock(mutex);
-    for (auto& unused = idle[address.text()]; !unused.empty();) {
-      Fd socket = std::move(unused.back().socket);
-      unused.pop_back();
+    auto unused = idle.find(address.text());
+    while (unused != idle.end() && !unused->second.empty()) {
+      Fd socket = std::move(unused->second.back().socket);
+      unused->second.pop_back();
       char byte;
       if (::recv(socket.get(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN) return socket;
     }
@@ -92,8 +94,8 @@ struct Client::State : std::enable_shared_from_this<State> {
 // One request and its response on one connection.
 class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
  public:
-  Exchange(std::shared_ptr<State> client, Address to, Loop loop, bool upgrade)
-      : client_(std::move(client)), to_(std::move(to)), socket_(loop), upgrade_(upgrade) {}
+  Exchange(std::shared_ptr<State> client, Address to, Executor thread, bool upgrade)
+      : client_(std::move(client)), to_(std::move(to)), socket_(thread), upgrade_(upgrade) {}
 
   Task<> connect() {
     auto attempt = [](Socket& socket, tcp::endpoint endpoint) -> Task<> {
@@ -102,7 +104,6 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
     try {
       co_await at_most(client_->options.connect_time, attempt(socket_, to_endpoint(to_)));
       socket_.set_option(tcp::no_delay(true));
-      socket_.non_blocking(true);
     } catch (const std::exception&) {
       throw Error::because("Cannot connect to " + to_.text(), "unreachable");
     }
@@ -197,8 +198,8 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
         }
         silent = false;
       }
-      if (response_.status / 100 != 1 || response_.status == 101)
-        break;  // "100 Continue" and the like say nothing
+      bool interim = response_.status / 100 == 1 && response_.status != 101;  // "100 Continue" and the like
+      if (!interim) break;
     }
     if (!parser_->clearly_framed()) throw Error("Ambiguous response from " + to_.text(), "bad_response");
     co_return true;
@@ -317,16 +318,16 @@ Task<std::shared_ptr<Client::State::Exchange>> Client::State::begin(std::shared_
     }
     std::shared_ptr<Exchange> keep() { return std::exchange(exchange, nullptr); }
   };
-  Loop loop = co_await this_loop();
+  Executor thread = co_await asio::this_coro::executor;
   if (Fd unused = upgrade ? Fd() : client->take(to)) {
-    CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, loop, upgrade)};
+    CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, thread, upgrade)};
     attempt.exchange->reuse(std::move(unused));
     if (co_await attempt.exchange->run(request)) co_return attempt.keep();
     // The server closed it at the same moment. What may have been done is not sent twice.
     bool repeatable = request.body.content() && request.method != "POST" && request.method != "PATCH";
     if (!repeatable) throw Error(to.text() + " closed the connection", "closed");
   }
-  CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, loop, upgrade)};
+  CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, thread, upgrade)};
   co_await attempt.exchange->connect();
   if (!co_await attempt.exchange->run(request)) throw Error(to.text() + " closed the connection", "closed");
   co_return attempt.keep();

@@ -22,13 +22,22 @@ namespace {
 constexpr auto never = Shard::Clock::time_point::max();
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t body_buffer = 64 * 1024;
+constexpr std::size_t small_body = 4096;  // cheaper to copy than to send apart
 
 // Whether a line continues the one before, which parsers have understood in different ways.
 bool has_folded_line(std::string_view head) {
-  for (std::size_t end = head.find('\n'); end + 1 < head.size(); end = head.find('\n', end + 1)) {
-    if (head[end + 1] == ' ' || head[end + 1] == '\t') return true;
+  return head.find("\n ") != head.npos || head.find("\n\t") != head.npos;
+}
+
+// The refusal of a request whose own body was the fault, else 0.
+int status_of_fault(const std::exception& error) {
+  constexpr std::pair<std::string_view, int> faults[] = {
+      {"body_too_large", 413}, {"bad_body", 400}, {"body_ended", 400}};
+  auto known = dynamic_cast<const Error*>(&error);
+  for (auto [code, status] : faults) {
+    if (known && known->code() == code) return status;
   }
-  return false;
+  return 0;
 }
 
 std::string date_line(std::time_t time) {
@@ -46,8 +55,8 @@ std::string date_line(std::time_t time) {
 
 }  // namespace
 
-Shard::Shard(Loop loop, Handler handler, const ServerOptions& options)
-    : loop(loop), handler(std::move(handler)), options(options), timer_(loop) {}
+Shard::Shard(Executor thread, Handler handler, const ServerOptions& options)
+    : thread(thread), handler(std::move(handler)), options(options), timer_(thread) {}
 
 void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place) {
   if (stopping) return;
@@ -57,8 +66,9 @@ void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place) {
   }
   auto connection = std::make_shared<Connection>(shared_from_this(), std::move(socket), std::move(peer));
   connections_.push_back(*connection);
-  auto end = [connection, place](std::exception_ptr) { connection->unlink(); };
-  asio::co_spawn(loop, connection->serve(), asio::bind_cancellation_slot(connection->slot(), std::move(end)));
+  auto ended = [connection, place](std::exception_ptr) { connection->end(); };
+  asio::co_spawn(thread, connection->serve(),
+                 asio::bind_cancellation_slot(connection->slot(), std::move(ended)));
 }
 
 void Shard::tick() {
@@ -106,7 +116,7 @@ class Connection::Upload : public Body::Source {
   }
 
   Task<std::string_view> read() override {
-    if (!connection_) throw Error("The request is over", "closed");
+    if (!connection_) throw Error("The request is over", "body_ended");
     auto connection = connection_->shared_from_this();
     co_return co_await connection->read_body();
   }
@@ -125,6 +135,14 @@ Connection::Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer
   request_.peer = std::move(peer);
 }
 
+// The body may be in other hands, which must not hold the connection open.
+void Connection::end() {
+  unlink();
+  if (upload_) upload_->close();
+  boost::system::error_code ignored;
+  socket_.close(ignored);
+}
+
 void Connection::check() {
   if (shard_->now > deadline_) {
     expired_ = true;
@@ -132,12 +150,12 @@ void Connection::check() {
     boost::system::error_code ignored;
     socket_.cancel(ignored);
   }
-  if (state_ != State::busy && state_ != State::streaming) return;
+  if (state_ != State::busy) return;
   if (!request_.gone.raised()) {
     pollfd client = {socket_.native_handle(), POLLRDHUP, 0};
     if (::poll(&client, 1, 0) > 0) request_.gone.raise();
-  } else if (state_ == State::streaming && shard_->now - progress_ > 1s) {
-    abort();  // nothing comes that could tell whether the client still listens
+  } else if (shard_->now - waiting_since_ > 1s) {
+    abort();  // nothing comes whose sending could show whether the client still listens
   }
 }
 
@@ -177,12 +195,13 @@ Task<> Connection::serve() {
 Task<bool> Connection::read_head() {
   const ServerOptions& options = shard_->options;
   request_.method.clear();
+  request_.parameters.clear();
   parser_.emplace(request_);
   deadline_ = shard_->now + (served_ ? options.idle_time : options.head_time);
   std::size_t used = 0;
   for (bool begun = false;;) {
-    while (used == 0 && input_.content().starts_with("\r\n"))
-      input_.consume(2);  // some clients end bodies so
+    // Some clients end a body with an empty line.
+    while (used == 0 && input_.content().starts_with("\r\n")) input_.consume(2);
     if (std::string_view received = input_.content(); !received.empty() && (used > 0 || received != "\r")) {
       if (!begun && served_) deadline_ = shard_->now + options.head_time;
       begun = true;
@@ -197,7 +216,8 @@ Task<bool> Connection::read_head() {
     if (used + input_.content().size() >= options.head_size) co_return co_await refuse(431);
     if (!begun) input_.shrink();
     if (!co_await receive(options.head_size - used)) {
-      co_return expired_&& begun ? co_await refuse(408) : false;
+      if (begun && expired_) co_await refuse(408);
+      co_return false;
     }
   }
   deadline_ = never;
@@ -234,9 +254,9 @@ Task<std::string_view> Connection::read_body() {
     }
     deadline_ = shard_->now + shard_->options.idle_time;
     bool more = co_await receive(body_buffer);
-    if (state_ == State::ending) throw Error("The request is over", "closed");
+    if (state_ == State::ending) throw Error("The request is over", "body_ended");
     deadline_ = never;
-    if (!more) throw Error("The request's body ended early", "closed");
+    if (!more) throw Error("The request's body ended early", "body_ended");
   }
   co_return "";
 }
@@ -258,18 +278,17 @@ Task<Response> Connection::answer() {
 }
 
 Response Connection::refusal(const std::exception& error) {
-  constexpr std::pair<std::string_view, int> faults_of_the_client[] = {
-      {"body_too_large", 413}, {"bad_body", 400}, {"closed", 400}};
   if (expired_) return reply(408, "The request took too long");
-  if (auto known = dynamic_cast<const Error*>(&error)) {
-    for (auto [code, status] : faults_of_the_client) {
-      if (known->code() == code) return reply(status, known->message());
-    }
-  }
-  if (!aborted_ && !request_.gone.raised()) {
-    print_line(request_.method + " " + std::string(request_.path()) + ": " + error.what());
-  }
+  if (int status = status_of_fault(error)) return reply(status, static_cast<const Error&>(error).message());
+  report("", error);
   return reply(500, std::string(reason(500)));
+}
+
+// What comes of a client that has gone, or of the server's end, is no news.
+void Connection::report(std::string_view when, const std::exception& error) {
+  if (aborted_ || request_.gone.raised()) return;
+  std::string request = request_.method + " " + std::string(request_.path());  // the query may hold a key
+  print_line(request + ": " + std::string(when) + error.what());
 }
 
 // Answers what never becomes a request.
@@ -294,7 +313,11 @@ Connection::Framing Connection::write_head(std::string& out, const Response& res
     if (!framing) line(name, value);
   }
   if (!response.headers.find("date")) out += shard_->date();
-  if (upgrade) return out += "\r\n", Framing::none;
+  if (upgrade) {
+    keep_alive_ = false;
+    out += "\r\n";
+    return Framing::none;
+  }
 
   Framing framing = Framing::sized;
   std::optional<std::uint64_t> size = response.body.size();
@@ -335,8 +358,9 @@ Task<bool> Connection::send(Response& response) {
   Framing framing = write_head(head, response);
   if (!content && framing != Framing::none) co_return co_await stream(response.body, framing, head);
 
-  Buffers buffers = {asio::buffer(head)};
-  if (framing != Framing::none) buffers[1] = asio::buffer(*content);
+  std::string_view body = framing == Framing::none ? "" : std::string_view(*content);
+  if (body.size() <= small_body) head += std::exchange(body, "");
+  Buffers buffers = {asio::buffer(head), asio::buffer(body)};
   if (!write_now(socket_, buffers)) co_return false;
   if (all_written(buffers)) co_return true;
   auto rest = [&](int part) {
@@ -349,19 +373,16 @@ Task<bool> Connection::send(Response& response) {
 Task<bool> Connection::stream(Body body, Framing framing, std::string head) {
   if (framing != Framing::sized && !co_await write(std::exchange(head, {}))) co_return false;
   std::uint64_t left = framing == Framing::sized ? *body.size() : UINT64_MAX;
-  state_ = State::streaming;
   while (true) {
-    progress_ = shard_->now;
+    waiting_since_ = shard_->now;
     std::string_view piece;
     try {
       piece = co_await body.read();
     } catch (const std::exception& error) {
-      if (!aborted_ && !request_.gone.raised()) {
-        print_line(request_.method + " " + std::string(request_.path()) +
-                   ", response cut off: " + error.what());
-      }
+      if (status_of_fault(error) == 0) report("response cut off: ", error);
       co_return false;
     }
+    waiting_since_ = never;
     if (piece.size() > left) co_return false;
     left -= piece.size();
     std::string_view tail;
@@ -391,7 +412,12 @@ Task<> Connection::take_over(Response& response) {
   state_ = State::taken_over;
   if (shard_->stopping) co_return;
   Stream stream(std::make_shared<Stream::Connection>(std::move(socket_), std::move(input_)));
-  co_await response.take_over(stream);
+  try {
+    co_await response.take_over(stream);
+  } catch (const boost::system::system_error&) {  // the connection has ended
+  } catch (const std::exception& error) {
+    report("after the upgrade: ", error);
+  }
 }
 
 // Closes after a response that came before the end of the request: closing at once would reset the

@@ -24,7 +24,7 @@ class Shard : public std::enable_shared_from_this<Shard> {
  public:
   using Clock = std::chrono::steady_clock;
 
-  Shard(Loop loop, Handler handler, const ServerOptions& options);
+  Shard(Executor thread, Handler handler, const ServerOptions& options);
 
   // `place` is held as long as the connection is served.
   void serve(Socket socket, Address peer, std::shared_ptr<void> place);
@@ -33,7 +33,7 @@ class Shard : public std::enable_shared_from_this<Shard> {
   void stop();
   void abort();
 
-  const Loop loop;
+  const Executor thread;
   const Handler handler;
   const ServerOptions options;
   bool stopping = false;
@@ -61,9 +61,11 @@ class Shard : public std::enable_shared_from_this<Shard> {
 class Connection : public std::enable_shared_from_this<Connection>, public Listed {
  public:
   Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer);
+  ~Connection() { end(); }
 
   // Answers requests until either side ends the connection.
   Task<> serve();
+  void end();
 
   // Looks after the time limits, and whether the client of a request in progress is still there.
   void check();
@@ -74,7 +76,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
  private:
   class Upload;
   enum class Framing { none, sized, chunked, until_close };
-  enum class State { idle, busy, streaming, taken_over, ending };
+  enum class State { idle, busy, taken_over, ending };
 
   Task<bool> read_head();
   Task<bool> receive(std::size_t most);
@@ -84,6 +86,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   Task<Response> answer();
   Response refusal(const std::exception& error);
   Task<bool> refuse(int status);
+  void report(std::string_view when, const std::exception& error);
 
   Framing write_head(std::string& out, const Response& response);
   Task<bool> send(Response& response);
@@ -108,7 +111,8 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   bool expired_ = false;
   bool aborted_ = false;
   Shard::Clock::time_point deadline_ = Shard::Clock::time_point::max();
-  Shard::Clock::time_point progress_;  // of a streamed response
+  Shard::Clock::time_point waiting_since_ =
+      Shard::Clock::time_point::max();  // for more of a streamed response
   asio::cancellation_signal abort_;
 };
 

@@ -87,7 +87,9 @@ Response reply(int status, std::string body, std::string_view content_type) {
 }
 
 std::string_view reason(int status) {
-  return boost::beast::http::obsolete_reason(static_cast<boost::beast::http::status>(status));
+  std::string_view phrase =
+      boost::beast::http::obsolete_reason(static_cast<boost::beast::http::status>(status));
+  return phrase.starts_with('<') ? "" : phrase;
 }
 
 }  // namespace kivo::http

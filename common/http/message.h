@@ -17,8 +17,9 @@
 namespace kivo::http {
 
 // A body is read once, piece by piece, as it arrives; whoever doesn't read holds the sender back.
-// Copies are the same body. Reading throws Error with the codes "body_too_large", "bad_body" (broken
-// framing), "closed" (the sender has gone); a server answers those by itself when a handler lets them pass.
+// Copies are the same body. Reading that of a request throws Error with the codes "body_too_large",
+// "bad_body" (broken framing) and "body_ended" (too early), which a server answers by itself when a handler
+// lets them pass; for that of a response see client.h.
 class Body {
  public:
   class Source {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/post.hpp>
+#include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <mutex>
 
@@ -65,7 +66,7 @@ struct Server::State : std::enable_shared_from_this<State> {
   }
 
   void each_shard(void (Shard::*action)()) {
-    for (auto& shard : shards) asio::post(shard->loop, [shard, action] { (*shard.*action)(); });
+    for (auto& shard : shards) asio::post(shard->thread, [shard, action] { (*shard.*action)(); });
   }
 
   static Task<> accept(std::shared_ptr<State> state, Listener listener);
@@ -73,15 +74,15 @@ struct Server::State : std::enable_shared_from_this<State> {
 
 Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
   const Address address = listener.address();
-  asio::basic_socket_acceptor<tcp, Loop> acceptor(co_await this_loop(), to_endpoint(address).protocol(),
-                                                  listener.release().release());
+  tcp::acceptor acceptor(co_await asio::this_coro::executor, to_endpoint(address).protocol(),
+                         listener.release().release());
   auto open = std::make_shared<std::atomic<std::size_t>>(0);
   boost::system::error_code last_error;
   while (true) {
     auto& shard = state->shards[state->turn++ % state->shards.size()];
     tcp::endpoint peer;
     auto [error, socket] =
-        co_await acceptor.async_accept(shard->loop, peer, asio::as_tuple(asio::use_awaitable));
+        co_await acceptor.async_accept(shard->thread, peer, asio::as_tuple(asio::use_awaitable));
     if (error == asio::error::connection_aborted) continue;
     if (error == asio::error::operation_aborted) co_return;
     if (error) {
@@ -98,16 +99,16 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
     boost::system::error_code ignored;
     socket.non_blocking(true, ignored);
     socket.set_option(tcp::no_delay(true), ignored);
-    asio::post(shard->loop, [shard, socket = std::move(socket), peer, place = state->place(open)]() mutable {
-      shard->serve(std::move(socket), to_address(peer), std::move(place));
-    });
+    asio::post(shard->thread,
+               [shard, socket = std::move(socket), peer, place = state->place(open)]() mutable {
+                 shard->serve(std::move(socket), to_address(peer), std::move(place));
+               });
   }
 }
 
 Server::Server(Runtime& runtime, Handler handler, ServerOptions options) : state_(std::make_shared<State>()) {
   for (std::size_t i = 0; i < runtime.size(); ++i) {
-    Executor executor = runtime.thread(i);
-    state_->shards.push_back(std::make_shared<Shard>(*executor.target<Loop>(), handler, options));
+    state_->shards.push_back(std::make_shared<Shard>(runtime.thread(i), handler, options));
   }
 }
 
@@ -118,8 +119,7 @@ Server::~Server() {
 
 void Server::serve(Listener listener) {
   std::string name = "Listener " + listener.address().text();
-  Executor executor = state_->shards.front()->loop;
-  state_->listeners.start(executor, name, State::accept(state_, std::move(listener)));
+  state_->listeners.start(state_->shards.front()->thread, name, State::accept(state_, std::move(listener)));
 }
 
 Task<> Server::stop(Duration grace) {

@@ -63,6 +63,7 @@ TEST(Server, RefusesWhatOthersMightReadOtherwise) {
       {"bare line feeds", "GET / HTTP/1.1\nHost: a\n\n", 400},
       {"a bare line feed in a header", get + "A: b\nTransfer-Encoding: chunked\r\n\r\n", 400},
       {"a bare carriage return", get + "A: b\rc\r\n\r\n", 400},
+      {"an end without its line feed", get + "\r\r\n\r\n", 400},
       {"a zero byte", get + "A: b" + std::string(1, '\0') + "\r\n\r\n", 400},
       {"a space before the colon", post + "Content-Length : 4\r\n\r\nabcd", 400},
       {"a header without a name", get + ": b\r\n\r\n", 400},

@@ -1,7 +1,6 @@
 #include "common/http/socket.h"
 
 #include <algorithm>
-#include <boost/asio/this_coro.hpp>
 #include <cstring>
 
 #include "common/error.h"
@@ -19,14 +18,10 @@ Address to_address(const asio::ip::tcp::endpoint& endpoint) {
   return {endpoint.address().to_string(), endpoint.port()};
 }
 
-Task<Loop> this_loop() {
-  Executor executor = co_await asio::this_coro::executor;
-  co_return *executor.target<Loop>();
-}
-
 bool write_now(Socket& socket, Buffers& buffers) {
   boost::system::error_code error;
-  std::size_t written = socket.write_some(buffers, error);
+  bool one = buffers[1].size() == 0 && buffers[2].size() == 0;  // which the system takes a little faster
+  std::size_t written = one ? socket.write_some(buffers[0], error) : socket.write_some(buffers, error);
   for (auto& buffer : buffers) {
     std::size_t part = std::min(written, buffer.size());
     buffer += part;

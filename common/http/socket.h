@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <memory>
 #include <string_view>
@@ -14,15 +13,11 @@
 namespace kivo::http {
 
 namespace asio = boost::asio;
-using Loop = asio::io_context::executor_type;
-using Socket = asio::basic_stream_socket<asio::ip::tcp, Loop>;
+using Socket = asio::ip::tcp::socket;
 using Buffers = std::array<asio::const_buffer, 3>;
 
 asio::ip::tcp::endpoint to_endpoint(const Address& address);  // throws Error when the host isn't numeric
 Address to_address(const asio::ip::tcp::endpoint& endpoint);
-
-// The loop of the running task.
-Task<Loop> this_loop();
 
 // Sends what the socket takes at once and drops it from `buffers`. False when the connection is broken.
 bool write_now(Socket& socket, Buffers& buffers);
