@@ -60,7 +60,10 @@ class Application {
 
 class Projects : public testing::Test {
  protected:
-  Projects() { files::atomic_write(folder / "key", crypto::random_bytes(32)); }
+  Projects() {
+    ::signal(SIGPIPE, SIG_IGN);  // as the application does
+    files::atomic_write(folder / "key", crypto::random_bytes(32));
+  }
   Temporary folder;
 };
 

@@ -131,7 +131,10 @@ void check_order(const fs::path& folder) {
 
 class Crash : public testing::Test {
  protected:
-  Crash() { files::atomic_write(before / "key", crypto::random_bytes(32)); }
+  Crash() {
+    ::signal(SIGPIPE, SIG_IGN);  // as the application does
+    files::atomic_write(before / "key", crypto::random_bytes(32));
+  }
 
   static void create(Application& application) {
     application.run(application.manager->create({.name = "Old", .database_password = old_password}));

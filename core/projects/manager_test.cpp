@@ -27,6 +27,7 @@ const std::string password = "the first password", other_password = "the second 
 class Managed : public testing::Test {
  protected:
   Managed() {
+    ::signal(SIGPIPE, SIG_IGN);  // as the application does
     files::atomic_write(folder / "key", crypto::random_bytes(32));
     open();
   }

@@ -75,7 +75,7 @@ std::pair<Fd, std::string> listen_anywhere() {
 int run_desktop() {
   const std::string misbehave = files::read_if_present("misbehave", 99).value_or("");
   std::string line;
-  std::getline(std::cin, line);
+  if (!std::getline(std::cin, line)) return 1;
   const auto configuration = record::from_text<desktop::Configuration>(line);
   const Fd lock = files::private_file("postgres.lock");
   if (misbehave == "refuse" || !files::try_lock(lock)) return 1;
