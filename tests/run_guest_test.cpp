@@ -1,0 +1,82 @@
+// run-guest and make-image, as people who write guests use them.
+#include <gmock/gmock.h>
+
+#include "common/files.h"
+#include "common/process.h"
+
+namespace kivo {
+namespace {
+
+namespace fs = std::filesystem;
+using Arguments = std::vector<std::string>;
+
+const fs::path guests = GUESTS;
+
+class RunGuest : public testing::Test {
+ protected:
+  RunGuest() { fs::create_directories(folder_ / "files"); }
+  ~RunGuest() override { fs::remove_all(folder_); }
+
+  struct Result {
+    int status;
+    std::string output, messages;
+  };
+  Result run(const fs::path& program, Arguments arguments) {
+    const fs::path output = folder_ / "output", messages = folder_ / "messages";
+    fs::remove(output);
+    fs::remove(messages);
+    Fd out = files::private_file(output), err = files::private_file(messages);
+    Child child = start({.program = program,
+                         .arguments = std::move(arguments),
+                         .descriptors = {{1, out.get()}, {2, err.get()}}});
+    int status = child.wait().code;
+    return {status, files::read(output, 1 << 20), files::read(messages, 1 << 20)};
+  }
+
+  const fs::path folder_ = fs::temp_directory_path() / ("run-guest-" + std::to_string(getpid()));
+};
+
+TEST_F(RunGuest, PassesArgumentsAndReportsTheOutcome) {
+  Result result = run(RUN_GUEST, {"--env", "A=1", "--env", "B=2=3", guests / "arguments.wasm", "--env", "x"});
+  const std::string module = guests / "arguments.wasm";
+  EXPECT_EQ(result.output, "argument " + module +
+                               "\nargument --env\nargument x\nvariable A=1\nvariable B=2=3\n"
+                               "variable KIVO_SIGNAL_FD=3\nvariable REVID_SIGNAL_FD=3\n");
+  EXPECT_EQ(result.messages, "outcome: exit 3\n");
+  EXPECT_EQ(result.status, 3);
+}
+
+TEST_F(RunGuest, ReportsWhatWentWrong) {
+  Result trap = run(RUN_GUEST, {"--threaded", guests / "threads.wasm", "trap"});
+  EXPECT_EQ(trap.messages, "outcome: error unreachable executed\n");
+  EXPECT_EQ(trap.status, 1);
+  Result absent = run(RUN_GUEST, {"--name", "x", "--dir", "/no/such::/", guests / "arguments.wasm"});
+  EXPECT_EQ(absent.messages, "outcome: error x: opening /no/such: No such file or directory\n");
+  EXPECT_NE(run(RUN_GUEST, {"--port", "99999=127.0.0.1:0", guests / "arguments.wasm"}).status, 0);
+  EXPECT_NE(run(RUN_GUEST, {}).status, 0);
+}
+
+TEST_F(RunGuest, ShowsFilesFromAllSources) {
+  for (const char* name : {"directory", "image", "file"})
+    files::atomic_write(folder_ / "files" / name, std::string(name) + " ");
+  const fs::path files = folder_ / "files", image = folder_ / "files.img";
+  EXPECT_EQ(run(MAKE_IMAGE, {files, image}).status, 0);
+  Result result =
+      run(RUN_GUEST, {"--dir", files.string() + "::/directory", "--image", image.string() + "::/image",
+                      "--file", (files / "file").string() + "::/the/file", guests / "print_files.wasm",
+                      "/directory/directory", "/image/image", "/the/file", "/etc/passwd"});
+  EXPECT_EQ(result.output, "directory image file ");
+  EXPECT_EQ(result.messages, "outcome: exit 4\n");
+}
+
+TEST_F(RunGuest, SignalsEndAServer) {
+  const std::string cache = folder_ / "cache";
+  for (const char* time : {"15@0", "15@50"}) {  // the second one runs saved code
+    Result result = run(RUN_GUEST, {"--cache", cache, "--listen", "127.0.0.1:0", "--signal", time,
+                                    guests / "web_server.wasm"});
+    EXPECT_EQ(result.messages, "outcome: exit 0\n");
+  }
+}
+
+}  // namespace
+}  // namespace kivo
