@@ -4,16 +4,13 @@
 #include "common/error.h"
 
 namespace kivo::admin {
-namespace {
 
 using namespace std::chrono_literals;
 
-}  // namespace
-
 AdminServer::AdminServer(Runtime& runtime, AdminOptions options, http::Listener socket)
     : auth_(options.password_hash),
-      operations_(
-          std::make_shared<operations::Operations>(options.manager->registry().data_directory() / "administration")),
+      operations_(std::make_shared<operations::Operations>(options.manager->registry().data_directory() /
+                                                           "administration")),
       runner_(runtime, operations_),
       metrics_(runtime, options.manager, operations_),
       app_{{"http://" + socket.address().text(), socket.address().text()},
@@ -61,7 +58,8 @@ std::string AdminServer::launch_address(const std::string& selection) {
 Task<> AdminServer::stop() {
   co_await metrics_.stop();
   co_await server_.stop(10s);
-  co_await runner_.stop(10s);
 }
+
+Task<> AdminServer::finish() { co_await runner_.stop(10s); }
 
 }  // namespace kivo::admin

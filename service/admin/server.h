@@ -29,8 +29,10 @@ class AdminServer {
   // the page shows: "new", "view:ID", "edit:ID" or "delete:ID".
   std::string launch_address(const std::string& selection = "");
 
-  // Ends the API first, then waits for the actions under way.
+  // Answers no more requests. Actions go on until finish(), which waits for their ends: ask for it when
+  // the manager has shut down.
   Task<> stop();
+  Task<> finish();
 
  private:
   AdminServer(Runtime& runtime, AdminOptions options, http::Listener socket);

@@ -1,0 +1,73 @@
+// The application: what its window, its tray and further launches ask of it, from the start
+// to the one orderly end.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "common/async/runtime.h"
+#include "core/projects/manager.h"
+#include "service/admin/server.h"
+#include "shell/platform/desktop.h"
+#include "shell/settings.h"
+
+namespace kivo::shell {
+
+class App {
+ public:
+  App() = default;
+
+  // Begins to open everything, and returns at once. `background` opens no page.
+  void start(bool background);
+
+  // Stops all projects, then the event loop. Further calls do nothing.
+  void request_shutdown();
+
+  // Whether it ended because it could not begin.
+  bool failed() const { return failed_; }
+
+  // Shows the administration: in the user's browser, else in the window, else by printing its
+  // address. `selection` as for AdminServer::launch_address.
+  void open_administration(std::string selection = "");
+
+  // A command of the window's page, {"command":NAME,"arguments":{...}}. The answer is JSON.
+  void call(const std::string& text, platform::Reply reply);
+
+  void choose(const std::string& entry);  // of the tray menu
+  void launched_again(platform::Reply reply);
+
+ private:
+  using Manager = projects::Manager;
+
+  Task<> initialise(bool background);
+  Task<> open_core(Settings settings);
+  Task<> serve_administration(Settings settings);
+  void watch_sleep();
+  Task<> start_projects();
+  Task<> keep_tray_current();
+  Task<> shut_down();
+
+  void run(std::string name, Task<> task);
+  Task<> run_command(std::string name, Json arguments, platform::Reply reply);
+  Task<> toggle(std::string project);
+  void report(const std::string& failure);  // to the page in the window
+
+  std::shared_ptr<Manager> current_manager() const;                // throws why there is none
+  std::string launch_address(const std::string& selection) const;  // empty without administration
+
+  Runtime threads_;
+  Tasks tasks_;
+  Tasks shutdown_;  // ends those above
+
+  mutable std::mutex mutex_;  // over these three
+  std::shared_ptr<Manager> manager_;
+  std::shared_ptr<admin::AdminServer> administration_;
+  std::string trouble_ = "Starting the local runtime…";  // why there is no manager
+
+  std::atomic<bool> quitting_ = false, failed_ = false;
+};
+
+}  // namespace kivo::shell

@@ -1,0 +1,94 @@
+// kivo-desktop
+
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+#include <iostream>
+#include <string>
+
+#include "common/error.h"
+#include "common/files.h"
+#include "common/http/files.h"
+#include "common/print.h"
+#include "shell/app.h"
+#include "shell/tray_menu.h"
+
+namespace {
+
+using namespace kivo;
+
+constexpr const char* help =
+    "Kivo Desktop runs complete local Voveraze projects on this machine.\n"
+    "\n"
+    "  kivo-desktop [--background]\n"
+    "\n"
+    "  --background   don't open the administration\n"
+    "  --help         print this\n"
+    "\n"
+    "Started again, it opens the administration of the instance that runs. Without a display\n"
+    "it prints the address to open.\n"
+    "\n"
+    "Environment:\n"
+    "  KIVO_DESKTOP_DATA_DIR     where everything is kept\n"
+    "  KIVO_DESKTOP_API_PORT     port of the projects' APIs (54321 at first)\n"
+    "  KIVO_DESKTOP_ADMIN_PORT   port of the administration (54330)\n"
+    "  KIVO_DESKTOP_RUNTIME      the program kivo-wasm\n";
+
+// The window shows the same pages as the browser.
+platform::File page_file(const std::string& path) {
+  const std::filesystem::path folder = shell::assets_directory();
+  const std::string name = path == "/" ? "/index.html" : path;
+  const auto file = std::filesystem::weakly_canonical(folder.string() + name);
+  if (!file.string().starts_with(folder.string() + "/") || !std::filesystem::is_regular_file(file)) return {};
+  return {std::string(http::media_type(file.filename().string())), files::read(file, 64 << 20)};
+}
+
+platform::Application describe(shell::App& app) {
+  return {
+      .id = "kivo-desktop",
+      .name = "Kivo Desktop",
+      .icon = "kivo-desktop",
+      .policy = "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:",
+      .file =
+          [](const std::string& path) {
+            try {
+              return page_file(path);
+            } catch (const std::exception&) {
+              return platform::File();
+            }
+          },
+      .call = [&app](const std::string& text, platform::Reply reply) { app.call(text, std::move(reply)); },
+      .choose = [&app](const std::string& entry) { app.choose(entry); },
+      .no_tray = [&app] { app.open_administration(); },
+      .quit = [&app] { app.request_shutdown(); },
+      .launch = [&app](const std::string&, platform::Reply reply) { app.launched_again(std::move(reply)); }};
+}
+
+}  // namespace
+
+int main(int count, char** arguments) try {
+  bool background = false;
+  for (int i = 1; i < count; ++i) {
+    const std::string argument = arguments[i];
+    if (argument == "--help" || argument == "-h") return std::cout << help, 0;
+    if (argument != "--background") {
+      print_line("kivo-desktop: unknown option " + argument + "; see --help");
+      return 2;
+    }
+    background = true;
+  }
+  std::signal(SIGPIPE, SIG_IGN);
+
+  shell::App app;
+  if (const auto answer = platform::start(describe(app), background ? "--background" : "")) {
+    std::cout << answer->text << std::endl;
+    return answer->failed;
+  }
+  platform::set_menu(shell::build_tray_menu({}));
+  app.start(background);
+  platform::run();
+  return app.failed();
+} catch (const std::exception& error) {
+  kivo::print_line("kivo-desktop: " + std::string(error.what()));
+  return 1;
+}

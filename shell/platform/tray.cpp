@@ -1,0 +1,66 @@
+// The tray icon with its menu, and the About panel.
+
+#include <gdk/gdkx.h>
+#include <libayatana-appindicator/app-indicator.h>
+
+#include "shell/platform/gtk.h"
+
+namespace kivo::platform {
+namespace {
+
+AppIndicator* tray = nullptr;
+
+GtkWidget* fill_menu(GtkWidget* menu, const std::vector<Entry>& entries) {
+  auto chosen = [](GtkWidget*, void* id) { application.choose(static_cast<char*>(id)); };
+  for (const Entry& entry : entries) {
+    GtkWidget* item = entry.title.empty() ? gtk_separator_menu_item_new()
+                                          : gtk_menu_item_new_with_label(entry.title.c_str());
+    gtk_widget_set_sensitive(item, entry.enabled);
+    gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
+    GtkWidget* below = entry.entries.empty() ? nullptr : fill_menu(gtk_menu_new(), entry.entries);
+    gtk_menu_item_set_submenu(GTK_MENU_ITEM(item), below);
+    if (!below)
+      g_signal_connect_data(item, "activate", G_CALLBACK(+chosen), g_strdup(entry.id.c_str()),
+                            [](void* id, GClosure*) { g_free(id); }, {});
+  }
+  gtk_widget_show_all(menu);
+  return menu;
+}
+
+gboolean look_for_tray(void*) {
+  gboolean shown = FALSE;
+  g_object_get(tray, "connected", &shown, nullptr);
+  if (!shown && display && GDK_IS_X11_DISPLAY(display)) {  // the library also serves the older kind of tray
+    Display* x = GDK_DISPLAY_XDISPLAY(display);
+    shown = XGetSelectionOwner(x, XInternAtom(x, "_NET_SYSTEM_TRAY_S0", False)) != None;
+  }
+  if (!shown) application.no_tray();
+  return G_SOURCE_REMOVE;
+}
+
+}  // namespace
+
+void set_menu(const std::vector<Entry>& entries) {
+  if (!display) return;
+  static GtkWidget* menu = gtk_menu_new();  // always the same: with another, the icon goes to the panel anew
+  gtk_container_foreach(
+      GTK_CONTAINER(menu), [](GtkWidget* item, void*) { gtk_widget_destroy(item); }, nullptr);
+  fill_menu(menu, entries);
+  if (tray) return;
+  tray = app_indicator_new(application.id.c_str(), application.icon.c_str(),
+                           APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
+  app_indicator_set_title(tray, application.name.c_str());
+  app_indicator_set_status(tray, APP_INDICATOR_STATUS_ACTIVE);
+  app_indicator_set_menu(tray, GTK_MENU(menu));
+  g_timeout_add_seconds(5, look_for_tray, nullptr);  // at login, the panel may come after us
+}
+
+// The toolkit shows one at a time, and brings that to the front when asked again.
+void show_about(const std::string& version, const std::string& text, const std::string& address) {
+  if (!display) return;
+  gtk_show_about_dialog(nullptr, "program-name", application.name.c_str(), "version", version.c_str(),
+                        "comments", text.c_str(), "website", address.empty() ? nullptr : address.c_str(),
+                        "logo-icon-name", application.icon.c_str(), nullptr);
+}
+
+}  // namespace kivo::platform

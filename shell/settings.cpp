@@ -1,0 +1,54 @@
+#include "shell/settings.h"
+
+#include <charconv>
+#include <cstdlib>
+#include <string_view>
+
+#include "common/error.h"
+#include "common/utf8.h"
+
+namespace kivo::shell {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::optional<std::string> variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+std::optional<std::uint16_t> read_port(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  std::uint16_t port = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return port;
+}
+
+fs::path user_data() {
+  if (const auto path = variable("XDG_DATA_HOME"); path && fs::path(*path).is_absolute()) return *path;
+  if (const auto home = variable("HOME"); home && !home->empty()) return fs::path(*home) / ".local/share";
+  return "";
+}
+
+fs::path program_directory() { return fs::read_symlink("/proc/self/exe").parent_path(); }
+
+}  // namespace
+
+fs::path assets_directory() { return program_directory() / "admin-ui"; }
+
+Settings read_settings() {
+  Settings settings;
+  settings.data_directory = variable("KIVO_DESKTOP_DATA_DIR").value_or(user_data() / "KivoDesktop");
+  settings.runtime = variable("KIVO_DESKTOP_RUNTIME").value_or(program_directory() / "kivo-wasm");
+  if (const auto text = variable("KIVO_DESKTOP_API_PORT"); text && is_utf8(*text)) {
+    settings.api_port = read_port(*text);
+    if (settings.api_port.value_or(0) == 0)
+      throw Error("KIVO_DESKTOP_API_PORT must be a number from 1 to 65535");
+  }
+  if (const auto text = variable("KIVO_DESKTOP_ADMIN_PORT"))
+    settings.admin_port = read_port(*text).value_or(settings.admin_port);
+  return settings;
+}
+
+}  // namespace kivo::shell

@@ -1,0 +1,23 @@
+// Where the application finds its parts, and what its environment says otherwise.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+
+namespace kivo::shell {
+
+struct Settings {
+  std::filesystem::path data_directory;   // KIVO_DESKTOP_DATA_DIR, else in the user's own
+  std::filesystem::path runtime;          // KIVO_DESKTOP_RUNTIME, else beside the program
+  std::optional<std::uint16_t> api_port;  // KIVO_DESKTOP_API_PORT, else that of the last time
+  std::uint16_t admin_port = 54330;       // KIVO_DESKTOP_ADMIN_PORT
+};
+
+// The built pages.
+std::filesystem::path assets_directory();
+
+// Throws for a port of the gateway that is none.
+Settings read_settings();
+
+}  // namespace kivo::shell
