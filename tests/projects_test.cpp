@@ -12,6 +12,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/http/client.h"
 #include "common/temporary.h"
 #include "core/projects/manager.h"
 
@@ -53,7 +54,15 @@ class Application {
     return PQntuples(result.get()) ? PQgetvalue(result.get(), 0, 0) : "";
   }
 
+  // As a client application reaches the project's Auth service.
+  int health() {
+    http::Request request{.target = "/auth/v1/health"};
+    request.headers.set("host", manager->get(id).hostname + ":" + std::to_string(manager->api_port()));
+    return run(client.send({.port = manager->api_port()}, std::move(request))).status;
+  }
+
   kivo::Runtime loop{2};
+  http::Client client;
   std::shared_ptr<Manager> manager;
   std::string id;
 };
@@ -92,6 +101,10 @@ TEST_F(Projects, DataOutlivesRestartsAndCrashes) {
   EXPECT_THAT(*manager.get(id).last_error, HasSubstr("SIGKILL"));
   application.run(manager.start(id));
   EXPECT_EQ(application.sql("SELECT name FROM films"), "Metropolis");
+
+  EXPECT_EQ(application.health(), 200);
+  application.run(manager.stop(id));
+  EXPECT_EQ(application.health(), 503);
 
   const fs::path directory = manager.get(id).data_directory;
   application.run(manager.remove(id));

@@ -145,26 +145,27 @@ struct Registry::Store {
 
   // For people who look into the folder. The registry's own word is what counts, so a copy
   // that can't be written stops nothing.
-  void copy(const Project& project) {
-    fs::path directory = data_directory / "projects" / project.id;
+  void copy(const std::string& id) {
+    const fs::path directory = data_directory / "projects" / id;
     try {
-      if (fs::exists(directory))
-        files::atomic_write(directory / "project.json", record::to_pretty_text(project));
+      use([&] {
+        if (fs::exists(directory))
+          files::atomic_write(directory / "project.json", record::to_pretty_text(read(id)));
+      });
     } catch (const std::exception& error) {
-      print_line("Could not copy the settings of project " + project.id +
-                 " into its folder: " + error.what());
+      print_line("Could not copy the settings of project " + id + " into its folder: " + error.what());
     }
   }
 
   // Reads the project, lets `action` change it, and writes it.
   template <class Action>
   void edit(const std::string& id, Action action) {
-    copy(change([&] {
+    change([&] {
       Project project = read(id);
       action(project);
       write(project);
-      return project;
-    }));
+    });
+    copy(id);
   }
 
   std::optional<PendingUpdate> pending(const std::string& project) {
@@ -239,7 +240,7 @@ void Registry::add(const Project& project, std::int64_t organization) {
                 record::to_text(project), organization);
     store_->take_into_use(project.credential_ref);
   });
-  store_->use([&] { store_->copy(project); });
+  store_->copy(project.id);
 }
 
 void Registry::save(const Project& project) {
