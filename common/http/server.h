@@ -46,7 +46,8 @@ struct ServerOptions {
 
 class Server {
  public:
-  Server(Runtime& runtime, Handler handler, ServerOptions options = {});
+  Server(Runtime& runtime, const Handler& handler, const ServerOptions& options = {});
+  Server(const Server&) = delete;
   ~Server();  // closes everything at once, without waiting: handlers may run on until stop() says otherwise
 
   // May be called several times. An error when accepting never ends a listener.

@@ -56,6 +56,8 @@ http::Handler handler(const Metrics& metrics, std::uint16_t port) {
 }  // namespace
 
 struct Metrics::Listener {
+  Listener(Runtime& runtime, http::Handler handler) : server(runtime, std::move(handler)) {}
+
   http::Server server;
   Tasks sampler;
 };
@@ -87,7 +89,7 @@ Task<> Metrics::follow(MetricsSettings settings, bool keep) {
   if (socket) {
     http::Router router;
     router.on("GET", "/metrics", handler(*this, settings.port));
-    listener_ = std::make_unique<Listener>(http::Server(runtime_, router));
+    listener_ = std::make_unique<Listener>(runtime_, router);
     listener_->server.serve(std::move(*socket));
     listener_->sampler.start(
         runtime_.next(), "resource sampler",
