@@ -1,0 +1,236 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include "common/async/runtime.h"
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/http/client.h"
+#include "common/ids.h"
+#include "common/temporary.h"
+#include "service/admin/server.h"
+
+namespace kivo::admin {
+namespace {
+
+using namespace std::chrono_literals;
+using Fields = std::map<std::string, std::string>;
+
+struct Answer {
+  int status;
+  http::Headers headers;
+  std::string text;
+
+  Json json() const { return kivo::json::parse(text); }
+  std::string error() const { return json().at("error"); }
+};
+
+// The administration of a data directory, asked as a browser asks it.
+class AdminTest : public testing::Test {
+ protected:
+  AdminTest() {
+    ::signal(SIGPIPE, SIG_IGN);  // as the application does
+    files::atomic_write(folder / "key", crypto::random_bytes(32));
+    std::filesystem::create_directories(folder / "pages/manage-assets");
+    files::atomic_write(folder / "pages/index.html", "the page");
+    files::atomic_write(folder / "pages/manage-assets/app.js", "the script");
+    manager = loop.run(projects::Manager::open(
+        loop, {folder / "data", STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0}));
+    open();
+  }
+  ~AdminTest() override {
+    loop.run(server->stop());
+    loop.run(manager->shutdown());
+    loop.run(server->finish());
+  }
+
+  void open() {
+    server = loop.run(AdminServer::start(
+        loop, {.assets = folder / "pages",
+               .password_hash = {},
+               .launch_at_login =
+                   [this](std::optional<bool> enable) { return at_login = enable.value_or(at_login); },
+               .port = 0,
+               .manager = manager}));
+    origin = server->origin();
+    host = origin.substr(7);
+  }
+
+  Answer raw(const std::string& method, const std::string& target, const Fields& headers,
+             std::string body = "") {
+    http::Request request = {.method = method, .target = target, .body = std::move(body)};
+    for (const auto& [name, value] : headers)
+      if (!value.empty()) request.headers.set(name, value);
+    const auto port = std::uint16_t(std::stoi(host.substr(host.find(':') + 1)));
+    return loop.run([](http::Client client, http::Address to, http::Request request) -> Task<Answer> {
+      http::Response response = co_await client.send(to, std::move(request));
+      std::string text = co_await response.body.text();
+      co_return Answer{response.status, response.headers, text};
+    }(client, {"127.0.0.1", port}, std::move(request)));
+  }
+
+  // As the page does once it is signed in; `changed` replaces some of its headers.
+  Answer ask(const std::string& method, const std::string& target, const std::string& body = "",
+             const Fields& changed = {}) {
+    Fields headers = {{"host", host},
+                      {"origin", origin},
+                      {"cookie", cookie},
+                      {"x-kivo-csrf", csrf},
+                      {"content-type", "application/json"}};
+    for (const auto& [name, value] : changed) headers[name] = value;
+    return raw(method, target, headers, body);
+  }
+
+  void sign_in() {
+    const std::string address = server->launch_address("new");
+    const size_t token = address.find("#launch=") + 8;
+    login = R"({"launchToken":")" + address.substr(token, address.find('&') - token) + "\"}";
+    const Answer answer = ask("POST", "/api/admin/v1/login", login);
+    ASSERT_EQ(answer.status, 200) << answer.text;
+    csrf = answer.json()["csrf"];
+    const std::string set(answer.headers.get("set-cookie"));
+    EXPECT_NE(set.find("; HttpOnly; SameSite=Strict; Path=/; Max-Age=28800"), set.npos);
+    cookie = set.substr(0, set.find(';'));
+  }
+
+  // The operation's document once it has ended.
+  Json follow(const Answer& accepted) {
+    EXPECT_EQ(accepted.status, 202) << accepted.text;
+    const std::string id = accepted.json().value("operationId", "");
+    for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(10ms)) {
+      const Json document = ask("GET", "/api/admin/v1/operations/" + id).json();
+      if (document.value("status", "") != "pending" && document.value("status", "") != "running")
+        return document;
+    }
+    return {};
+  }
+
+  Temporary folder;
+  Runtime loop{2};
+  std::shared_ptr<projects::Manager> manager;
+  std::unique_ptr<AdminServer> server;
+  http::Client client;
+  bool at_login = false;
+  std::string origin, host, cookie, csrf, login;
+};
+
+const std::string projects_path = "/api/admin/v1/projects";
+
+TEST_F(AdminTest, KeepsStrangersOut) {
+  const Answer page = ask("GET", "/projects/abc?x=1");
+  EXPECT_EQ(page.status, 303);
+  EXPECT_EQ(page.headers.get("location"), "/sign-in?returnTo=%2Fprojects%2Fabc%3Fx%3D1");
+  EXPECT_EQ(page.headers.get("x-frame-options"), "DENY");
+  EXPECT_EQ(ask("GET", projects_path).error(), "Sign in to Kivo Desktop");
+  EXPECT_EQ(ask("POST", "/api/admin/v1/login", R"({"launchToken":"x"})").error(), "Sign-in failed");
+
+  sign_in();
+  EXPECT_EQ(ask("POST", "/api/admin/v1/login", login).error(), "Sign-in failed");  // a replay
+  EXPECT_EQ(ask("GET", projects_path).text, "[]");
+  const std::pair<Fields, std::string> cases[] = {
+      {{{"host", "localhost:1"}}, "Unknown administration host"},
+      {{{"origin", "http://evil.example"}}, "Administration origin rejected"},
+      {{{"origin", ""}}, "Administration origin rejected"},
+      {{{"cookie", ""}}, "Sign in to Kivo Desktop"},
+      {{{"cookie", cookie + "; " + cookie}}, "Sign in to Kivo Desktop"},
+      {{{"x-kivo-csrf", ""}}, "Invalid administration request token"},
+      {{{"x-kivo-csrf", cookie}}, "Invalid administration request token"}};
+  for (const auto& [changed, message] : cases)
+    EXPECT_EQ(ask("POST", projects_path, "{}", changed).error(), message);
+  EXPECT_EQ(ask("GET", "http://other:1/").status, 421);
+
+  ask("DELETE", "/api/admin/v1/session");
+  EXPECT_EQ(ask("GET", projects_path).status, 401);
+  for (int i = 0; i < 8; ++i)
+    EXPECT_EQ(ask("POST", "/api/admin/v1/login", R"({"password":"x"})").status, 401);
+  EXPECT_EQ(ask("POST", "/api/admin/v1/login", R"({"password":"x"})").status, 429);
+  sign_in();
+}
+
+TEST_F(AdminTest, RunsProjects) {
+  sign_in();
+  const std::string request = R"({"name":"Shop","databasePassword":"a long enough password"})";
+  const std::string key = new_uuid();
+  const Json created = follow(ask("POST", projects_path, request, {{"idempotency-key", key}}));
+  ASSERT_EQ(created["status"], "complete") << created;
+  EXPECT_EQ(created["result"]["state"], "running");
+  const std::string project = projects_path + "/" + created["result"]["id"].get<std::string>();
+  EXPECT_EQ(ask("POST", projects_path, request, {{"idempotency-key", key}}).json()["operationId"], key);
+  EXPECT_EQ(ask("POST", project + "/stop", "", {{"idempotency-key", key}}).error(),
+            "Idempotency-Key was already used for a different request");
+  EXPECT_EQ(ask("GET", projects_path).json().size(), 1u);
+
+  EXPECT_EQ(ask("POST", project + "/credentials/reveal").json()["databasePassword"],
+            "a long enough password");
+  EXPECT_EQ(follow(ask("PATCH", project, R"({"name":"Blog"})"))["result"]["name"], "Blog");
+  EXPECT_EQ(follow(ask("PATCH", project, R"({"name":"x","expectedRevision":99})"))["error"],
+            "Settings changed in another tab. Refresh this page before saving again.");
+  EXPECT_EQ(follow(ask("POST", project + "/stop"))["result"]["state"], "stopped");
+  EXPECT_EQ(follow(ask("POST", project + "/start"))["result"]["state"], "running");
+  EXPECT_EQ(follow(ask("DELETE", project))["result"], nullptr);
+  EXPECT_EQ(ask("GET", project).error(), "Project not found");
+  EXPECT_EQ(ask("GET", "/api/admin/v1/operations").json().size(), 6u);
+}
+
+TEST_F(AdminTest, RefusesBrokenRequestsInPlainWords) {
+  sign_in();
+  struct {
+    const char *method, *path, *body;
+    int status;
+    const char* message;
+  } cases[] = {{"POST", "/projects", "{", 400, "Failed to parse the request body as JSON"},
+               {"POST", "/projects", R"({"name":"x"})", 400, "databasePassword"},
+               {"PUT", "/projects", "", 405, ""},
+               {"GET", "/operations/x", "", 404, "Operation no longer available; inspect project state"},
+               {"GET", "/nothing", "", 404, "Unknown administration endpoint"},
+               {"GET", "/projects/", "", 404, "Unknown administration endpoint"},
+               {"PATCH", "/settings", R"({"launchAtLogin":"on"})", 400, "launchAtLogin must be a boolean"},
+               {"PATCH", "/settings", R"({"metrics":{"port":1}})", 400, "Metrics requires enabled (boolean)"},
+               {"POST", "/studio/retry", "", 404, "Studio is not installed"}};
+  for (const auto& [method, path, body, status, message] : cases) {
+    const Answer answer = ask(method, std::string("/api/admin/v1") + path, body);
+    EXPECT_EQ(answer.status, status) << method << path;
+    EXPECT_NE(answer.text.find(message), answer.text.npos) << method << path << ": " << answer.text;
+  }
+  EXPECT_EQ(ask("POST", projects_path, "{}", {{"content-type", "text/plain"}}).status, 415);
+  EXPECT_EQ(ask("PATCH", "/api/admin/v1/settings", std::string(70'000, ' ')).status, 413);
+}
+
+TEST_F(AdminTest, ServesThePages) {
+  EXPECT_EQ(ask("GET", "/").text, "the page");
+  EXPECT_EQ(ask("GET", "/sign-in").text, "the page");
+  EXPECT_EQ(ask("GET", "/manage-assets/app.js").text, "the script");
+  EXPECT_EQ(ask("GET", "/manage-assets/..%2f..%2fkey").text, "the page");
+  sign_in();
+  EXPECT_EQ(ask("GET", "/organizations").error(), "Studio assets are not installed");
+}
+
+TEST_F(AdminTest, ServesMetricsWhileTheyAreOn) {
+  sign_in();
+  http::Listener free_port(http::Address{});
+  const std::uint16_t port = free_port.address().port;
+  auto set = [&](bool on) {
+    return ask("PATCH", "/api/admin/v1/settings",
+               R"({"launchAtLogin":true,"metrics":{"enabled":)" + std::string(on ? "true" : "false") +
+                   ",\"port\":" + std::to_string(port) + "}}");
+  };
+  EXPECT_EQ(set(true).error(), "Cannot bind metrics port");
+  free_port.release().reset();
+  EXPECT_EQ(set(true).json()["metrics"]["enabled"], true);
+  EXPECT_TRUE(at_login);
+
+  const std::string admin_host = std::exchange(host, "127.0.0.1:" + std::to_string(port));
+  const Answer metrics = raw("GET", "/metrics", {{"host", host}});
+  EXPECT_TRUE(metrics.text.starts_with("# HELP kivo_desktop_gateway_requests Gateway responses by"))
+      << metrics.text;
+  EXPECT_NE(metrics.text.find("\nkivo_desktop_projects{state=\"running\"} 0\n"), metrics.text.npos);
+  EXPECT_TRUE(metrics.text.ends_with("\n# EOF\n"));
+  EXPECT_EQ(raw("GET", "/metrics", {{"host", "x"}}).status, 421);
+  EXPECT_EQ(raw("GET", "/metrics", {{"host", host}, {"origin", origin}}).status, 403);
+  host = admin_host;
+  EXPECT_EQ(set(false).json()["metrics"]["enabled"], false);
+  http::Listener free_again({"127.0.0.1", port});
+}
+
+}  // namespace
+}  // namespace kivo::admin
