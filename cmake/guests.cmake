@@ -21,12 +21,13 @@ function(kivo_guest name)
     list(APPEND guest_OPTIONS -matomics -mbulk-memory -Wl,--import-memory,--shared-memory
          -Wl,--max-memory=268435456,--no-check-features,--export=wasi_thread_start)
   endif()
+  file(GLOB_RECURSE headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/guests/*.h)
   set(module ${KIVO_GUESTS}/${name}.wasm)
   add_custom_command(
     OUTPUT ${module}
     COMMAND clang-16 --target=wasm32-wasi -O2 -Wall -Wextra -Werror -I${CMAKE_SOURCE_DIR} ${guest_SOURCES}
             ${guest_OPTIONS} -Wl,--strip-debug -o ${module}
-    DEPENDS ${guest_SOURCES}
+    DEPENDS ${guest_SOURCES} ${headers}
     COMMENT "Building guest ${name}"
     VERBATIM)
   add_custom_target(guest_${name} ALL DEPENDS ${module})

@@ -28,6 +28,9 @@ enum { net_terminate = 15 };  // asks it to end
 
 // ---------------------------------------------------------------------------------------
 
+#ifndef __wasm__
+#include "guests/test/native_net.h"  // to try a guest as a program of this machine
+#else
 #define NET_IMPORT(module, name) __attribute__((import_module(module), import_name(name)))
 NET_IMPORT("vidizud_os", "socket") int net_os_socket(int domain, int type, int protocol);
 NET_IMPORT("vidizud_os", "bind") int net_os_bind(int socket, const void *address, int size);
@@ -97,3 +100,4 @@ static inline int net_from_environment(const char *name, int number) {
 
 static inline int net_given_listener(int number) { return net_from_environment("KIVO_LISTEN_FDS", number); }
 static inline int net_signals(void) { return net_from_environment("KIVO_SIGNAL_FD", 0); }
+#endif
