@@ -119,7 +119,7 @@ class KivoWasm : public testing::Test {
     return PQntuples(result.get()) ? PQgetvalue(result.get(), 0, 0) : "";
   }
 
-  const Temporary folder;
+  static inline const Temporary folder;  // making a database takes longest, so all share one
   Runtime loop{1};
 };
 
@@ -129,6 +129,7 @@ TEST_F(KivoWasm, ServesWhatSleeps) {
   const std::uint16_t http = port_in(program.wait_for("listening on http://"));
   EXPECT_EQ(get(http, "/auth/v1/health"), 200);
   EXPECT_EQ(get(http, "/nothing"), 404);
+  EXPECT_EQ(sql(database, "drop table if exists films"), "");
   EXPECT_EQ(sql(database, "create table films as select 'Metropolis' as name"), "");
 
   program.wait_for("the database is asleep");
@@ -142,7 +143,7 @@ TEST_F(KivoWasm, LosesNothingWhenItIsKilled) {
   for (int run = 0; run < 3; ++run) {
     Program program(arguments());
     const std::uint16_t port = port_in(program.wait_for("postgres listening on "));
-    sql(port, "create table if not exists runs(number int)");
+    if (run == 0) sql(port, "drop table if exists runs"), sql(port, "create table runs(number int)");
     EXPECT_EQ(sql(port, "select count(*) from runs"), std::to_string(run));
     EXPECT_EQ(sql(port, "insert into runs values(1)"), "");
     program.kill();

@@ -2,6 +2,7 @@
 
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
+#include <map>
 #include <utility>
 
 #include "common/async/runtime.h"
@@ -36,8 +37,8 @@ class HeldBody : public http::Body::Source {
 
 class Front {
  public:
-  Front(std::vector<Route> routes, std::string token)
-      : routes_(std::move(routes)), token_(std::move(token)) {}
+  Front(std::vector<Route> routes, std::string token, Signal stop)
+      : routes_(std::move(routes)), token_(std::move(token)), stop_(std::move(stop)) {}
 
   Task<Response> handle(Request& request) {
     if (!token_.empty() && !crypto::equal_secrets(request.headers.get("x-kivo-desktop-token"), token_))
@@ -49,11 +50,14 @@ class Front {
       std::vector<Hold> holds = co_await services::use(route->needs);
       co_return co_await forward(*route, request, std::move(holds));
     } catch (const Error& error) {
-      if (error.code() == "service_unavailable") co_return refuse(503, error.code());
-      if (error.code() == "unreachable" || error.code() == "bad_response")
-        co_return refuse(502, "bad_gateway");
-      if (error.code() == "timed_out") co_return refuse(504, "gateway_timeout");
-      throw;
+      static const std::map<std::string, int> answers = {{"service_unavailable", 503},
+                                                         {"unreachable", 502},
+                                                         {"closed", 502},
+                                                         {"bad_response", 502},
+                                                         {"timed_out", 504}};
+      auto answer = answers.find(error.code());
+      if (answer == answers.end()) throw;
+      co_return refuse(answer->second, error.code());
     }
   }
 
@@ -84,18 +88,28 @@ class Front {
     onward.headers.set("Connection", "Upgrade");
     onward.headers.set("Upgrade", "websocket");
     auto [response, upstream] = co_await client_.upgrade(guest, std::move(onward));
-    if (upstream)
-      response.take_over = tunnel_to(upstream, std::make_shared<std::vector<Hold>>(std::move(holds)));
+    if (upstream) {
+      auto held = std::make_shared<std::vector<Hold>>(std::move(holds));
+      response.take_over = [=, stop = stop_](http::Stream client) {
+        return pass(client, upstream, held, stop);
+      };
+    }
     co_return response;
   }
 
-  static std::function<Task<>(http::Stream)> tunnel_to(http::Stream upstream,
-                                                       std::shared_ptr<std::vector<Hold>> holds) {
-    return [upstream, holds](http::Stream client) -> Task<> { return http::tunnel(client, upstream); };
+  // A WebSocket stays open as long as both sides like, but doesn't keep the run from ending.
+  static Task<> pass(http::Stream client, http::Stream upstream, std::shared_ptr<std::vector<Hold>>,
+                     Signal stop) {
+    try {
+      co_await until(stop, http::tunnel(client, upstream));
+    } catch (const Error& error) {
+      if (error.code() != "cancelled") throw;
+    }
   }
 
   const std::vector<Route> routes_;
   const std::string token_;
+  const Signal stop_;
   http::Client client_;
 };
 
@@ -103,7 +117,7 @@ class Front {
 
 struct Proxies::State {
   explicit State(Ports ports)
-      : front(std::make_shared<Front>(std::move(ports.routes), std::move(ports.desktop_token))),
+      : front(std::make_shared<Front>(std::move(ports.routes), std::move(ports.desktop_token), stop)),
         server(runtime, [front = front](Request& request) { return front->handle(request); },
                {.only_loopback = false}) {
     server.serve(std::move(ports.http));
@@ -111,8 +125,8 @@ struct Proxies::State {
       tasks.start(runtime.next(), "database port", serve_postgres_port(std::move(*ports.postgres), stop));
   }
 
-  Runtime runtime{1, "proxy"};
   Signal stop;
+  Runtime runtime{1, "proxy"};
   std::shared_ptr<Front> front;
   http::Server server;
   Tasks tasks;

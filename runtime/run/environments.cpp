@@ -9,11 +9,13 @@
 #include <string_view>
 
 #include "common/error.h"
-#include "common/print.h"
 #include "common/utf8.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
+
+using services::say;
 
 namespace fs = std::filesystem;
 using services::Environment;
@@ -48,7 +50,7 @@ void add_desktop_storage(Environment& environment, const DesktopSettings& settin
   set(environment, "IMAGE_TRANSFORMATION_ENABLED", flag(settings.image_enabled));
 
   const bool secret = settings.s3_secret && !settings.s3_secret->empty();
-  if (settings.s3_enabled && !secret) print_line("kivo-wasm: S3 stays off: it has no secret");
+  if (settings.s3_enabled && !secret) say("S3 stays off: it has no secret");
   set(environment, "S3_PROTOCOL_ENABLED", flag(settings.s3_enabled && secret));
   set(environment, "S3_ALLOW_FORWARDED_HEADER", "true");
   set(environment, "REGION", "local");
@@ -71,7 +73,7 @@ std::optional<fs::path> find_certificates() {
     if (fs::is_regular_file(bundle) && is_utf8(bundle.string())) return bundle;
     break;
   }
-  print_line("kivo-wasm: no CA bundle found (set SSL_CERT_FILE); guests have no TLS roots");
+  say("no CA bundle found (set SSL_CERT_FILE); guests have no TLS roots");
   return std::nullopt;
 }
 

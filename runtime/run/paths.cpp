@@ -2,10 +2,12 @@
 
 #include <cstdlib>
 
-#include "common/print.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
+
+using services::say;
 
 namespace fs = std::filesystem;
 
@@ -29,8 +31,7 @@ std::optional<fs::path> user_data_dir(std::string_view name) {
 std::optional<fs::path> find_cache_dir(const std::optional<fs::path>& chosen) {
   if (chosen) return chosen;
   auto directory = user_dir("XDG_CACHE_HOME", ".cache");
-  if (!directory)
-    print_line("kivo-wasm: no cache directory (set --cache-dir or HOME); decompressing modules into memory");
+  if (!directory) say("no cache directory (set --cache-dir or HOME); decompressing modules into memory");
   return directory;
 }
 

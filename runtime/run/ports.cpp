@@ -4,13 +4,13 @@
 
 #include "common/error.h"
 #include "common/files.h"
-#include "common/print.h"
 #include "runtime/run/desktop.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
 
-void say(const std::string& line) { print_line("kivo-wasm: " + line); }
+using services::say;
 
 }  // namespace
 

@@ -7,13 +7,15 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/http/server.h"
-#include "common/print.h"
 #include "runtime/run/paths.h"
 #include "runtime/services/artifacts.h"
 #include "runtime/services/child.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
+
+using services::say;
 
 namespace fs = std::filesystem;
 using services::GuestProgram;
@@ -45,8 +47,7 @@ ServiceTable::ServiceTable(Executor loop, const Settings& settings) : loop_(loop
   auto storage = load("storage.wasm", settings.cache_dir);
   auto auth = load("auth.wasm", settings.cache_dir);
   auto missing = [](const char* label, const char* path) {
-    print_line("kivo-wasm: " + std::string(label) + " is not bundled in this build; " + path +
-               " returns 404");
+    say(std::string(label) + " is not bundled in this build; " + path + " returns 404");
   };
   if (services::find_artifact("realtime.wasm"))
     add_realtime(settings);

@@ -5,18 +5,18 @@
 #include <utility>
 
 #include "common/error.h"
-#include "common/print.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/postgres/programs.h"
 #include "runtime/postgres/urls.h"
 #include "runtime/run/environments.h"
 #include "runtime/run/paths.h"
 #include "runtime/run/test_hooks.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
 
-void say(const std::string& line) { print_line("kivo-wasm: " + line); }
+using services::say;
 
 std::string auth_url(const Options& options, const Address& listening) {
   std::string origin = options.public_url.value_or("http://" + listening.text());

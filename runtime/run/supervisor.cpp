@@ -6,19 +6,19 @@
 
 #include "common/error.h"
 #include "common/json.h"
-#include "common/print.h"
 #include "runtime/run/ports.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
+
+using services::say;
 
 using services::Clock;
 using services::Service;
 using services::Status;
 
 constexpr std::chrono::seconds shutdown_limit{30};
-
-void say(const std::string& line) { print_line("kivo-wasm: " + line); }
 
 }  // namespace
 

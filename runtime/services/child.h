@@ -22,11 +22,10 @@ enum class Request : char { PageOut = 1 };
 
 struct ChildPlan {
   std::optional<std::filesystem::path> cache_dir;
-  std::vector<std::string> command;  // the subcommand and what follows it
-  std::map<std::string, std::string>
-      variables;                   // added to our environment, which it gets without our settings
-  Environment configuration;       // for its standard input
-  std::map<int, int> descriptors;  // its number, and our descriptor for it
+  std::vector<std::string> command;              // the subcommand and what follows it
+  std::map<std::string, std::string> variables;  // it gets our environment, and these
+  Environment configuration;                     // for its standard input
+  std::map<int, int> descriptors;                // its number, and our descriptor for it
 };
 
 class GuestChild : public GuestRun {

@@ -9,7 +9,7 @@
 
 #include "common/error.h"
 #include "common/http/client.h"
-#include "common/print.h"
+#include "runtime/services/say.h"
 
 namespace kivo::services {
 namespace {
@@ -68,17 +68,17 @@ void Service::check(Clock::time_point now) {
     stop_deadline_.reset();
     if (!guest_->kill()) throw Error(plan_.name + " did not stop within " + text(stop_limit));
     killed_ = true;
-    print_line("kivo-wasm: " + plan_.label + " did not stop within " + text(stop_limit) + "; killing it");
+    say(plan_.label + " did not stop within " + text(stop_limit) + "; killing it");
   }
   if (ready_deadline_ && now >= *ready_deadline_) {
-    print_line("kivo-wasm: " + plan_.label + " was not ready within " + text(ready_limit_) +
-               "; stopping it, and refusing its requests");
+    say(plan_.label + " was not ready within " + text(ready_limit_) +
+        "; stopping it, and refusing its requests");
     state_->fail_start();
     stop(SIGTERM);
   }
   if (plan_.idle_limit && state_->try_sleep(*plan_.idle_limit, Status::Stopping)) {
-    print_line("kivo-wasm: stopping " + plan_.label + " after " + text(*plan_.idle_limit) +
-               " without requests; the next one starts it");
+    say("stopping " + plan_.label + " after " + text(*plan_.idle_limit) +
+        " without requests; the next one starts it");
     stop(SIGTERM);
   }
 }
@@ -92,7 +92,7 @@ Deadline Service::next_deadline() const {
 void Service::make_way(bool crashed) {
   if (!guest_) return;
   if (!stop_deadline_ && !killed_) {
-    print_line("kivo-wasm: stopping " + plan_.label + " for the database's " + (crashed ? "crash" : "sleep"));
+    say("stopping " + plan_.label + " for the database's " + (crashed ? "crash" : "sleep"));
     stop(SIGTERM);
   }
   if (crashed) kill();
@@ -126,7 +126,7 @@ void Service::end(End how) {
   killed_ = false;
   wanted_ = !plan_.idle_limit;
   if (!asked) return crashed(how);
-  if (!good) print_line("kivo-wasm: " + plan_.label + " " + how.text() + " while stopping");
+  if (!good) say(plan_.label + " " + how.text() + " while stopping");
   state_->set_status(Status::Asleep);
 }
 
@@ -135,12 +135,11 @@ void Service::crashed(const End& how) {
   crashes_.push_back(now);
   while (now - crashes_.front() > crash_window) crashes_.pop_front();
   if (crashes_.size() < crash_limit) {
-    print_line("kivo-wasm: " + plan_.label + " ended unexpectedly (" + how.text() + "); restarting it");
+    say(plan_.label + " ended unexpectedly (" + how.text() + "); restarting it");
     wanted_ = true;  // for requests that it hasn't answered, and those that wait at its listener
     state_->set_status(Status::Asleep);
   } else {
-    print_line("kivo-wasm: " + plan_.label + " keeps crashing (3 times in 60s, now it " + how.text() +
-               "); refusing its requests");
+    say(plan_.label + " keeps crashing (3 times in 60s, now it " + how.text() + "); refusing its requests");
     crashes_.clear();
     wanted_ = false;
     failed_ = true;

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "common/error.h"
-#include "common/print.h"
+#include "runtime/services/say.h"
 
 namespace kivo::services {
 
@@ -79,9 +79,7 @@ Task<Hold> ServiceState::use() {
   while (failures == failures_ && status_ != Status::Closed) {
     if (status_ == Status::Awake) co_return std::move(*hold);
     if (status_ == Status::Stopping && !std::exchange(announced, true))
-      unlocked([&] {
-        print_line("kivo-wasm: a request waits for the " + name_ + " to finish stopping, then starts it");
-      });
+      unlocked([&] { say("a request waits for the " + name_ + " to finish stopping, then starts it"); });
     else if ((status_ == Status::Asleep || status_ == Status::Sleeping) &&
              !std::exchange(wake_requested_, true))
       unlocked(wake_);
