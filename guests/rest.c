@@ -217,8 +217,8 @@ static const char *add_change(struct statement *statement, const struct request 
   const bool insert = !strcmp(request->method, "POST");
   if (insert) addf(sql, "insert into %s", table);
   else addf(sql, "update %s set ", table);
-  if (!names.size)
-    return insert ? add(sql, " default values"), (const char *)0 : "There is nothing to change";
+  if (!names.at || (!names.size && !insert)) return "There is nothing to write";
+  if (!names.size) return add(sql, " default values"), (const char *)0;
   addf(sql, insert ? "(%s) " : "(%s) = (", names.at);
   addf(sql, "select %s from json_populate_recordset(null::%s, ", names.at, table);
   add_value(statement, body);

@@ -228,6 +228,7 @@ begin
   alter role voveraze_storage_admin set search_path = storage;
 
   create extension if not exists pgcrypto schema extensions;
+  grant usage on schema extensions to voveraze_auth_admin;  -- it hashes passwords there
   create extension if not exists "uuid-ossp" schema extensions;
   alter database postgres set search_path = "$user", public, extensions;
 

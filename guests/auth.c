@@ -1,0 +1,216 @@
+// The accounts of a project's users.
+//   GET /health, GET /settings
+//   GET, POST /admin/users; GET, PUT, DELETE /admin/users/ID     with the service role's key
+#include <stdio.h>
+#include <string.h>
+
+#include "guests/lib/json.h"
+#include "guests/lib/net.h"
+#include "guests/lib/postgres.h"
+
+static struct database *database;
+static const char *secret;
+
+static void refuse(struct answer *answer, int status, const char *code, const char *message) {
+  answer->status = status;
+  addf(&answer->body, "{\"code\":%d,\"error_code\":", status);
+  add_json(&answer->body, code);
+  add(&answer->body, ",\"msg\":");
+  add_json(&answer->body, message);
+  add(&answer->body, "}");
+}
+
+static void refuse_rows(struct answer *answer, const struct rows *rows) {
+  if (!strcmp(rows->code, "23505"))
+    refuse(answer, 422, "email_exists", "A user with this email address or phone number exists already");
+  else if (after(rows->code, "22") || after(rows->code, "23"))
+    refuse(answer, 400, "validation_failed", rows->message);
+  else if (after(rows->code, "08") || after(rows->code, "53") || after(rows->code, "57"))
+    refuse(answer, 503, "request_timeout", rows->message);
+  else refuse(answer, 500, "unexpected_failure", rows->message);
+}
+
+// Users -----------------------------------------------------------------------------------
+
+// A row `u` of auth.users as others see it.
+#define USER                                                                                           \
+  "(jsonb_strip_nulls(jsonb_build_object('id', u.id, 'aud', u.aud, 'role', u.role, 'email', u.email,"  \
+  " 'email_confirmed_at', u.email_confirmed_at, 'phone', coalesce(u.phone, ''),"                       \
+  " 'phone_confirmed_at', u.phone_confirmed_at, 'confirmed_at', u.confirmed_at,"                       \
+  " 'last_sign_in_at', u.last_sign_in_at, 'banned_until', u.banned_until, 'created_at', u.created_at," \
+  " 'updated_at', u.updated_at, 'is_anonymous', u.is_anonymous)) ||"                                   \
+  " jsonb_build_object('app_metadata', coalesce(u.raw_app_meta_data, '{}'),"                           \
+  " 'user_metadata', coalesce(u.raw_user_meta_data, '{}'), 'identities', (select coalesce(jsonb_agg("  \
+  "   jsonb_build_object('identity_id', i.id, 'id', i.provider_id, 'user_id', i.user_id,"              \
+  "   'identity_data', i.identity_data, 'provider', i.provider, 'email', i.email,"                     \
+  "   'last_sign_in_at', i.last_sign_in_at, 'created_at', i.created_at, 'updated_at', i.updated_at)"   \
+  "   order by i.created_at), '[]') from auth.identities i where i.user_id = u.id)))"
+
+// Gives the one user, whose id or JSON is in the first row.
+static void answer_user(struct answer *answer, struct rows rows) {
+  if (!rows.code && rows.count && rows.values[0][0] != '{')
+    rows = ask(database, 0, "select " USER " from auth.users u where id = $1", rows.values[0]);
+  if (rows.code) refuse_rows(answer, &rows);
+  else if (!rows.count) refuse(answer, 404, "user_not_found", "User not found");
+  else add(&answer->body, rows.values[0]);
+}
+
+static int number_parameter(const struct request *request, const char *name, int otherwise, int most) {
+  const char *text = request_parameter(request, name);
+  int number = text && strlen(text) < 10 ? atoi(text) : 0;
+  return number < 1 ? otherwise : number > most ? most : number;
+}
+
+static void list_users(const struct request *request, struct answer *answer) {
+  const int page = number_parameter(request, "page", 1, 1000000),
+            size = number_parameter(request, "per_page", 50, 1000);
+  struct rows rows = ask(database, 0,
+                         "select coalesce(jsonb_agg(" USER
+                         " order by u.created_at desc, u.id), '[]'),"
+                         " (select count(*) from auth.users) from (select * from auth.users"
+                         " order by created_at desc, id limit $1::text::int offset $2::text::bigint) u",
+                         textf("%d", size), textf("%lld", (page - 1LL) * size));
+  if (rows.code || !rows.count) return refuse_rows(answer, &rows);
+  const long long total = atoll(rows.values[1]), last = total ? (total + size - 1) / size : 1;
+  addf(&answer->headers, "X-Total-Count: %lld\r\nLink: ", total);
+  if (page < last)
+    addf(&answer->headers, "</admin/users?page=%d&per_page=%d>; rel=\"next\", ", page + 1, size);
+  addf(&answer->headers, "</admin/users?page=%lld&per_page=%d>; rel=\"last\"\r\n", last, size);
+  addf(&answer->body, "{\"users\":%s,\"aud\":\"authenticated\"}", rows.values[0]);
+}
+
+// What both ways of writing a user have in common, from the request's body $1.
+#define PASSWORD_HASH "extensions.crypt($1::jsonb ->> 'password', extensions.gen_salt('bf', 10))"
+#define BAN_END                                             \
+  "case $1::jsonb ->> 'ban_duration' when 'none' then null" \
+  " else now() + ($1::jsonb ->> 'ban_duration')::interval end"
+#define CONFIRMED(what) "case when ($1::jsonb ->> '" what "_confirm')::bool then now() end"
+
+static void create_user(struct answer *answer, const char *body) {
+  if (!json_text(json_member(body, "email")) && !json_text(json_member(body, "phone")))
+    return refuse(answer, 400, "validation_failed", "Cannot create a user without either an email or phone");
+  answer_user(
+      answer,
+      ask(database, 0,
+          "with made as (insert into auth.users(id, aud, role, email, phone, encrypted_password,"
+          "    email_confirmed_at, phone_confirmed_at, banned_until, raw_app_meta_data, raw_user_meta_data)"
+          "  values (coalesce(($1::jsonb ->> 'id')::uuid, gen_random_uuid()), 'authenticated',"
+          "    coalesce($1::jsonb ->> 'role', 'authenticated'), lower($1::jsonb ->> 'email'),"
+          "    nullif($1::jsonb ->> 'phone', ''), " PASSWORD_HASH ", " CONFIRMED("email") ", " CONFIRMED(
+              "phone") ","
+                       "    " BAN_END
+                       ", jsonb_build_object('provider', $2::text, 'providers', jsonb_build_array($2::text))"
+                       "      || coalesce(nullif($1::jsonb -> 'app_metadata', 'null'), '{}'),"
+                       "    coalesce(nullif($1::jsonb -> 'user_metadata', 'null'), '{}')) returning *), "
+                       "identity as (insert into auth.identities(user_id, provider, provider_id, "
+                       "identity_data)"
+                       "  select id, $2, id, jsonb_strip_nulls(jsonb_build_object('sub', id, 'email', email, "
+                       "'phone', phone,"
+                       "    'email_verified', email_confirmed_at is not null, 'phone_verified', "
+                       "phone_confirmed_at is not null))"
+                       "  from made) "
+                       "select id from made",
+          body, json_text(json_member(body, "email")) ? "email" : "phone"));
+}
+
+static void change_user(struct answer *answer, const char *id, const char *body) {
+  answer_user(
+      answer,
+      ask(database, 0,
+          "update auth.users set email = coalesce(lower($1::jsonb ->> 'email'), email),"
+          " phone = coalesce($1::jsonb ->> 'phone', phone), role = coalesce($1::jsonb ->> 'role', role),"
+          " encrypted_password = coalesce(" PASSWORD_HASH ", encrypted_password),"
+          " email_confirmed_at = coalesce(email_confirmed_at, " CONFIRMED(
+              "email") "),"
+                       " phone_confirmed_at = coalesce(phone_confirmed_at, " CONFIRMED(
+                           "phone") "),"
+                                    " banned_until = case when $1::jsonb ? 'ban_duration' then " BAN_END
+                                    " else banned_until end,"
+                                    " raw_app_meta_data = coalesce(raw_app_meta_data, '{}') ||"
+                                    "   coalesce(nullif($1::jsonb -> 'app_metadata', 'null'), '{}'),"
+                                    " raw_user_meta_data = coalesce(raw_user_meta_data, '{}') ||"
+                                    "   coalesce(nullif($1::jsonb -> 'user_metadata', 'null'), '{}'), "
+                                    "updated_at = now() "
+                                    "where id = $2 returning id",
+          body, id));
+}
+
+static void delete_user(struct answer *answer, const char *id, const char *body) {
+  if (json_is_true(json_member(body, "should_soft_delete")))
+    return refuse(answer, 501, "not_supported", "Users can only be deleted whole here");
+  struct rows rows = ask(database, 0, "delete from auth.users where id = $1 returning '{}'", id);
+  answer_user(answer, rows);
+}
+
+static void manage_users(const struct request *request, struct answer *answer, const char *id) {
+  struct caller caller = caller_of(request, secret, "anon");
+  if (caller.refusal || !request_header(request, "authorization"))
+    return refuse(answer, caller.refusal ? 403 : 401, caller.refusal ? "bad_jwt" : "no_authorization",
+                  caller.refusal ?: "This endpoint requires a Bearer token");
+  if (strcmp(caller.role, "service_role")) return refuse(answer, 403, "not_admin", "User not allowed");
+
+  const char *method = request->method, *body = request->body_size ? json_read(request->body) : "{}";
+  if (!body || *body != '{' || strlen(request->body) != request->body_size)
+    return refuse(answer, 400, "bad_json", "Could not read the body as a JSON object");
+  const char *password = json_text(json_member(body, "password"));
+  if (password && (strlen(password) < 6 || strlen(password) > 72))  // the hash would take no notice of more
+    return refuse(answer, 422, "weak_password", "A password has 6 to 72 characters");
+
+  if (!*id && !strcmp(method, "GET")) return list_users(request, answer);
+  if (!*id && !strcmp(method, "POST")) return create_user(answer, body);
+  if (*id && !strcmp(method, "GET"))
+    return answer_user(answer, ask(database, 0, "select id from auth.users where id = $1", id));
+  if (*id && !strcmp(method, "PUT")) return change_user(answer, id, body);
+  if (*id && !strcmp(method, "DELETE")) return delete_user(answer, id, body);
+  refuse(answer, 405, "method_not_allowed", "Method not allowed");
+}
+
+// Settings --------------------------------------------------------------------------------
+
+static bool is_on(const char *variable) {
+  const char *value = getenv(variable);
+  return value && !strcmp(value, "true");
+}
+
+static void show_settings(struct answer *answer) {
+  static const char *const providers[][2] = {{"apple", "APPLE"},
+                                             {"azure", "AZURE"},
+                                             {"github", "GITHUB"},
+                                             {"gitlab", "GITLAB"},
+                                             {"google", "GOOGLE"}};
+  add(&answer->body, "{\"external\":{\"email\":true,\"phone\":false");
+  for (size_t i = 0; i < sizeof providers / sizeof *providers; i++)
+    addf(&answer->body, ",\"%s\":%s", providers[i][0],
+         is_on(textf("AUTHD_EXTERNAL_%s_ENABLED", providers[i][1])) ? "true" : "false");
+  addf(&answer->body, "},\"disable_signup\":%s,\"mailer_autoconfirm\":%s,\"phone_autoconfirm\":false}",
+       is_on("AUTHD_DISABLE_SIGNUP") ? "true" : "false",
+       is_on("AUTHD_MAILER_AUTOCONFIRM") ? "true" : "false");
+}
+
+static void handle(struct request *request, struct answer *answer) {
+  const char *users = after(request->path, "/admin/users");
+  if (users && (!*users || *users == '/')) return manage_users(request, answer, users + (*users == '/'));
+  const bool read = !strcmp(request->method, "GET") || !strcmp(request->method, "HEAD");
+  if (read && !strcmp(request->path, "/health"))
+    add(&answer->body,
+        "{\"version\":\"1\",\"name\":\"auth\",\"description\":\"Accounts of a local project\"}");
+  else if (read && !strcmp(request->path, "/settings")) show_settings(answer);
+  else refuse(answer, 404, "not_found", "This service has no such function");
+}
+
+int main(int count, char **arguments) {
+  const char *url = getenv("AUTHD_DB_DATABASE_URL");
+  secret = getenv("AUTHD_JWT_SECRET");
+  if (!url || !secret || !(database = open_database(url, "auth"))) {
+    fprintf(stderr, "auth: AUTHD_DB_DATABASE_URL and AUTHD_JWT_SECRET are needed\n");
+    return 1;
+  }
+  if (count > 1 && !strcmp(arguments[1], "migrate")) {  // the tables come with the database
+    struct rows rows = ask(database, 0, "select from auth.users, auth.identities limit 0");
+    if (rows.code) fprintf(stderr, "auth: %s\n", rows.message);
+    return rows.code ? 1 : 0;
+  }
+  const int listener = net_given_listener(0);
+  const struct http_service service = {.handle = handle, .largest_body = 1 << 20};
+  return serve_http(&service, &listener, 1);
+}
