@@ -48,6 +48,15 @@ void on_root(const std::function<void(JSContext*)>& job);
 // Runs `job` on a new thread with a context, and throws what it throws.
 void on_new_thread(Settings settings, const std::function<void(JSContext*)>& job);
 
+// Has the context's guest look whether it should stop. An interruption that comes just
+// before a guest falls asleep doesn't wake it, so it is repeated for a second.
+void keep_interrupting(Context& context);
+void stop_interrupting(Context& context);
+
+[[noreturn]] inline void fail(const char* what) {
+  throw Error(std::string("the WebAssembly engine has ") + what);
+}
+
 // What a thread needs to use the engine. It can have only one at a time.
 class Context {
  public:

@@ -31,6 +31,14 @@ void set_nonblocking(int socket) {
     throw Error::system("cannot make a socket non-blocking");
 }
 
+Address address_of(const Fd& socket) {
+  try {
+    return local_address(socket.get());
+  } catch (Errno) {
+    throw Error::system("cannot read a socket's address");
+  }
+}
+
 std::vector<PreparedPort> prepare_ports(std::vector<std::pair<uint16_t, Fd>> given) {
   std::vector<PreparedPort> ports;
   std::set<uint16_t> numbers;
@@ -38,7 +46,7 @@ std::vector<PreparedPort> prepare_ports(std::vector<std::pair<uint16_t, Fd>> giv
     if (!number || !numbers.insert(number).second)
       throw Error("guest port " + std::to_string(number) + " is 0 or mapped more than once");
     set_nonblocking(socket.get());
-    bool ipv4 = local_address(socket.get()).is_v4();
+    bool ipv4 = address_of(socket).is_v4();
     ports.push_back({.port = number, .ipv4 = ipv4, .target = std::move(socket), .queue = {}});
   }
   return ports;
@@ -67,7 +75,7 @@ void offer_listeners(Guest& guest, std::vector<Fd> sockets) {
   for (Fd& socket : sockets) {
     set_nonblocking(socket.get());
     const char* comma = numbers.empty() ? "" : ",";
-    addresses += comma + local_address(socket.get()).text();
+    addresses += comma + address_of(socket).text();
     numbers += comma + std::to_string(guest.descriptors.insert(listener(std::move(socket))));
   }
   if (numbers.empty()) return;

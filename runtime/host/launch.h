@@ -41,7 +41,6 @@ struct Launch {
 class RunningGuest {
  public:
   RunningGuest(RunningGuest&&) = default;
-  RunningGuest& operator=(RunningGuest&&) = default;
   ~RunningGuest();  // the guest runs on
 
   // Waits for the guest to end. To be called once.

@@ -1,0 +1,179 @@
+// The engine as the process has it: its first context, with the thread that keeps it.
+#include <js/BuildId.h>
+#include <link.h>
+#include <stdlib.h>
+
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+
+#include "common/thread.h"
+#include "runtime/engine/context.h"
+
+namespace kivo::engine {
+namespace {
+
+constexpr size_t stack = 8 << 20;
+
+// Two builds of the engine may have one version, so the library's own mark is added.
+bool append_build_id(JS::BuildIdCharVector* id) {
+  const char* version = JS_GetImplementationVersion();
+  if (!id->append(version, strlen(version))) return false;
+  return dl_iterate_phdr(
+             [](dl_phdr_info* library, size_t, void* given) {
+               auto* id = static_cast<JS::BuildIdCharVector*>(given);
+               if (!strstr(library->dlpi_name, "mozjs")) return 0;
+               for (int i = 0; i < library->dlpi_phnum; ++i) {
+                 const auto& segment = library->dlpi_phdr[i];
+                 if (segment.p_type != PT_NOTE) continue;
+                 const char* notes = reinterpret_cast<const char*>(library->dlpi_addr + segment.p_vaddr);
+                 if (!id->append(notes, segment.p_memsz)) return -1;
+               }
+               return 0;
+             },
+             id) == 0;
+}
+
+class Root {
+ public:
+  Root() : thread_("engine", std::bind_front(&Root::live, this), stack) {
+    std::unique_lock lock(lock_);
+    changed_.wait(lock, [&] { return runtime_ || failure_; });
+    if (failure_) std::rethrow_exception(failure_);
+    // Leaving main with the engine alive would crash in its own clean-up.
+    on_exit([](int status, void* root) { static_cast<Root*>(root)->leave(status); }, this);
+  }
+
+  JSRuntime* runtime() const { return runtime_; }
+
+  void run(const std::function<void(JSContext*)>& job) {
+    std::lock_guard one_at_a_time(callers_);
+    std::unique_lock lock(lock_);
+    job_ = &job;
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return !job_; });
+    if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
+  }
+
+  void interrupt(Context& context) {
+    std::lock_guard lock(lock_);
+    interruptions_left_[&context] = 100;
+    changed_.notify_all();
+  }
+  void forget(Context& context) {
+    std::lock_guard lock(lock_);
+    interruptions_left_.erase(&context);
+  }
+
+ private:
+  void live() {
+    // Its helper threads inherit this mask: signals are for the process's own threads.
+    sigset_t mask;
+    sigfillset(&mask);
+    for (int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP}) sigdelset(&mask, fault);
+    pthread_sigmask(SIG_BLOCK, &mask, nullptr);
+
+    std::unique_lock lock(lock_);
+    try {
+      JS::SetProcessBuildIdOp(append_build_id);
+      if (!JS_Init()) fail("not started");
+      Context first(nullptr, {.guest_stack = stack / 2, .threads = true, .exceptions = true}, nullptr);
+      runtime_ = JS_GetRuntime(first.cx());
+      changed_.notify_all();
+      while (!ending_) {
+        if (interruptions_left_.empty())
+          changed_.wait(lock);
+        else
+          changed_.wait_for(lock, std::chrono::milliseconds(10));
+        repeat_interruptions();
+        if (job_) do_job(first.cx());
+      }
+    } catch (...) {
+      failure_ = std::current_exception();
+      changed_.notify_all();
+      return;
+    }
+    JS_ShutDown();
+  }
+
+  void repeat_interruptions() {
+    for (auto entry = interruptions_left_.begin(); entry != interruptions_left_.end();) {
+      auto& [context, left] = *entry;
+      JS_RequestInterruptCallback(context->cx());
+      entry = --left ? std::next(entry) : interruptions_left_.erase(entry);
+    }
+  }
+
+  void do_job(JSContext* cx) {
+    try {
+      (*job_)(cx);
+    } catch (...) {
+      failure_ = std::current_exception();
+    }
+    job_ = nullptr;
+    changed_.notify_all();
+  }
+
+  void leave(int status) {
+    if (Alive::count) {  // guests run: their code can't be taken away from under them
+      fflush(nullptr);
+      _exit(status);
+    }
+    {
+      std::lock_guard lock(lock_);
+      ending_ = true;
+      changed_.notify_all();
+    }
+    thread_.join();
+  }
+
+  std::mutex callers_, lock_;
+  std::condition_variable changed_;
+  JSRuntime* runtime_ = nullptr;
+  const std::function<void(JSContext*)>* job_ = nullptr;
+  std::exception_ptr failure_;
+  std::map<Context*, int> interruptions_left_;
+  bool ending_ = false;
+  Thread thread_;
+};
+
+Root& the_root() {
+  static Root* root = new Root;  // never destroyed: leave() stops it
+  return *root;
+}
+
+}  // namespace
+
+std::atomic<int> Alive::count = 0;
+
+JSRuntime* root_runtime() { return the_root().runtime(); }
+
+void on_root(const std::function<void(JSContext*)>& job) { the_root().run(job); }
+
+void keep_interrupting(Context& context) { the_root().interrupt(context); }
+void stop_interrupting(Context& context) { the_root().forget(context); }
+
+void on_new_thread(Settings settings, const std::function<void(JSContext*)>& job) {
+  settings.guest_stack = stack / 2;
+  JSRuntime* parent = root_runtime();
+  std::exception_ptr failure;
+  auto body = [&] {
+    try {
+      Context context(parent, settings, nullptr);
+      job(context.cx());
+    } catch (...) {
+      failure = std::current_exception();
+    }
+  };
+  Thread("engine-job", body, stack).join();
+  if (failure) std::rethrow_exception(failure);
+}
+
+std::string build_id() {
+  root_runtime();  // sets what the engine builds the mark from
+  JS::BuildIdCharVector id;
+  if (!JS::GetOptimizedEncodingBuildId(&id)) fail("no memory");
+  return {id.begin(), id.end()};
+}
+
+}  // namespace kivo::engine
