@@ -3,6 +3,7 @@
 
 #include <CLI/CLI.hpp>
 #include <algorithm>
+#include <charconv>
 #include <condition_variable>
 #include <thread>
 
@@ -26,7 +27,8 @@ std::pair<std::string, std::string> split(const std::string& text, std::string_v
 
 int number(const std::string& text, int most) {
   int number = -1;
-  if (!CLI::detail::lexical_cast(text, number) || number < 0 || number > most)
+  auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (failure != std::errc() || end != text.data() + text.size() || number < 0 || number > most)
     throw CLI::ValidationError(text + " is no number up to " + std::to_string(most));
   return number;
 }
