@@ -142,7 +142,7 @@ int main(int count, char** arguments) {
     if (words.size() == 2 && words[0] == "serve") return serve(std::stoi(words[1])), 0;
     if (words.size() == 2 && words[0] == "hold") return hold(std::stoi(words[1])), 0;
     unsigned threads =
-        words.size() > 0 ? std::stoi(words[0]) : std::max(1u, std::thread::hardware_concurrency() / 2);
+        !words.empty() ? std::stoi(words[0]) : std::max(1u, std::thread::hardware_concurrency() / 2);
     compare(std::filesystem::canonical("/proc/self/exe"), threads,
             words.size() > 1 ? std::stoi(words[1]) : 3);
   } catch (const std::exception& error) {

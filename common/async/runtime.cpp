@@ -128,7 +128,7 @@ void Tasks::start(Executor where, std::string name, Task<> task) {
   auto body = State::run(state_, entry, std::move(name), std::move(task));
   asio::post(where, [where, entry, body = std::move(body)]() mutable {
     asio::co_spawn(where, std::move(body),
-                   asio::bind_cancellation_slot(entry->abort.slot(), [entry](std::exception_ptr) {}));
+                   asio::bind_cancellation_slot(entry->abort.slot(), [entry](const std::exception_ptr&) {}));
   });
 }
 

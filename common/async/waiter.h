@@ -11,7 +11,8 @@ namespace kivo {
 class Waiter : public std::enable_shared_from_this<Waiter> {
  public:
   // Belongs to a task on `executor`'s thread.
-  explicit Waiter(Executor executor) : timer_(executor, boost::asio::steady_timer::time_point::max()) {}
+  explicit Waiter(const Executor& executor)
+      : timer_(executor, boost::asio::steady_timer::time_point::max()) {}
 
   // Returns once wake() has been called, be it before or after; throws when the task is aborted.
   Task<> wait();

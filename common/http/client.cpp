@@ -54,7 +54,7 @@ struct Client::State : std::enable_shared_from_this<State> {
     return {};
   }
 
-  void keep(const Address& address, Fd socket, Executor executor) {
+  void keep(const Address& address, Fd socket, const Executor& executor) {
     std::lock_guard lock(mutex);
     idle[address.text()].push_back({std::move(socket), Clock::now()});
     if (!std::exchange(sweeping, true)) sweeper.start(executor, "HTTP client", sweep(weak_from_this()));
@@ -94,7 +94,7 @@ struct Client::State : std::enable_shared_from_this<State> {
 // One request and its response on one connection.
 class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
  public:
-  Exchange(std::shared_ptr<State> client, Address to, Executor thread, bool upgrade)
+  Exchange(std::shared_ptr<State> client, Address to, const Executor& thread, bool upgrade)
       : client_(std::move(client)), to_(std::move(to)), socket_(thread), upgrade_(upgrade) {}
 
   Task<> connect() {
@@ -123,7 +123,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
     } else {
       asio::co_spawn(socket_.get_executor(), upload(shared_from_this(), std::move(head), request.body),
                      asio::bind_cancellation_slot(stop_upload_.slot(),
-                                                  [self = shared_from_this()](std::exception_ptr) {}));
+                                                  [self = shared_from_this()](const std::exception_ptr&) {}));
     }
     co_return co_await read_head();
   }
@@ -335,14 +335,14 @@ Task<std::shared_ptr<Client::State::Exchange>> Client::State::begin(std::shared_
 
 Client::Client(ClientOptions options) : state_(std::make_shared<State>(options)) {}
 
-Task<Response> Client::send(Address to, Request request) {
+Task<Response> Client::send(Address to, Request request) const {
   auto state = state_;
   auto exchange = co_await at_most(state->options.head_time,
                                    State::begin(state, std::move(to), std::move(request), false));
   co_return exchange->response();
 }
 
-Task<Client::Upgrade> Client::upgrade(Address to, Request request) {
+Task<Client::Upgrade> Client::upgrade(Address to, Request request) const {
   auto state = state_;
   auto exchange = co_await at_most(state->options.head_time,
                                    State::begin(state, std::move(to), std::move(request), true));

@@ -27,18 +27,18 @@ class Client {
   // with the head of the response, whose body is then read from the connection: dropping it unread closes
   // that. Errors have the codes "unreachable", "timed_out", "bad_response", "closed", or come from the
   // request's body.
-  Task<Response> send(Address to, Request request);
+  Task<Response> send(Address to, Request request) const;
 
   // Sends a request that asks for an upgrade, on a connection of its own. After a 101 `stream` holds it:
   //
   //   auto [response, upstream] = co_await client.upgrade(to, request);
-  //   if (upstream) response.take_over = [upstream](Stream client) { return tunnel(client, upstream); };
-  //   co_return response;
+  //   if (upstream) response.take_over = [upstream](const Stream& client) { return tunnel(client, upstream);
+  //   }; co_return response;
   struct Upgrade {
     Response response;
     Stream stream;
   };
-  Task<Upgrade> upgrade(Address to, Request request);
+  Task<Upgrade> upgrade(Address to, Request request) const;
 
  private:
   struct State;

@@ -35,8 +35,8 @@ struct Pieces : Body::Source {
 };
 
 // Passes everything on to `upstream`.
-Handler proxy(Client client, Address upstream) {
-  return [client, upstream](Request& request) mutable -> Task<Response> {
+Handler proxy(const Client& client, const Address& upstream) {
+  return [client, upstream](Request& request) -> Task<Response> {
     Request forwarded = request;
     bool upgrade = is_websocket_upgrade(request.headers);
     if (!upgrade) {
@@ -46,7 +46,7 @@ Handler proxy(Client client, Address upstream) {
       co_return response;
     }
     auto [response, stream] = co_await client.upgrade(upstream, forwarded);
-    if (stream) response.take_over = [stream](Stream client) { return tunnel(client, stream); };
+    if (stream) response.take_over = [stream](const Stream& client) { return tunnel(client, stream); };
     co_return response;
   };
 }
@@ -70,7 +70,9 @@ TEST(Client, StreamsBothWaysThroughAProxy) {
   });
   Client client;
   TestServer front(proxy(client, upstream.address));
-  auto ask = [&](Request request) { return front.runtime.run(text_of(client, front.address, request)); };
+  auto ask = [&](const Request& request) {
+    return front.runtime.run(text_of(client, front.address, request));
+  };
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(ask({.target = "/"}).size(), 10'000'004u);
     EXPECT_EQ(
@@ -146,7 +148,9 @@ TEST(Client, UsesConnectionsAgainUnlessTheyWereClosed) {
   };
   Client client;
   Runtime runtime(1);
-  auto ask = [&](Address to) { return runtime.run(text_of(client, to, {.method = "POST", .body = "x"})); };
+  auto ask = [&](const Address& to) {
+    return runtime.run(text_of(client, to, {.method = "POST", .body = "x"}));
+  };
   TestServer server(count, {.idle_time = 100ms});
   for (int i = 0; i < 5; ++i) EXPECT_EQ(ask(server.address), "200 x");
   EXPECT_EQ(peers, 1);
@@ -173,7 +177,7 @@ TEST(Client, SaysWhatWentWrong) {
   });
   Runtime runtime(1);
   Client client({.head_time = 100ms});
-  auto code = [&](Address to, Request request = {}) -> std::string {
+  auto code = [&](const Address& to, const Request& request = {}) -> std::string {
     try {
       return runtime.run(text_of(client, to, request));
     } catch (const Error& error) {
@@ -214,7 +218,8 @@ TEST(Files, AreServedFromBelowTheirFolderOnly) {
   std::filesystem::create_symlink("../secret", root / "link");
 
   TestServer server([root](Request& request) { return serve_file(request, root, request.path()); });
-  auto ask = [&](std::string target, std::string headers = "", std::string method = "GET") {
+  auto ask = [&](const std::string& target, const std::string& headers = "",
+                 const std::string& method = "GET") {
     Wire wire(server.address);
     wire.send(method + " " + target + " HTTP/1.1\r\n" + headers + "\r\n").end();
     return wire.read();

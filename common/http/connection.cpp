@@ -55,7 +55,7 @@ std::string date_line(std::time_t time) {
 
 }  // namespace
 
-Shard::Shard(Executor thread, Handler handler, const ServerOptions& options)
+Shard::Shard(const Executor& thread, Handler handler, const ServerOptions& options)
     : thread(thread), handler(std::move(handler)), options(options), timer_(thread) {}
 
 void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place) {
@@ -66,7 +66,7 @@ void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place) {
   }
   auto connection = std::make_shared<Connection>(shared_from_this(), std::move(socket), std::move(peer));
   connections_.push_back(*connection);
-  auto ended = [connection, place](std::exception_ptr) { connection->end(); };
+  auto ended = [connection, place = std::move(place)](const std::exception_ptr&) { connection->end(); };
   asio::co_spawn(thread, connection->serve(),
                  asio::bind_cancellation_slot(connection->slot(), std::move(ended)));
 }

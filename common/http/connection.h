@@ -24,7 +24,7 @@ class Shard : public std::enable_shared_from_this<Shard> {
  public:
   using Clock = std::chrono::steady_clock;
 
-  Shard(Executor thread, Handler handler, const ServerOptions& options);
+  Shard(const Executor& thread, Handler handler, const ServerOptions& options);
 
   // `place` is held as long as the connection is served.
   void serve(Socket socket, Address peer, std::shared_ptr<void> place);

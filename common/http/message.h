@@ -64,10 +64,10 @@ class Stream {
   explicit Stream(std::shared_ptr<Connection> connection) : connection_(std::move(connection)) {}
   explicit operator bool() const { return connection_ != nullptr; }
 
-  Task<std::string_view> read();  // "" at the end; valid until the next call
-  Task<> write(std::string_view bytes);
-  void end();    // no more is written; reading goes on
-  void close();  // ends all waits
+  Task<std::string_view> read() const;  // "" at the end; valid until the next call
+  Task<> write(std::string_view bytes) const;
+  void end() const;    // no more is written; reading goes on
+  void close() const;  // ends all waits
 
  private:
   std::shared_ptr<Connection> connection_;

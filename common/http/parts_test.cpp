@@ -72,10 +72,10 @@ TEST(Url, EncodesAndDecodes) {
 
 TEST(Router, FindsTheMostLiteralRoute) {
   Runtime runtime(1);
-  auto say = [](std::string name) {
+  auto say = [](const std::string& name) {
     return [name](Request& request) -> Task<Response> {
       std::string text = name;
-      for (auto& [key, value] : request.parameters) text += " " + key + "=" + value;
+      for (auto& [key, value] : request.parameters) text.append(" ").append(key).append("=").append(value);
       co_return reply(200, text);
     };
   };
@@ -85,7 +85,7 @@ TEST(Router, FindsTheMostLiteralRoute) {
   router.on("GET", "/p/{id}", say("one"));
   router.on("GET", "/p/{id}/f/{slug}", say("function")).on("PUT", "/p/{id}/f/settings", say("settings"));
   router.on("*", "/p/{id}/gateway/{*path}", say("gateway"));
-  auto ask = [&](std::string method, std::string target) {
+  auto ask = [&](const std::string& method, const std::string& target) {
     Request request{.method = method, .target = target};
     Response response = runtime.run(router(request));
     return std::to_string(response.status) + " " + *response.body.content() +

@@ -49,7 +49,7 @@ struct Server::State : std::enable_shared_from_this<State> {
   std::size_t connections = 0;
 
   // Counts a connection for as long as it exists, for its listener too.
-  std::shared_ptr<void> place(std::shared_ptr<std::atomic<std::size_t>> of_listener) {
+  std::shared_ptr<void> place(const std::shared_ptr<std::atomic<std::size_t>>& of_listener) {
     ++*of_listener;
     std::lock_guard lock(mutex);
     ++connections;
@@ -106,7 +106,8 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
   }
 }
 
-Server::Server(Runtime& runtime, Handler handler, ServerOptions options) : state_(std::make_shared<State>()) {
+Server::Server(Runtime& runtime, const Handler& handler, const ServerOptions& options)
+    : state_(std::make_shared<State>()) {
   for (std::size_t i = 0; i < runtime.size(); ++i) {
     state_->shards.push_back(std::make_shared<Shard>(runtime.thread(i), handler, options));
   }

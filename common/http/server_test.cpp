@@ -145,7 +145,7 @@ TEST(Server, KeepsOrClosesConnectionsAsAsked) {
     }
     co_return reply(request.path() == "/none" ? 204 : 200, request.path() == "/none" ? "" : "text");
   });
-  auto ask = [&](std::string first_line, std::string headers = "") {
+  auto ask = [&](const std::string& first_line, const std::string& headers = "") {
     Wire wire(server.address);
     wire.send(first_line + "\r\n" + headers + "\r\n").end();
     return wire.read();
@@ -170,7 +170,7 @@ TEST(Server, LimitsBodiesWhileTheyAreRead) {
   router.on("POST", "/short", echo, 10).on("POST", "/long", echo, 1 << 20);
   router.on("POST", "/unread", [](Request&) -> Task<Response> { co_return reply(200, "unread"); });
   TestServer server(router);
-  auto post = [&](std::string path, std::string framing, std::string body) {
+  auto post = [&](const std::string& path, const std::string& framing, const std::string& body) {
     Wire wire(server.address);
     wire.send("POST " + path + " HTTP/1.1\r\n" + framing + "\r\n\r\n" + body);
     return wire;

@@ -7,7 +7,7 @@
 
 namespace kivo::http {
 
-Task<std::string_view> Stream::read() {
+Task<std::string_view> Stream::read() const {
   auto connection = connection_;
   InputBuffer& input = connection->input;
   if (input.content().empty()) {
@@ -23,17 +23,17 @@ Task<std::string_view> Stream::read() {
   co_return piece;
 }
 
-Task<> Stream::write(std::string_view bytes) {
+Task<> Stream::write(std::string_view bytes) const {
   auto connection = connection_;
   co_await asio::async_write(connection->socket, asio::buffer(bytes), asio::use_awaitable);
 }
 
-void Stream::end() {
+void Stream::end() const {
   boost::system::error_code ignored;
   connection_->socket.shutdown(Socket::shutdown_send, ignored);
 }
 
-void Stream::close() {
+void Stream::close() const {
   boost::system::error_code ignored;
   connection_->socket.close(ignored);
 }

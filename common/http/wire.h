@@ -52,8 +52,8 @@ class Wire {
 };
 
 struct TestServer {
-  explicit TestServer(Handler handler, ServerOptions options = {})
-      : server(runtime, std::move(handler), options) {
+  explicit TestServer(const Handler& handler, const ServerOptions& options = {})
+      : server(runtime, handler, options) {
     Listener listener({"127.0.0.1", 0});
     address = listener.address();
     server.serve(std::move(listener));
