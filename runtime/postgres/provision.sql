@@ -4,6 +4,15 @@
 
 select set_config('kivo.fresh', (to_regrole('anon') is null)::text, false);
 
+-- What the server takes for its own, by its number, has no row level security and is left out of dumps.
+-- Where no clients are served, new things get such numbers until these are used up.
+do $$
+begin
+  loop
+    exit when pg_nextoid('pg_class', 'oid', 'pg_class_oid_index') >= 16384;
+  end loop;
+end $$;
+
 do $$
 declare
   made record;
