@@ -68,7 +68,7 @@ static void list_users(const struct request *request, struct answer *answer) {
                          "select coalesce(jsonb_agg(" USER
                          " order by u.created_at desc, u.id), '[]'),"
                          " (select count(*) from auth.users) from (select * from auth.users"
-                         " order by created_at desc, id limit $1::text::int offset $2::text::bigint) u",
+                         " order by created_at desc, id limit $1 offset $2) u",
                          textf("%d", size), textf("%lld", (page - 1LL) * size));
   if (rows.code || !rows.count) return refuse_rows(answer, &rows);
   const long long total = atoll(rows.values[1]), last = total ? (total + size - 1) / size : 1;

@@ -84,12 +84,23 @@ static void greet(int listener, int number) {
 
 // Answers ---------------------------------------------------------------------------------
 
+static void write_header(struct text *out, const char *name, const char *value) {
+  addf(out, "%s: ", name);
+  for (; *value; value++)
+    if ((unsigned char)*value >= ' ' && *value != 0x7f) add_bytes(out, value, 1);
+  add(out, "\r\n");
+}
+
+void add_header(struct answer *answer, const char *name, const char *value) {
+  write_header(&answer->headers, name, value);
+}
+
 static void send_answer(struct client *client, struct answer *answer) {
   const bool head_only = !strcmp(client->request.method ? client->request.method : "", "HEAD");
   struct text *out = &client->out;
   addf(out, "HTTP/1.1 %d %s\r\n", answer->status, status_name(answer->status));
   if (answer->type && (answer->body.size || answer->file >= 0))
-    addf(out, "Content-Type: %s\r\n", answer->type);
+    write_header(out, "Content-Type", answer->type);
   if (answer->status == 101) add(out, "Connection: Upgrade\r\n");
   else if (!client->stay) add(out, "Connection: close\r\n");
   if (answer->status != 204 && answer->status != 101 && answer->status != 304)
@@ -115,6 +126,7 @@ static void answer(struct client *client) {
   client->request.body = client->body.kept.size ? client->body.kept.at : "";
   client->request.body_size = client->body.kept.size;
   client->request.file_size = client->body.size;
+  if (client->file >= 0 && fsync(client->file)) return refuse(client, 507);
   close_file(&client->file);
   service->handle(&client->request, &answer);
   send_answer(client, &answer);

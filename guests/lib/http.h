@@ -35,7 +35,9 @@ struct answer {
   int64_t file_size;
 };
 
-struct client;
+// Leaves out what would end the header early.
+void add_header(struct answer *answer, const char *name, const char *value);
+
 struct http_service {
   void (*handle)(struct request *request, struct answer *answer);
   size_t largest_body;  // of those in memory
