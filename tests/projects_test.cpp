@@ -81,7 +81,7 @@ TEST_F(Projects, DataOutlivesRestartsAndCrashes) {
   const pid_t killed = ::fork();
   if (killed == 0) {
     Application application(folder.path());
-    if (application.sql("CREATE TABLE films AS SELECT 'Metropolis' AS name") != "") ::_exit(1);
+    if (!application.sql("CREATE TABLE films AS SELECT 'Metropolis' AS name").empty()) ::_exit(1);
     ::kill(::getpid(), SIGKILL);
   }
   int status = 0;
@@ -98,7 +98,7 @@ TEST_F(Projects, DataOutlivesRestartsAndCrashes) {
 
   ::kill(manager.runtimes().process_ids().at(id), SIGKILL);
   while (manager.get(id).state == State::running) std::this_thread::sleep_for(10ms);
-  EXPECT_THAT(*manager.get(id).last_error, HasSubstr("SIGKILL"));
+  EXPECT_THAT(manager.get(id).last_error.value_or(""), HasSubstr("SIGKILL"));
   application.run(manager.start(id));
   EXPECT_EQ(application.sql("SELECT name FROM films"), "Metropolis");
 
@@ -115,7 +115,9 @@ TEST_F(Projects, DataOutlivesRestartsAndCrashes) {
 TEST_F(Projects, SecretsAppearNowhereInTheClear) {
   Application application(folder.path());
   const ConnectionDetails details = application.run(application.manager->connections(application.id));
-  const auto route = application.manager->routes().find(application.manager->get(application.id).hostname);
+  const gateway::RouteRuntime runtime = application.manager->routes()
+                                            .find(application.manager->get(application.id).hostname)
+                                            ->runtime.value_or(gateway::RouteRuntime());
   application.sql("SELECT 'a statement in the log'");
 
   auto search = [&](const fs::path& file) {
@@ -123,12 +125,12 @@ TEST_F(Projects, SecretsAppearNowhereInTheClear) {
     const std::string content(std::istreambuf_iterator<char>(stream), {});
     for (const std::string& secret :
          {password, details.anon_key, details.service_role_key, details.s3_secret_access_key,
-          route->runtime->jwt_secret, route->runtime->desktop_token})
+          runtime.jwt_secret, runtime.desktop_token})
       EXPECT_EQ(content.find(secret), content.npos) << file;
   };
   size_t processes = 0;
   for (const auto& entry : fs::directory_iterator("/proc")) {
-    const fs::path process = entry.path();
+    const fs::path& process = entry.path();
     if (!fs::exists(process / "cmdline") || process.filename() == std::to_string(::getpid())) continue;
     search(process / "cmdline");
     search(process / "environ");

@@ -145,7 +145,7 @@ TEST_F(Managed, FailedStartsLeaveNothingRunning) {
     misbehave(id, how);
     EXPECT_THAT(refusal(manager->start(id)), testing::StartsWith(message));
     EXPECT_EQ(manager->get(id).state, State::error);
-    EXPECT_THAT(*manager->get(id).last_error, testing::StartsWith(message));
+    EXPECT_THAT(manager->get(id).last_error.value_or(""), testing::StartsWith(message));
     EXPECT_FALSE(has_runtime(id));
   }
   misbehave(id, "unclean");
@@ -162,7 +162,7 @@ TEST_F(Managed, NoticesRuntimesThatEndByThemselves) {
   ::kill(manager->runtimes().process_ids().at(id), SIGKILL);
   while (manager->get(id).state == State::running) std::this_thread::sleep_for(1ms);
   EXPECT_EQ(manager->get(id).state, State::error);
-  EXPECT_THAT(*manager->get(id).last_error, testing::HasSubstr("signal: 9 (SIGKILL)"));
+  EXPECT_THAT(manager->get(id).last_error.value_or(""), testing::HasSubstr("signal: 9 (SIGKILL)"));
   EXPECT_FALSE(has_runtime(id));
 
   // It is brought back after the machine's sleep, unless somebody was quicker.
@@ -229,15 +229,16 @@ TEST_F(Managed, ChangesTakeTurnsUntilTheApplicationCloses) {
 
 TEST_F(Managed, OneOfTwoChangesToTheSameRevisionHolds) {
   const std::string id = create(false).id;
-  std::atomic<int> refused = 0;
+  std::atomic<int> accepted = 0;
   std::vector<std::thread> editors;
   for (const char* name : {"One", "Two"})
     editors.emplace_back([&, name] {
-      refused += refusal(manager->update(
-                     id, {.expected_revision = 0, .name = name, .site_url = "http://a.example"})) != "";
+      accepted +=
+          refusal(manager->update(id, {.expected_revision = 0, .name = name, .site_url = "http://a.example"}))
+              .empty();
     });
   for (auto& editor : editors) editor.join();
-  EXPECT_EQ(refused, 1);
+  EXPECT_EQ(accepted, 1);
   EXPECT_EQ(manager->get(id).configuration_revision, 1u);
 }
 

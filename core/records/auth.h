@@ -107,9 +107,6 @@ void apply(const AuthUpdate& update, AuthConfig& config, secrets::Secrets& secre
 // Throws when the settings and the secrets don't go together, as in a tampered backup.
 void validate(const AuthConfig& config, const secrets::Secrets& secrets);
 
-// The exact HTTP or HTTPS URL, in its normal form.
-std::string validate_url(std::string_view text);
-
 // What the Auth service reads from its environment. `public_url` is the address under
 // which the project's API is reached.
 std::map<std::string, std::string> environment(const AuthConfig& config, const secrets::Secrets& secrets,

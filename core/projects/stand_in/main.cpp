@@ -17,6 +17,7 @@
 namespace {
 
 using namespace kivo;
+using namespace std::string_literals;
 
 Json identity() {
   Json services;
@@ -49,14 +50,13 @@ std::string receive(int socket, bool typed) {
 void serve(Fd client, const std::string& password) try {
   auto send = [&](const std::string& bytes) { files::write(client, bytes); };
   receive(client.get(), false);
-  send(message('R', {"\0\0\0\3", 4}));  // asks for the password
+  send(message('R', "\0\0\0\3"s));  // asks for the password
   if (receive(client.get(), true) != "p" + password + '\0') {
-    send(message('E', std::string("SFATAL\0C28P01\0Mpassword authentication failed\0\0", 48)));
+    send(message('E', "SFATAL\0C28P01\0Mpassword authentication failed\0\0"s));
     return;
   }
-  send(message('R', {"\0\0\0\0", 4}) + message('Z', "I"));
-  while (receive(client.get(), true).front() == 'Q')
-    send(message('C', {"SELECT 1\0", 9}) + message('Z', "I"));
+  send(message('R', "\0\0\0\0"s) + message('Z', "I"));
+  while (receive(client.get(), true).front() == 'Q') send(message('C', "SELECT 1\0"s) + message('Z', "I"));
 } catch (const Error&) {
 }
 
