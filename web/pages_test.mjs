@@ -1,0 +1,203 @@
+// Uses the pages in a browser, with the real application behind them and a runtime that starts
+// in milliseconds. The environment names both programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME.
+import assert from "node:assert/strict";
+import { execFile, execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { after, before, test } from "node:test";
+import { promisify } from "node:util";
+import { chromium } from "playwright-core";
+
+const folder = mkdtempSync(tmpdir() + "/kivo-pages-");
+let application, environment, browser, page, base;
+
+async function freePort() {
+  const server = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => server.once("listening", resolve));
+  const { port } = server.address();
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+// Starting the application again gives a fresh address.
+const launchAddress = async () =>
+  (await promisify(execFile)(process.env.KIVO_DESKTOP, [], { env: environment })).stdout.trim();
+
+before(async () => {
+  mkdirSync(folder + "/run", { mode: 0o700 });
+  environment = {
+    PATH: process.env.PATH,
+    HOME: folder,
+    XDG_RUNTIME_DIR: folder + "/run",
+    DBUS_SESSION_BUS_ADDRESS: "disabled:",
+    KIVO_DESKTOP_DATA_DIR: folder + "/data",
+    KIVO_DESKTOP_RUNTIME: process.env.KIVO_DESKTOP_RUNTIME,
+    KIVO_DESKTOP_ADMIN_PORT: "0",
+    KIVO_DESKTOP_API_PORT: String(await freePort()),
+  };
+  application = spawn(process.env.KIVO_DESKTOP, { env: environment, stdio: ["ignore", "pipe", "inherit"] });
+  let printed = "";
+  for await (const text of application.stdout.iterator({ destroyOnReturn: false }))
+    if ((printed += text).includes("#launch=")) break;
+  application.stdout.resume();
+  base = /http:\S+\//.exec(printed)[0];
+
+  browser = await chromium.launch({
+    executablePath: execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
+    args: ["--no-sandbox"], // which root can't have
+  });
+  page = await (await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] })).newPage();
+  page.setDefaultTimeout(15_000);
+  page.on("request", (request) =>
+    assert(request.url().startsWith(base), "asked elsewhere: " + request.url()),
+  );
+  page.on("pageerror", (error) => assert.fail(error));
+});
+
+after(async () => {
+  await browser?.close();
+  if (application?.exitCode === null) {
+    application.kill();
+    await new Promise((resolve) => application.once("exit", resolve));
+  }
+  rmSync(folder, { recursive: true });
+});
+
+const see = (text) => page.getByText(text).first().waitFor();
+const press = (name) => page.getByRole("button", { name, exact: true }).click();
+const open = (name) => page.getByRole("link", { name, exact: true }).click();
+
+test("a launch link signs in once, and leads nowhere else", async () => {
+  await page.goto(base + "anything?x=1"); // which asks for a session
+  await page.getByRole("heading", { name: "Sign in" }).waitFor();
+
+  const address = await launchAddress();
+  await page.goto(address);
+  await see("No projects yet");
+  assert.equal(page.url(), base + "#/");
+
+  const stranger = await browser.newPage();
+  await stranger.goto(address);
+  await stranger.getByRole("heading", { name: "This link has been used" }).waitFor();
+  await stranger.close();
+
+  for (const target of [
+    "//example.com/",
+    "/\\example.com/",
+    "/\t/example.com",
+    "https://example.com/",
+    "/projects",
+  ]) {
+    await page.goto(base + "sign-in?returnTo=" + encodeURIComponent(target));
+    await page.waitForURL(target === "/projects" ? base + "projects" : base);
+  }
+});
+
+test("a project is created and connected to without a mouse", async () => {
+  await page.goto(base);
+  await see("No projects yet");
+  const focusOn = async (name) => {
+    for (let i = 0; i < 30; ++i) {
+      await page.keyboard.press("Tab");
+      const focused = page.locator(":focus");
+      if ((await focused.count()) && (await focused.ariaSnapshot()).includes(`"${name}"`)) return;
+    }
+    assert.fail("the keyboard doesn't reach " + name);
+  };
+  await focusOn("Create your first project");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "New project" }).waitFor();
+  await page.getByLabel("Name").fill("Shop");
+  await page.keyboard.press("Enter");
+  await see("Running");
+
+  await focusOn("Show Database: Password");
+  const secrets = page.locator("dl");
+  assert.match(await secrets.first().innerText(), /••••/);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Hide Database: Password" }).waitFor();
+  const password = await page.locator("dd", { has: page.getByLabel("Hide Database: Password") }).innerText();
+  await focusOn("Copy Database: Password");
+  await page.keyboard.press("Enter");
+  await see("Copied");
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), password.trim());
+
+  await press("Copy the first line for psql");
+  await page.waitForFunction(() => navigator.clipboard.readText().then((text) => text.startsWith("psql")));
+  assert.match(
+    await page.evaluate(() => navigator.clipboard.readText()),
+    new RegExp(`postgres:${password.trim()}@127`),
+  );
+});
+
+test("settings are saved, and what others saved meanwhile is kept", async () => {
+  await open("Settings");
+  await page.getByLabel("Site", { exact: true }).fill("http://localhost:4000");
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  await other.getByLabel("Name", { exact: true }).fill("Book shop");
+  await other.getByRole("button", { name: "Save" }).click();
+  await other.getByText("Saved.").waitFor();
+  await other.close();
+
+  await see("These settings were changed elsewhere meanwhile.");
+  await press("Keep what I typed");
+  await press("Save");
+  await see("Saved.");
+  await page.reload();
+  assert.equal(await page.getByLabel("Site", { exact: true }).inputValue(), "http://localhost:4000");
+  assert.equal(await page.getByLabel("Name", { exact: true }).inputValue(), "Book shop");
+
+  await page.getByLabel("Site", { exact: true }).fill("http://*");
+  await press("Save");
+  await see("Nothing was saved.");
+  await press("Discard");
+});
+
+test("a failure is told in plain words", async () => {
+  await press("Stop Book shop");
+  await see("Stopped");
+  const [{ dataDirectory }] = await page.evaluate(() =>
+    fetch("/api/admin/v1/projects").then((all) => all.json()),
+  );
+  writeFileSync(dataDirectory + "/misbehave", "refuse");
+  await press("Start Book shop");
+  await see("The project isn’t running, because something went wrong.");
+  rmSync(dataDirectory + "/misbehave");
+  await press("Start Book shop");
+  await see("Running");
+  await open("History");
+  await see("Failed");
+});
+
+test("every page fits a small screen and a dark desktop", async () => {
+  await page.setViewportSize({ width: 320, height: 640 });
+  await page.emulateMedia({ colorScheme: "dark" });
+  const project = page.url().split("/").slice(0, -1).join("/");
+  for (const address of [
+    base,
+    base + "#/new",
+    base + "#/application",
+    project,
+    project + "/settings",
+    project + "/delete",
+  ]) {
+    await page.goto(address);
+    await page.getByRole("heading", { level: 1 }).waitFor();
+    const { width, back } = await page.evaluate(() => ({
+      width: document.documentElement.scrollWidth,
+      back: getComputedStyle(document.documentElement).backgroundColor,
+    }));
+    assert(width <= 320, `${address} is ${width} wide`);
+    assert(Number(/\d+/.exec(back)[0]) < 64, `${address} has the background ${back}`);
+  }
+});
+
+test("a project is deleted by whoever types its name", async () => {
+  const remove = page.getByRole("button", { name: "Delete for ever" });
+  assert(await remove.isDisabled());
+  await page.getByLabel("to confirm").fill("Book shop");
+  await remove.click();
+  await see("No projects yet");
+});

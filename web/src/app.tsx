@@ -1,0 +1,70 @@
+import { Application } from "./application";
+import { NewProject } from "./new_project";
+import { Icon, Logo, Notice, Title } from "./parts";
+import { Gone, ProjectPage } from "./project";
+import { Projects } from "./projects";
+import type { Project } from "./records";
+import { useRoute } from "./route";
+import { SignIn } from "./sign_in";
+import { backend, show, useView } from "./store";
+
+function Page({ projects }: { projects: Project[] }) {
+  const route = useRoute();
+  if (route.page === "new") return <NewProject projects={projects} />;
+  if (route.page === "application") return <Application />;
+  if (route.page === "projects") return <Projects projects={projects} />;
+  const project = projects.find(({ id }) => id === route.id);
+  return project ? <ProjectPage key={project.id} project={project} tab={route.tab} /> : <Gone />;
+}
+
+// Before the projects could be read for the first time.
+function Opening({ trouble }: { trouble: string | null }) {
+  const starting = !trouble || trouble.startsWith("Starting");
+  return (
+    <div className="sign-in" aria-busy={starting}>
+      <Logo size={64} />
+      <Title>{starting ? "Kivo Desktop" : "Kivo Desktop couldn’t start"}</Title>
+      <p role={starting ? "status" : "alert"}>{trouble}</p>
+      {starting ? (
+        <div className="progress">
+          <div role="progressbar" aria-label="Starting" />
+        </div>
+      ) : (
+        backend.quit && <button onClick={backend.quit}>Quit</button>
+      )}
+    </div>
+  );
+}
+
+export function App({ refused }: { refused: boolean }) {
+  const { projects, trouble, signedOut, failure } = useView();
+  if (signedOut) return <SignIn refused={refused} />;
+  if (!projects) return <Opening trouble={trouble} />;
+  return (
+    <>
+      <header className="bar">
+        <a href="#/">
+          <Logo />
+          Kivo Desktop
+        </a>
+        <a href="#/application">
+          <Icon name="settings" />
+          Preferences
+        </a>
+      </header>
+      <main>
+        {trouble && (
+          <Notice tone="bad" title="What you see may be old.">
+            {<p>{trouble}</p>}
+          </Notice>
+        )}
+        {failure && (
+          <Notice tone="bad" title="That didn’t work." onClose={() => show({ failure: null })}>
+            <p>{failure}</p>
+          </Notice>
+        )}
+        <Page projects={projects} />
+      </main>
+    </>
+  );
+}

@@ -1,0 +1,86 @@
+// Settings of the application itself.
+import { useEffect, useState, type FormEvent } from "react";
+import { Back, Copy, Field, Notice, Section, Switch, Title } from "./parts";
+import type { Metrics, Settings } from "./records";
+import { backend, show } from "./store";
+
+function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metrics) => void }) {
+  const [port, setPort] = useState(String(stored.port));
+  const address = `http://127.0.0.1:${stored.port}/metrics`;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    save({ ...stored, port: Number(port) });
+  };
+  return (
+    <form onSubmit={submit}>
+      <Switch
+        label="Serve metrics"
+        checked={stored.enabled}
+        onChange={(enabled) => save({ enabled, port: Number(port) })}
+      />
+      {stored.enabled && (
+        <p className="value">
+          <code>{address}</code>
+          <Copy what="address of the metrics" text={() => address} />
+        </p>
+      )}
+      <Field label="Port" inputMode="numeric" pattern="[0-9]+" required value={port} onChange={setPort}>
+        {port !== String(stored.port) && <button>Save</button>}
+      </Field>
+    </form>
+  );
+}
+
+export function Application() {
+  const [settings, setSettings] = useState<Settings | null>(null);
+  const [failure, setFailure] = useState("");
+  const follow = (answer: Promise<Settings>) => {
+    setFailure("");
+    answer.then(setSettings, (error: Error) => setFailure(error.message));
+  };
+  useEffect(() => follow(backend.settings()), []);
+  const signOut = async () => {
+    await backend.signOut!().catch(() => {});
+    show({ signedOut: true, projects: null });
+  };
+
+  return (
+    <>
+      <Back />
+      <Title>Preferences</Title>
+      {failure && (
+        <Notice tone="bad" onClose={() => setFailure("")}>
+          <p>{failure}</p>
+        </Notice>
+      )}
+      {settings && (
+        <Section title="At login" hint="Projects that start with Kivo Desktop are there at once.">
+          <Switch
+            label="Start Kivo Desktop when I log in"
+            checked={settings.launchAtLogin}
+            onChange={(launchAtLogin) => follow(backend.changeSettings({ launchAtLogin }))}
+          />
+        </Section>
+      )}
+      {settings?.metrics && (
+        <Section title="Metrics" hint="For monitoring programs on this computer.">
+          <MetricsForm
+            key={settings.metrics.port}
+            stored={settings.metrics}
+            save={({ enabled, port }) => follow(backend.changeSettings({ metrics: { enabled, port } }))}
+          />
+        </Section>
+      )}
+      {backend.signOut && (
+        <Section title="This browser" hint="Projects keep running.">
+          <button onClick={signOut}>Sign out</button>
+        </Section>
+      )}
+      {backend.quit && (
+        <Section title="Kivo Desktop" hint="All projects stop, and keep what is in them.">
+          <button onClick={backend.quit}>Quit</button>
+        </Section>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,113 @@
+import { useEffect, useState, type FormEvent } from "react";
+import { Back, Copy, Field, Icon, Notice, Switch, Title } from "./parts";
+import type { Project } from "./records";
+import { go, linkTo } from "./route";
+import { backend, refresh } from "./store";
+
+// 24 letters and digits: about 140 bits, and nothing that an address or a shell would change.
+function newPassword() {
+  const letters = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz23456789";
+  const bytes = crypto.getRandomValues(new Uint32Array(24));
+  return Array.from(bytes, (byte) => letters[byte % letters.length]).join("");
+}
+
+export function PasswordField({
+  value,
+  onChange,
+  ...more
+}: { value: string; onChange: (value: string) => void } & Record<string, unknown>) {
+  const [visible, setVisible] = useState(false);
+  return (
+    <Field
+      label="Database password"
+      type={visible ? "text" : "password"}
+      autoComplete="new-password"
+      minLength={12}
+      value={value}
+      onChange={onChange}
+      {...more}
+    >
+      <button
+        type="button"
+        className="quiet"
+        aria-label={visible ? "Hide password" : "Show password"}
+        onClick={() => setVisible(!visible)}
+      >
+        <Icon name={visible ? "hidden" : "eye"} />
+      </button>
+      <Copy what="password" text={() => value} />
+    </Field>
+  );
+}
+
+export function NewProject({ projects }: { projects: Project[] }) {
+  const [name, setName] = useState("");
+  const [password, setPassword] = useState(newPassword);
+  const [autoStart, setAutoStart] = useState(false);
+  const [failure, setFailure] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [before, setBefore] = useState<Project[] | null>(null); // what was there when it began
+
+  // The new project's own page shows how it goes on.
+  const created =
+    before &&
+    projects.find(({ id, name: its }) => its === name.trim() && !before.some((old) => old.id === id));
+  useEffect(() => {
+    if (created) go(linkTo(created.id));
+  }, [created]);
+
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    setBusy(true);
+    setFailure("");
+    setBefore(projects);
+    setTimeout(refresh, 50);
+    try {
+      const project = await backend.create({ name, databasePassword: password, autoStart, start: true });
+      await refresh();
+      go(linkTo(project.id));
+    } catch (error) {
+      await refresh(); // a project that was created and didn't start tells so itself
+      setFailure((error as Error).message);
+      setBusy(false);
+    }
+  };
+
+  return (
+    <>
+      <Back />
+      <Title>New project</Title>
+      <form className="card" onSubmit={create}>
+        <Field
+          label="Name"
+          required
+          maxLength={80}
+          value={name}
+          onChange={setName}
+          autoFocus
+          placeholder="My shop"
+        />
+        <PasswordField
+          value={password}
+          onChange={setPassword}
+          required
+          hint="Made for you; you can choose another one. You find it again among the connection details."
+        />
+        <Switch label="Start with Kivo Desktop" checked={autoStart} onChange={setAutoStart} />
+        {failure && (
+          <Notice tone="bad" title="The project wasn’t created.">
+            <p>{failure}</p>
+          </Notice>
+        )}
+        <footer>
+          <button className="primary" disabled={busy}>
+            {busy ? "Creating…" : "Create project"}
+          </button>
+          <a className="button" href="#/">
+            Cancel
+          </a>
+        </footer>
+      </form>
+    </>
+  );
+}

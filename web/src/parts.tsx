@@ -1,0 +1,239 @@
+// The small parts that all pages are made of.
+import { useEffect, useId, useRef, useState, type ReactNode } from "react";
+import { isBusy } from "./store";
+import type { Project, State } from "./records";
+
+// ------------------------------------------------------------------------------- Icons
+
+const drawings = {
+  copy: "M5.5 5.5v-3h8v8h-3M2.5 5.5h8v8h-8z",
+  check: "M3 8.5l3.5 3.5L13 4.5",
+  eye: "M1.5 8S4 3.5 8 3.5 14.5 8 14.5 8 12 12.5 8 12.5 1.5 8 1.5 8zM8 6a2 2 0 100 4 2 2 0 000-4z",
+  hidden:
+    "M6.2 3.8A6 6 0 018 3.5C12 3.5 14.5 8 14.5 8a12 12 0 01-1.9 2.4M4 5a11 11 0 00-2.5 3S4 12.5 8 12.5a6 6 0 003-.8M2.5 2.5l11 11",
+  back: "M9.5 3.5L5 8l4.5 4.5",
+  plus: "M8 3v10M3 8h10",
+  start: "M5 3.2v9.6L12.5 8z",
+  stop: "M4.5 4.5h7v7h-7z",
+  settings:
+    "M2 4.5h6M12 4.5h2M2 11.5h2M8 11.5h6M10 2.7a1.8 1.8 0 100 3.6 1.8 1.8 0 000-3.6zM6 9.7a1.8 1.8 0 100 3.6 1.8 1.8 0 000-3.6z",
+  close: "M4 4l8 8M12 4l-8 8",
+};
+
+export const Icon = ({ name }: { name: keyof typeof drawings }) => (
+  <svg className="icon" viewBox="0 0 16 16" aria-hidden="true">
+    <path d={drawings[name]} />
+  </svg>
+);
+
+// The same drawing as public/favicon.svg.
+export const Logo = ({ size = 28 }: { size?: number }) => (
+  <img src="/favicon.svg" width={size} height={size} alt="" />
+);
+
+// ------------------------------------------------------------------------------- Pages
+
+let shown = false; // the first page takes no focus
+
+// The page's name, in the window's title too. A screen reader goes on here when the page changes.
+export function Title({ children, title = String(children) }: { children: ReactNode; title?: string }) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => {
+    document.title = title === "Projects" ? "Kivo Desktop" : `${title} · Kivo Desktop`;
+  }, [title]);
+  useEffect(() => {
+    if (shown) heading.current?.focus();
+    shown = true;
+  }, []);
+  return (
+    <h1 ref={heading} tabIndex={-1}>
+      {children}
+    </h1>
+  );
+}
+
+export const Back = () => (
+  <a className="back" href="#/">
+    <Icon name="back" /> Projects
+  </a>
+);
+
+interface NoticeProps {
+  tone?: "plain" | "good" | "bad";
+  title?: string;
+  children?: ReactNode;
+  onClose?: () => void;
+}
+
+export const Notice = ({ tone = "plain", title, children, onClose }: NoticeProps) => (
+  <div className={"notice " + tone} role={tone === "bad" ? "alert" : "status"}>
+    <div>
+      {title && <strong>{title}</strong>}
+      {children}
+    </div>
+    {onClose && (
+      <button className="quiet" aria-label="Dismiss" onClick={onClose}>
+        <Icon name="close" />
+      </button>
+    )}
+  </div>
+);
+
+// ---------------------------------------------------------------------------- Projects
+
+const states: Record<State, string> = {
+  creating: "Creating",
+  starting: "Starting",
+  running: "Running",
+  stopping: "Stopping",
+  stopped: "Stopped",
+  updating: "Applying settings",
+  deleting: "Deleting",
+  error: "Needs attention",
+};
+
+export function StateBadge({ project }: { project: Project }) {
+  const tone = isBusy(project) && !project.lastError ? "busy" : project.state;
+  return (
+    <span className={"state " + tone}>
+      {states[project.state]}
+      {tone === "busy" && "…"}
+    </span>
+  );
+}
+
+// ------------------------------------------------------------------------------- Forms
+
+interface FieldProps {
+  label: string;
+  hint?: ReactNode;
+  value: string;
+  onChange: (value: string) => void;
+  lines?: boolean; // one value a line
+  children?: ReactNode; // beside the input
+  [attribute: string]: unknown;
+}
+
+export function Field({ label, hint, value, onChange, lines, children, ...input }: FieldProps) {
+  const id = useId();
+  const common = {
+    id,
+    value,
+    "aria-describedby": hint ? id + "hint" : undefined,
+    spellCheck: false,
+    autoComplete: "off",
+    ...input,
+  };
+  return (
+    <div className="field">
+      <label htmlFor={id}>{label}</label>
+      <div className="input">
+        {lines ? (
+          <textarea
+            rows={Math.max(2, value.split("\n").length)}
+            onChange={(event) => onChange(event.target.value)}
+            {...common}
+          />
+        ) : (
+          <input onChange={(event) => onChange(event.target.value)} {...common} />
+        )}
+        {children}
+      </div>
+      {hint && (
+        <p className="hint" id={id + "hint"}>
+          {hint}
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface SwitchProps {
+  label: string;
+  hint?: ReactNode;
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+  disabled?: boolean;
+}
+
+export function Switch({ label, hint, checked, onChange, disabled }: SwitchProps) {
+  const id = useId();
+  return (
+    <div className="switch">
+      <input
+        id={id}
+        type="checkbox"
+        role="switch"
+        checked={checked}
+        disabled={disabled}
+        aria-describedby={hint ? id + "hint" : undefined}
+        onChange={(event) => onChange(event.target.checked)}
+      />
+      <label htmlFor={id}>{label}</label>
+      {hint && (
+        <p className="hint" id={id + "hint"}>
+          {hint}
+        </p>
+      )}
+    </div>
+  );
+}
+
+export const Section = ({
+  title,
+  hint,
+  children,
+}: {
+  title: string;
+  hint?: ReactNode;
+  children: ReactNode;
+}) => (
+  <section className="section">
+    <header>
+      <h2>{title}</h2>
+      {hint && <p className="hint">{hint}</p>}
+    </header>
+    <div className="content">{children}</div>
+  </section>
+);
+
+// ----------------------------------------------------------------------------- Copying
+
+async function putOnClipboard(text: string) {
+  if (navigator.clipboard) return navigator.clipboard.writeText(text);
+  const area = document.createElement("textarea"); // the application's window has no other way
+  area.value = text;
+  const focused = document.activeElement as HTMLElement | null;
+  (document.querySelector("dialog[open]") ?? document.body).append(area);
+  area.select();
+  const done = document.execCommand("copy");
+  area.remove();
+  focused?.focus();
+  if (!done) throw new Error("Copying is not allowed here");
+}
+
+export function Copy({ what, text }: { what: string; text: () => string | Promise<string> }) {
+  const [said, say] = useState("");
+  useEffect(() => {
+    const timer = setTimeout(() => say(""), 2000);
+    return () => clearTimeout(timer);
+  }, [said]);
+  const copy = async () => {
+    try {
+      await putOnClipboard(await text());
+      say("Copied");
+    } catch (error) {
+      say((error as Error).message);
+    }
+  };
+  return (
+    <>
+      <button type="button" className="quiet" aria-label={"Copy " + what} title="Copy" onClick={copy}>
+        <Icon name={said === "Copied" ? "check" : "copy"} />
+      </button>
+      <span className={said && said !== "Copied" ? "trouble" : "unseen"} role="status">
+        {said}
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,108 @@
+import { useEffect, useRef, useState, type FormEvent } from "react";
+import { Connect } from "./connect";
+import { History } from "./history";
+import { Back, Field, Notice, StateBadge, Title } from "./parts";
+import { ProjectSettings } from "./project_settings";
+import { Toggle, Trouble } from "./projects";
+import type { Project, State } from "./records";
+import { go, linkTo, type Tab } from "./route";
+import { act, backend, isBusy } from "./store";
+
+const tabs: [Tab, string][] = [
+  ["connect", "Connect"],
+  ["settings", "Settings"],
+  ...(backend.history ? [["history", "History"] as [Tab, string]] : []),
+];
+
+const explanations: Partial<Record<State, string>> = {
+  creating: "Making the project’s folder and keys.",
+  starting: "Starting the database and its services. The first time this takes a little longer.",
+  stopping: "Writing everything to disk.",
+  updating: "Restarting with the new settings.",
+  deleting: "Stopping the project and removing its files.",
+};
+
+function Progress({ state }: { state: State }) {
+  const [seconds, count] = useState(0);
+  useEffect(() => {
+    const timer = setInterval(() => count((seconds) => seconds + 1), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return (
+    <div className="progress">
+      <div role="progressbar" aria-label={explanations[state]} />
+      <p>
+        {explanations[state]}
+        {seconds > 2 && <span aria-hidden="true"> {seconds} s</span>}
+      </p>
+    </div>
+  );
+}
+
+function DeleteDialog({ project }: { project: Project }) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const [typed, type] = useState("");
+  useEffect(() => dialog.current?.showModal(), []);
+  const close = () => go(linkTo(project.id, "settings"));
+  const remove = (event: FormEvent) => {
+    event.preventDefault();
+    act(project, backend.remove);
+    go("#/");
+  };
+  return (
+    <dialog ref={dialog} aria-labelledby="delete-title" onCancel={close}>
+      <form onSubmit={remove}>
+        <h2 id="delete-title">Delete {project.name}?</h2>
+        <p>Its database, users and files are removed from this computer. Nobody can bring them back.</p>
+        <Field label={`Type “${project.name}” to confirm`} value={typed} onChange={type} autoFocus />
+        <footer>
+          <button className="danger" disabled={typed.trim() !== project.name}>
+            Delete for ever
+          </button>
+          <button type="button" onClick={close}>
+            Keep it
+          </button>
+        </footer>
+      </form>
+    </dialog>
+  );
+}
+
+export function ProjectPage({ project, tab }: { project: Project; tab: Tab }) {
+  const shown = tab === "delete" ? "settings" : tab;
+  return (
+    <>
+      <Back />
+      <header className="top">
+        <div>
+          <Title>{project.name}</Title>
+          <StateBadge project={project} />
+        </div>
+        <Toggle project={project} primary />
+      </header>
+      {isBusy(project) && !project.lastError && <Progress key={project.state} state={project.state} />}
+      <Trouble project={project} />
+      <nav className="tabs" aria-label={project.name}>
+        {tabs.map(([name, title]) => (
+          <a key={name} href={linkTo(project.id, name)} aria-current={name === shown ? "page" : undefined}>
+            {title}
+          </a>
+        ))}
+      </nav>
+      {shown === "connect" && <Connect project={project} />}
+      {shown === "settings" && <ProjectSettings project={project} />}
+      {shown === "history" && <History project={project} />}
+      {tab === "delete" && <DeleteDialog project={project} />}
+    </>
+  );
+}
+
+export const Gone = () => (
+  <>
+    <Back />
+    <Title>No such project</Title>
+    <Notice>
+      <p>It may have been deleted.</p>
+    </Notice>
+  </>
+);

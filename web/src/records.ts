@@ -1,0 +1,114 @@
+// What the application tells of projects, and what it is asked to do with them.
+
+export type State =
+  "creating" | "starting" | "running" | "stopping" | "stopped" | "updating" | "deleting" | "error";
+
+export interface Smtp {
+  enabled: boolean;
+  host: string;
+  port: number;
+  username: string;
+  senderEmail: string;
+  senderName: string;
+  hasPassword: boolean;
+}
+
+export interface Provider {
+  enabled: boolean;
+  clientId: string;
+  url: string;
+  hasSecret: boolean;
+}
+
+export interface Project {
+  id: string;
+  name: string;
+  state: State;
+  lastError: string | null;
+  configurationRevision: number;
+  apiUrl: string; // the public one, where there is one
+  localApiUrl: string;
+  publicApiUrl: string | null;
+  siteUrl: string;
+  allowedOrigins: string[];
+  autoStart: boolean;
+  sqlPort: number; // 0 before the first start
+  dataDirectory: string;
+  auth: {
+    smtp: Smtp;
+    confirmEmail: boolean;
+    secureEmailChange: boolean;
+    redirectUrls: string[];
+    providers: Record<string, Provider>;
+  };
+}
+
+export interface Connections {
+  apiUrl: string;
+  anonKey: string;
+  serviceRoleKey: string;
+  databaseUrl: string;
+  host: string;
+  port: number;
+  database: string;
+  username: string;
+  databasePassword: string;
+  s3Endpoint: string;
+  s3AccessKeyId: string;
+  s3SecretAccessKey: string;
+}
+
+export interface CreateProject {
+  name: string;
+  databasePassword: string;
+  start: boolean;
+  autoStart: boolean;
+}
+
+export interface ProviderUpdate {
+  enabled: boolean;
+  clientId: string;
+  url: string;
+  secret?: string;
+  clearSecret?: boolean;
+}
+
+// What is absent stays as it is.
+export interface UpdateProject {
+  expectedRevision: number;
+  name?: string;
+  databasePassword?: string;
+  siteUrl?: string;
+  allowedOrigins?: string[];
+  publicApiUrl?: string; // empty: none any more
+  autoStart?: boolean;
+  auth?: {
+    smtp?: Partial<Omit<Smtp, "hasPassword">> & { password?: string; clearPassword?: boolean };
+    confirmEmail?: boolean;
+    secureEmailChange?: boolean;
+    redirectUrls?: string[];
+    providers?: Record<string, ProviderUpdate>;
+  };
+}
+
+export interface Metrics {
+  enabled: boolean;
+  port: number;
+}
+
+export interface Settings {
+  launchAtLogin: boolean;
+  metrics?: Metrics; // only where they can be changed
+}
+
+// A long action, as the application recorded it.
+export interface Operation {
+  id: string;
+  kind: string;
+  projectId: string | null;
+  status: "pending" | "running" | "complete" | "failed" | "interrupted";
+  createdAt: number; // seconds since 1970
+  updatedAt: number;
+  result?: unknown;
+  error?: string | null;
+}

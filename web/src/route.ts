@@ -1,0 +1,45 @@
+// Where the user is, as the part of the address behind "#": the window and the browser have
+// the same pages under different addresses.
+import { useSyncExternalStore } from "react";
+
+export type Tab = "connect" | "settings" | "history" | "delete";
+
+export type Route =
+  | { page: "projects" }
+  | { page: "new" }
+  | { page: "application" }
+  | { page: "project"; id: string; tab: Tab };
+
+const tabs: Tab[] = ["connect", "settings", "history", "delete"];
+
+export function parse(hash: string): Route {
+  const [page, id, tab] = hash.replace(/^#\/?/, "").split("/");
+  if (page === "new" || page === "application") return { page };
+  if (page === "project" && id) return { page, id, tab: tabs.find((known) => known === tab) ?? "connect" };
+  return { page: "projects" };
+}
+
+export const linkTo = (id: string, tab: Tab = "connect") =>
+  `#/project/${id}` + (tab === "connect" ? "" : "/" + tab);
+
+// The application asks for "new", "view:ID", "edit:ID" or "delete:ID".
+export function linkOf(selection: string) {
+  const [what = "", id] = selection.split(":");
+  if (!id) return what === "new" ? "#/new" : "#/";
+  return linkTo(id, what === "edit" ? "settings" : what === "delete" ? "delete" : "connect");
+}
+
+export const go = (link: string) => void (location.hash = link);
+
+const subscribe = (reader: () => void) => {
+  addEventListener("hashchange", reader);
+  return () => removeEventListener("hashchange", reader);
+};
+export const useRoute = () => parse(useSyncExternalStore(subscribe, () => location.hash));
+
+// The page to return to after the sign-in, if it is one of this site.
+export function ownPage(address: string | null) {
+  if (!address || !/^\/(?![/\\])/.test(address)) return null;
+  const url = new URL(address, location.origin);
+  return url.origin === location.origin && url.pathname !== "/sign-in" ? url.href : null;
+}

@@ -1,0 +1,81 @@
+// What the pages show: read from the application again and again, and at once after each
+// action.
+import { useSyncExternalStore } from "react";
+import { SignedOut, Unavailable } from "./backend";
+import { browser } from "./browser";
+import type { Project, State } from "./records";
+import { inWindow, ownWindow } from "./window";
+
+export const backend = inWindow ? ownWindow : browser;
+
+export interface View {
+  projects: Project[] | null; // null until they were read
+  trouble: string | null; // why they can't be read now
+  signedOut: boolean;
+  failures: Record<string, string>; // of the last action on a project, by its identifier
+  failure: string | null; // of an action that began elsewhere
+}
+
+let view: View = { projects: null, trouble: null, signedOut: false, failures: {}, failure: null };
+const readers = new Set<() => void>();
+
+export function show(change: Partial<View>) {
+  view = { ...view, ...change };
+  readers.forEach((reader) => reader());
+}
+
+const subscribe = (reader: () => void) => {
+  readers.add(reader);
+  return () => void readers.delete(reader);
+};
+export const useView = () => useSyncExternalStore(subscribe, () => view);
+
+// ------------------------------------------------------------------------------ Reading
+
+const settled: State[] = ["running", "stopped", "error"];
+export const isBusy = (project: Project) => !settled.includes(project.state);
+
+let timer = 0;
+let latest = 0; // reading: an older one that comes late says nothing new
+
+export async function refresh() {
+  const mine = ++latest;
+  clearTimeout(timer);
+  let next = 2000;
+  try {
+    const projects = await backend.list();
+    if (mine !== latest) return;
+    if (projects.some(isBusy)) next = 400;
+    if (view.trouble || JSON.stringify(projects) !== JSON.stringify(view.projects))
+      show({ projects, trouble: null });
+  } catch (error) {
+    if (mine !== latest) return;
+    if (error instanceof SignedOut) return show({ signedOut: true });
+    next = 700;
+    show({ trouble: (error as Error).message });
+  }
+  if (!document.hidden) timer = window.setTimeout(refresh, next);
+}
+document.addEventListener("visibilitychange", () => !document.hidden && !view.signedOut && refresh());
+
+// ------------------------------------------------------------------------------- Acting
+
+export function dismiss(project: string) {
+  const { [project]: _, ...failures } = view.failures;
+  show({ failures });
+}
+
+// Runs an action on a project and keeps its failure where the project is shown.
+export async function act(project: Project, action: (id: string) => Promise<unknown>) {
+  dismiss(project.id);
+  const ended = action(project.id);
+  setTimeout(refresh, 50); // it has begun
+  try {
+    await ended;
+  } catch (error) {
+    if (error instanceof SignedOut) show({ signedOut: true });
+    else if (!(error instanceof Unavailable))
+      show({ failures: { ...view.failures, [project.id]: (error as Error).message } });
+  }
+  await refresh();
+}
