@@ -10,7 +10,7 @@
 #include "guests/lib/http_parse.h"
 #include "guests/lib/net.h"
 
-enum { most_clients = 256 };
+enum { most_clients = 256, most_unsent = 4 << 20 };
 
 struct client {
   int socket, listener;
@@ -44,7 +44,7 @@ static void start_over(struct client *client) {
   close_file(&client->file);
   close_file(&client->answer_file);
   forget(&client->memory);
-  client->request = (struct request){.listener = client->listener};
+  client->request = (struct request){.listener = client->listener, .client = client};
   client->out = (struct text){0};
   client->sent = 0;
   client->state = reading_head;
@@ -52,6 +52,7 @@ static void start_over(struct client *client) {
 
 static void drop(int number) {
   struct client *client = clients[number];
+  if (client->state == talking && service->left) service->left(client);
   memory = &client->memory;
   start_over(client);
   close(client->socket);
@@ -184,17 +185,26 @@ static void read_body(struct client *client) {
   if (body->complete) answer(client);
 }
 
-static void talk(struct client *client) {
-  ssize_t used = service->talk(client->received, client->size, &client->out);
+static void listen_to(struct client *client) {
+  ssize_t used = service->listen_to(client, client->received, client->size);
   if (used >= 0) return use_up(client, used);
+  if (service->left) service->left(client);
   client->stay = false;
   client->state = answering;
+}
+
+void say(struct client *client, const void *bytes, size_t size) {
+  if (client->out.size - client->sent > most_unsent) return;  // nobody reads there
+  struct memory *before = memory;
+  memory = &client->memory;
+  add_bytes(&client->out, bytes, size);
+  memory = before;
 }
 
 // Does all that can be done with what was received.
 static void work(struct client *client) {
   memory = &client->memory;
-  if (client->state == talking) return talk(client);
+  if (client->state == talking) return listen_to(client);
   if (client->state == reading_head && client->size && !begin_request(client)) return;
   if (client->state == reading_body) read_body(client);
 }

@@ -19,6 +19,7 @@ struct request {
   const char *body;
   size_t body_size;
   int64_t file_size;
+  struct client *client;
   void *service_data;  // null at first
 };
 const char *request_header(const struct request *request, const char *name);     // null if missing
@@ -38,6 +39,7 @@ struct answer {
 // Leaves out what would end the header early.
 void add_header(struct answer *answer, const char *name, const char *value);
 
+struct client;
 struct http_service {
   void (*handle)(struct request *request, struct answer *answer);
   size_t largest_body;  // of those in memory
@@ -45,10 +47,14 @@ struct http_service {
   int (*file_for)(struct request *request);
   int64_t largest_file;
   void (*dropped)(struct request *request);  // its body never came whole
-  // After an answer with status 101: takes what it can of the bytes received, tells how many these
-  // are, and adds to `out` what is to be sent. Less than 0: close the connection once that is sent.
-  ssize_t (*talk)(char *bytes, size_t size, struct text *out);
+  // After an answer with status 101, for all that the client sends: takes what it can of the bytes
+  // received, and tells how many these are. Less than 0: hang up, once all is said.
+  ssize_t (*listen_to)(struct client *client, char *bytes, size_t size);
+  void (*left)(struct client *client);
 };
+
+// Sends something to any client that is listened to.
+void say(struct client *client, const void *bytes, size_t size);
 
 // Serves until the guest is asked to end. Returns its exit code.
 int serve_http(const struct http_service *service, const int *listeners, int count);

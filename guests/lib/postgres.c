@@ -38,14 +38,18 @@ struct database *open_database(const char *url, const char *program) {
   const char *name = strchr(host, '/');
   if (name) name_size = strcspn(++name, "?");
 
+  const int port = host[host_size] == ':' ? atoi(host + host_size + 1) : 5432;
+  return open_database_at(part(host, host_size), port, percent_decoded(rest, user, false),
+                          percent_decoded(password, secret, false),
+                          name_size ? percent_decoded(name, name_size, false) : "postgres", program);
+}
+
+struct database *open_database_at(const char *host, int port, const char *user, const char *password,
+                                  const char *name, const char *program) {
+  if (!host || !user || !password || !name) return 0;
   struct database *database = keep(sizeof *database);
-  *database =
-      (struct database){.host = part(host, host_size), .program = program, .port = 5432, .socket = -1};
-  database->user = percent_decoded(rest, user, false);
-  database->password = percent_decoded(password, secret, false);
-  database->name = name_size ? percent_decoded(name, name_size, false) : "postgres";
-  if (host[host_size] == ':') database->port = atoi(host + host_size + 1);
-  return database->user && database->password && database->name ? database : 0;
+  *database = (struct database){host, user, password, name, program, port, .socket = -1};
+  return database;
 }
 
 // Messages ------------------------------------------------------------------------------

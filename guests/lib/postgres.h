@@ -10,6 +10,9 @@ struct database;
 // again after the connection was lost. Null if the URL has another form.
 struct database *open_database(const char *url, const char *program);
 
+struct database *open_database_at(const char *host, int port, const char *user, const char *password,
+                                  const char *name, const char *program);
+
 struct rows {
   int count, columns;
   const char **values;  // row after row; null for NULL
