@@ -89,8 +89,9 @@ TEST(Tasks, StopEndsAllAndErrorsArePrinted) {
   };
   testing::internal::CaptureStderr();
   for (int i = 0; i < 10; ++i) tasks.start(runtime.next(), "endless", endless());
-  tasks.start(runtime.next(), "look up", failing());
   runtime.run(tasks.stop(1ms));
+  tasks.start(runtime.next(), "look up", failing());
+  runtime.run(tasks.join());
   EXPECT_EQ(tasks.running(), 0u);
   EXPECT_EQ(cleaned, 10);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "look up: no such project\n");

@@ -28,7 +28,7 @@ namespace {
 
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t largest_head = 64 * 1024;
-constexpr std::size_t sent_at_once = 64 * 1024;  // of a body, before the response is read
+constexpr std::size_t sent_at_once = 16 * 1024;  // of a body, before the response is read
 
 }  // namespace
 
@@ -117,8 +117,8 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
     std::string head = request_head(request);
     if (const std::string* content = request.body.content(); content && content->size() <= sent_at_once) {
       // A server that refuses early may not take all of it, but has answered.
-      Buffers parts = {asio::buffer(head), asio::buffer(*content)};
-      co_await asio::async_write(socket_, parts, result);
+      head += *content;
+      co_await asio::async_write(socket_, asio::buffer(head), result);
       sent_ = true;
     } else {
       asio::co_spawn(socket_.get_executor(), upload(shared_from_this(), std::move(head), request.body),

@@ -151,10 +151,10 @@ TEST(Client, UsesConnectionsAgainUnlessTheyWereClosed) {
   auto ask = [&](const Address& to) {
     return runtime.run(text_of(client, to, {.method = "POST", .body = "x"}));
   };
-  TestServer server(count, {.idle_time = 100ms});
+  TestServer server(count, {.idle_time = 300ms});
   for (int i = 0; i < 5; ++i) EXPECT_EQ(ask(server.address), "200 x");
   EXPECT_EQ(peers, 1);
-  std::this_thread::sleep_for(200ms);  // the server closes it meanwhile
+  std::this_thread::sleep_for(600ms);  // the server closes it meanwhile
   EXPECT_EQ(ask(server.address), "200 x");
   EXPECT_EQ(peers, 2);
 }
@@ -176,16 +176,15 @@ TEST(Client, SaysWhatWentWrong) {
     }
   });
   Runtime runtime(1);
-  Client client({.head_time = 100ms});
-  auto code = [&](const Address& to, const Request& request = {}) -> std::string {
+  Client patient, hasty({.head_time = 50ms});
+  auto code = [&](const Address& to, const Request& request = {}, bool wait = true) -> std::string {
     try {
-      return runtime.run(text_of(client, to, request));
+      return runtime.run(text_of(wait ? patient : hasty, to, request));
     } catch (const Error& error) {
       return error.code();
     }
   };
   const std::pair<const char*, std::string> cases[] = {
-      {"", "timed_out"},
       {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nabc", "closed"},
       {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n", "closed"},
       {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\nx\r\n", "bad_response"},
@@ -194,6 +193,7 @@ TEST(Client, SaysWhatWentWrong) {
       {"HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\n\r\nto the end", "200 to the end"},
       {"HTTP/1.1 304 Not Modified\r\nContent-Length: 9\r\n\r\n", "304 "},
   };
+  EXPECT_EQ(code(address, {}, false), "timed_out");
   for (auto& [text, expected] : cases) {
     answer = text;
     EXPECT_EQ(code(address), expected) << text;

@@ -65,7 +65,7 @@ TEST(Url, EncodesAndDecodes) {
   EXPECT_EQ(form_value("&a&api%6Bey=1+2%2&apikey=3", "apikey"), "1 2%2");
   EXPECT_EQ(form_value("a&b=1", "a"), "");
   EXPECT_EQ(form_value("b=1", "a"), std::nullopt);
-  for (const char* path : {"/a/..", "/a/%2E%2e/b", "/./", "..", "/a/.%2e"})
+  for (const char* path : {"/a/..", "/a/%2E%2e/b", "/./", "..", "/a/.%2e", "/a%2F..%2fb"})
     EXPECT_TRUE(has_dot_segment(path)) << path;
   for (const char* path : {"/", "/a..b/...", "", "/%2E%2e%2e"}) EXPECT_FALSE(has_dot_segment(path)) << path;
 }

@@ -95,7 +95,7 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
     }
     last_error = {};
     const ServerOptions& options = shard->options;
-    if (*open >= options.connections || (options.only_loopback && !peer.address().is_loopback())) continue;
+    if (*open >= options.connections || (options.only_loopback && !to_address(peer).is_loopback())) continue;
     boost::system::error_code ignored;
     socket.non_blocking(true, ignored);
     socket.set_option(tcp::no_delay(true), ignored);

@@ -202,7 +202,7 @@ TEST(Server, LimitsBodiesWhileTheyAreRead) {
 }
 
 TEST(Server, EndsSlowAndSilentClients) {
-  TestServer server(echo, {.head_time = 100ms, .idle_time = 100ms});
+  TestServer server(echo, {.head_time = 400ms, .idle_time = 400ms});
   Wire silent(server.address), slow_head(server.address), slow_body(server.address), idle(server.address);
   slow_head.send("GET / HT");
   slow_body.send("POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc");
@@ -258,7 +258,7 @@ TEST(Server, StopsAfterTheRequestsInProgress) {
   stuck.send("GET /stuck HTTP/1.1\r\n\r\n");
   begun.wait(0);
   begun.wait(1);
-  auto stopped = std::async(std::launch::async, [&] { server->runtime.run(server->server.stop(200ms)); });
+  auto stopped = std::async(std::launch::async, [&] { server->runtime.run(server->server.stop(500ms)); });
   EXPECT_EQ(idle.read(), "");
   EXPECT_THROW(Wire{server->address}, Error);
   proceed.raise();

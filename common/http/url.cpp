@@ -85,15 +85,9 @@ std::optional<std::string> form_value(std::string_view form, std::string_view ke
 }
 
 bool has_dot_segment(std::string_view path) {
-  while (true) {
-    std::string_view segment = path.substr(0, path.find('/'));
-    if (segment.size() <= 6) {  // "%2e%2e"
-      auto decoded = percent_decode(segment);
-      if (decoded == "." || decoded == "..") return true;
-    }
-    if (segment.size() == path.size()) return false;
-    path.remove_prefix(segment.size() + 1);
-  }
+  if (path.find_first_of(".%") == path.npos) return false;
+  const std::string decoded = "/" + form_decode(path) + "/";
+  return decoded.find("/./") != decoded.npos || decoded.find("/../") != decoded.npos;
 }
 
 }  // namespace kivo::http

@@ -21,8 +21,8 @@ std::vector<std::pair<std::string, std::string>> form_values(std::string_view fo
 // The first of them that is called `key`.
 std::optional<std::string> form_value(std::string_view form, std::string_view key);
 
-// Whether a segment of the undecoded path is "." or ".." once decoded: such paths are refused, never
-// resolved.
+// Whether a segment of the undecoded path is "." or ".." once decoded, for those too who take "%2F" for a
+// slash: such paths are refused, never resolved.
 bool has_dot_segment(std::string_view path);
 
 }  // namespace kivo::http
