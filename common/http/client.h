@@ -13,9 +13,8 @@ namespace kivo::http {
 
 struct ClientOptions {
   Duration connect_time = std::chrono::seconds(3);
-  Duration head_time =
-      std::chrono::seconds(120);  // from the call to the response's head; bodies take their time
-  Duration idle_time = std::chrono::seconds(90);  // how long an unused connection is kept
+  Duration head_time = std::chrono::seconds(120);  // from the call to the head of the response
+  Duration idle_time = std::chrono::seconds(90);   // how long an unused connection is kept
 };
 
 // Copies share their connections; any thread may use it.
@@ -32,8 +31,8 @@ class Client {
   // Sends a request that asks for an upgrade, on a connection of its own. After a 101 `stream` holds it:
   //
   //   auto [response, upstream] = co_await client.upgrade(to, request);
-  //   if (upstream) response.take_over = [upstream](const Stream& client) { return tunnel(client, upstream);
-  //   }; co_return response;
+  //   if (upstream) response.take_over = [upstream](Stream client) { return tunnel(client, upstream); };
+  //   co_return response;
   struct Upgrade {
     Response response;
     Stream stream;

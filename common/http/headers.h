@@ -28,7 +28,7 @@ class Headers {
   bool has_token(std::string_view name, std::string_view token) const;
 
   // Throws Error (code "invalid_header") for a name or value that HTTP can't carry: check what comes from
-  // outside with valid() where that is no fault.
+  // outside with valid_value() where that is no fault.
   void add(std::string_view name, std::string_view value);
   void set(std::string_view name, std::string_view value);  // in place of all of that name
   void remove(std::string_view name);

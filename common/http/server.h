@@ -9,8 +9,9 @@
 //   ...
 //   co_await server.stop(10s);
 //
-// What is ambiguous or broken (two lengths, folded headers, several hosts, bare line feeds) is refused before
-// a handler sees it, as are heads that are too long or too slow.
+// What is broken or could be read in two ways (two lengths, folded headers, bare line feeds) is refused
+// before a handler sees it, as are heads that are too long or too slow. Only several `Host` headers come
+// through: who relies on the host counts them.
 #pragma once
 
 #include <memory>
@@ -40,8 +41,7 @@ struct ServerOptions {
   bool only_loopback = true;                      // others are closed at once
   std::size_t head_size = 32 * 1024;              // a longer request head gets 431
   Duration head_time = std::chrono::seconds(20);  // for the head to arrive, else 408
-  Duration idle_time =
-      std::chrono::minutes(2);  // between requests, and for a peer that neither reads nor sends
+  Duration idle_time = std::chrono::minutes(2);   // between requests, and for a body that has stalled
 };
 
 class Server {
