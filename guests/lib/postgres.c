@@ -304,6 +304,18 @@ static void add_statement(struct text *out, const char *sql, const char *const *
   end_message(out, begin);
 }
 
+// Takes the rows of the last statement, or the first error. False if the connection is of no more use.
+static bool read_answers(struct database *database, int statements, struct rows *rows) {
+  struct message message;
+  while (receive_message(database, &message)) {
+    if (message.kind == 'Z') return true;
+    if (message.kind == 'E') read_error(&message, rows);
+    if (message.kind == 'C') statements--;
+    if (message.kind == 'D' && statements == 1 && !read_row(&message, rows)) return false;
+  }
+  return false;
+}
+
 static struct rows lost(struct database *database, const char *why) {
   disconnect(database);
   fprintf(stderr, "%s: database: %s\n", database->program, why);
@@ -331,14 +343,7 @@ struct rows ask_database(struct database *database, const struct caller *caller,
   if (!send_all(database, &out)) return lost(database, "connection lost");
 
   struct rows rows = {0};
-  struct message message;
-  while (receive_message(database, &message)) {
-    if (message.kind == 'Z') return rows;
-    if (message.kind == 'E') read_error(&message, &rows);
-    if (message.kind == 'C') statements--;
-    if (message.kind == 'D' && statements == 1 && !read_row(&message, &rows)) break;
-  }
-  return lost(database, "connection lost");
+  return read_answers(database, statements, &rows) ? rows : lost(database, "connection lost");
 }
 
 void add_name(struct text *sql, const char *name) {

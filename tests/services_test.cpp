@@ -1,0 +1,241 @@
+// The services of a project, asked over HTTP as its clients do.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <optional>
+
+#include "common/async/runtime.h"
+#include "common/crypto.h"
+#include "common/http/client.h"
+#include "common/json.h"
+#include "common/temporary.h"
+#include "tests/program.h"
+
+namespace kivo {
+namespace {
+
+using testing::AllOf, testing::HasSubstr, testing::IsEmpty, testing::Not, testing::StartsWith;
+
+std::string key(const std::string& claims) {
+  const std::string text = crypto::to_base64url(R"({"alg":"HS256"})") + "." + crypto::to_base64url(claims);
+  return text + "." + crypto::to_base64url(crypto::hmac_sha256(secret, text));
+}
+const std::string
+    service_key = key(R"({"role":"service_role"})"),
+    anon_key = key(R"({"role":"anon"})"),
+    user_key =
+        key(R"({"role":"authenticated","sub":"00000000-0000-0000-0000-000000000001","exp":4102444800})");
+
+class Services : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    folder.emplace();
+    program.emplace(std::vector<std::string>{"--data-dir", *folder / "db", "--cache-dir", *folder / "cache",
+                                             "--storage-dir", *folder / "storage", "--listen", "127.0.0.1:0",
+                                             "--db-listen", "127.0.0.1:0", "--db-password", password});
+    database = port_in(program->wait_for("postgres listening on "));
+    port = port_in(program->wait_for("listening on http://"));
+  }
+  static void TearDownTestSuite() {
+    EXPECT_EQ(program->end(), 0);
+    program.reset();
+    folder.reset();
+  }
+
+  struct Call {
+    std::string method, target, body = "", key = service_key;
+    std::vector<std::pair<std::string, std::string>> headers = {};
+  };
+
+  // "STATUS BODY"
+  std::string ask(const Call& call) {
+    http::Request request{.method = call.method, .target = call.target, .body = call.body};
+    if (!call.key.empty()) request.headers.set("Authorization", "Bearer " + call.key);
+    for (const auto& [name, value] : call.headers) request.headers.set(name, value);
+    auto send = [](http::Client client, http::Address to, http::Request request) -> Task<std::string> {
+      http::Response response = co_await client.send(to, std::move(request));
+      co_return std::to_string(response.status) + " " + co_await response.body.text();
+    };
+    return loop.run(send(client, {.port = port}, std::move(request)));
+  }
+
+  struct Case {
+    Call call;
+    testing::Matcher<std::string> answer;
+  };
+  void expect(const std::vector<Case>& cases) {
+    for (const Case& one : cases)
+      EXPECT_THAT(ask(one.call), one.answer)
+          << one.call.method << " " << one.call.target << " " << one.call.body;
+  }
+
+  static inline std::optional<Temporary> folder;
+  static inline std::optional<Program> program;
+  static inline std::uint16_t port, database;
+  Runtime loop{1};
+  http::Client client;
+};
+
+TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
+  EXPECT_EQ(sql(database, R"(
+    create table films (id serial primary key, title text not null, "the ""year""" int);
+    create table notes (owner uuid default auth.uid(), text text);
+    alter table notes enable row level security;
+    create policy own on notes using (owner = auth.uid());
+    create table shut (x int); revoke all on shut from anon)"),
+            "");
+  const std::pair<std::string, std::string> back = {"Prefer", "return=representation"},
+                                            one = {"Accept", "application/vnd.pgrst.object+json"},
+                                            count = {"Prefer", "count=exact"};
+  expect({
+      {{"POST", "/rest/v1/films",
+        R"([{"title":"M","the \"year\"":1931},{"title":"It's \"ü\\\n","the \"year\"":null}])"},
+       "201 "},
+      {{"POST", "/rest/v1/films?select=id", R"({"title":"Metropolis"})", service_key, {back}},
+       R"(201 [{"id":3}])"},
+      {{"POST", "/rest/v1/films", R"({"id":1,"title":"x"})"}, AllOf(StartsWith("409 {"), HasSubstr("23505"))},
+      {{"POST", "/rest/v1/films", R"([{"title":"a"},{"id":7}])"}, StartsWith("400 ")},
+      {{"POST", "/rest/v1/films", R"({"title":"a")"}, StartsWith("400 ")},
+      {{"GET", "/rest/v1/films?id=eq.1"}, R"(200 [{"id":1,"title":"M","the \"year\"":1931}])"},
+      {{"GET", "/rest/v1/films?title=eq.It%27s+%22%C3%BC%5C%0A&select=id", "", anon_key},
+       R"(200 [{"id":2}])"},
+      {{"GET", "/rest/v1/films?select=title&title=like.M*&order=id.desc&limit=1"}, "200 []"},
+      {{"GET", "/rest/v1/films?select=title&title=like.M%25&order=id.desc&limit=1"},
+       R"(200 [{"title":"Metropolis"}])"},
+      {{"GET", "/rest/v1/films?id=eq.3&select=id", "", "", {one}}, R"(200 {"id":3})"},
+      {{"GET", "/rest/v1/films", "", "", {one}}, StartsWith("406 ")},
+      {{"GET", "/rest/v1/films?id=eq.1)%20or%20(true"}, StartsWith("400 ")},
+      {{"GET", "/rest/v1/films?%22%20or%20true--=eq.1"}, AllOf(StartsWith("400 "), HasSubstr("42703"))},
+      {{"GET", "/rest/v1/films%22%20where%20true--"}, StartsWith("404 ")},
+      {{"PATCH", "/rest/v1/films?id=eq.3&select=title", R"({"title":"N"})", service_key, {back}},
+       R"(200 [{"title":"N"}])"},
+      {{"DELETE", "/rest/v1/films"}, StartsWith("400 ")},
+      {{"DELETE", "/rest/v1/films?id=eq.3"}, "204 "},
+      {{"GET", "/rest/v1/"}, AllOf(HasSubstr("/films"), HasSubstr("/shut"))},
+      {{"GET", "/rest/v1/", "", anon_key}, AllOf(HasSubstr("/films"), Not(HasSubstr("/shut")))},
+      {{"GET", "/rest/v1/shut", "", ""}, StartsWith("401 ")},
+      {{"POST", "/rest/v1/notes", R"({"text":"mine"})", user_key}, "201 "},
+      {{"GET", "/rest/v1/notes?select=text", "", user_key}, R"(200 [{"text":"mine"}])"},
+      {{"GET", "/rest/v1/notes", "", anon_key}, "200 []"},
+      {{"GET", "/rest/v1/notes", "", key(R"({"role":"service_role","exp":1000})")},
+       AllOf(StartsWith("401 "), HasSubstr("expired"))},
+      {{"GET", "/rest/v1/notes", "", service_key + "A"}, StartsWith("401 ")},
+      {{"GET", "/rest/v1/notes", "", key(R"({"role":"postgres"})")}, StartsWith("403 ")},
+  });
+}
+
+TEST_F(Services, AuthKeepsUsers) {
+  const std::string users = "/auth/v1/admin/users";
+  const std::string made =
+      ask({"POST", users, R"({"email":"Ada@example.org","password":"secret 1","email_confirm":true})"});
+  ASSERT_THAT(made, StartsWith("200 "));
+  const std::string id = json::parse(made.substr(4))["id"];
+  EXPECT_EQ(
+      sql(database,
+          "select encrypted_password = extensions.crypt('secret 1', encrypted_password) from auth.users"),
+      "t");
+  expect({
+      {{"GET", "/auth/v1/settings", "", ""}, StartsWith("200 ")},
+      {{"GET", users}, AllOf(HasSubstr(id), HasSubstr("ada@example.org"), Not(HasSubstr("password")))},
+      {{"GET", users, "", ""}, StartsWith("401 ")},
+      {{"GET", users, "", anon_key}, StartsWith("403 ")},
+      {{"POST", users, R"({"email":"ada@EXAMPLE.org"})"}, StartsWith("422 ")},
+      {{"POST", users, R"({"email":null})"}, StartsWith("400 ")},
+      {{"PUT", users + "/" + id, R"({"ban_duration":"24h"})"}, HasSubstr("banned_until")},
+      {{"PUT", users + "/" + id, R"({"ban_duration":"none"})"}, Not(HasSubstr("banned_until"))},
+      {{"DELETE", users + "/" + id}, "200 {}"},
+      {{"DELETE", users + "/" + id}, StartsWith("404 ")},
+      {{"GET", users + "/nobody"}, StartsWith("400 ")},
+  });
+}
+
+TEST_F(Services, StorageKeepsFilesAsPoliciesAllow) {
+  const std::string big(200'000, 'b'), objects = "/storage/v1/object/";
+  const std::string form =
+      "--x\r\nContent-Disposition: form-data; name=\"cacheControl\"\r\n\r\n60\r\n--x\r\nContent-Disposition: "
+      "form-data; name=\"\"; filename=\"f\"\r\nContent-Type: image/png\r\n\r\n" +
+      big + "\r\n--\r\n--x--\r\n";
+  expect({
+      {{"POST", "/storage/v1/bucket", R"({"id":"drop","public":true,"file_size_limit":"200KB"})"},
+       R"(200 {"name":"drop"})"},
+      {{"POST", "/storage/v1/bucket", R"({"id":"mine"})", anon_key}, StartsWith("403 ")},
+      {{"POST", objects + "drop/a", "anyone's", anon_key}, StartsWith("403 ")},
+  });
+  EXPECT_EQ(sql(database,
+                "create policy drops on storage.objects for insert to anon with check (bucket_id = 'drop')"),
+            "");
+  expect({
+      {{"POST", objects + "drop/a/b%20c", "anyone's", anon_key}, StartsWith("200 ")},
+      {{"POST", objects + "drop/a/b%20c", "again", anon_key}, StartsWith("409 ")},
+      {{"POST", objects + "drop/a/b%20c", "again", anon_key, {{"x-upsert", "true"}}}, StartsWith("403 ")},
+      {{"GET", objects + "drop/a/b%20c", "", anon_key}, StartsWith("404 ")},
+      {{"GET", objects + "drop/a/b%20c"}, "200 anyone's"},
+      {{"GET", objects + "public/drop/a/b%20c", "", "", {{"Range", "bytes=3-5"}}}, "206 one"},
+      {{"POST",
+        objects + "drop/form",
+        form,
+        service_key,
+        {{"Content-Type", "multipart/form-data; boundary=x"}}},
+       StartsWith("200 ")},
+      {{"GET", objects + "drop/form"}, "200 " + big + "\r\n--"},
+      {{"POST", objects + "drop/large", big + big}, StartsWith("413 ")},
+      {{"POST", objects + "list/drop", R"({"prefix":""})"},
+       AllOf(HasSubstr(R"("name":"a","id":null)"), HasSubstr(R"("name":"form")"))},
+      {{"POST", objects + "move", R"({"bucketId":"drop","sourceKey":"form","destinationKey":"../moved"})"},
+       StartsWith("200 ")},
+      {{"DELETE", "/storage/v1/bucket/drop"}, StartsWith("409 ")},
+      {{"DELETE", objects + "drop", R"({"prefixes":["../moved","none"]})"}, HasSubstr("moved")},
+  });
+
+  const std::string url =
+      json::parse(ask({"POST", objects + "sign/drop/a/b%20c", R"({"expiresIn":60})"}).substr(4))["signedURL"];
+  expect({
+      {{"GET", "/storage/v1" + url, "", ""}, "200 anyone's"},
+      {{"GET", "/storage/v1" + url + "x", "", ""}, StartsWith("400 ")},
+      {{"GET", objects + "sign/drop/a/b%20c?token=" + anon_key, "", ""}, StartsWith("400 ")},
+      {{"POST", "/storage/v1/bucket/drop/empty"}, StartsWith("200 ")},
+      {{"DELETE", "/storage/v1/bucket/drop"}, StartsWith("200 ")},
+  });
+  std::vector<std::string> left;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(*folder / "storage"))
+    if (entry.is_regular_file()) left.push_back(entry.path());
+  EXPECT_THAT(left, IsEmpty());
+}
+
+// A message of a client, in one short frame with a mask of zeros.
+std::string frame(const std::string& text) {
+  return "\x81" + std::string(1, char(0x80 | text.size())) + std::string(4, '\0') + text;
+}
+
+TEST_F(Services, RealtimeAnswersOverWebSocket) {
+  auto talk = [](http::Client client, http::Address to, std::string target,
+                 std::string said) -> Task<std::string> {
+    http::Request request{.target = target};
+    for (const auto& [name, value] : {std::pair{"Connection", "Upgrade"},
+                                      {"Upgrade", "websocket"},
+                                      {"Sec-WebSocket-Version", "13"},
+                                      {"Sec-WebSocket-Key", "dGhlIHNhbXBsZSBub25jZQ=="}})
+      request.headers.set(name, value);
+    auto [response, stream] = co_await client.upgrade(to, std::move(request));
+    if (!stream) co_return std::to_string(response.status);
+    std::string heard(response.headers.get("Sec-WebSocket-Accept"));
+    co_await stream.write(said);
+    for (std::string_view more; !(more = co_await stream.read()).empty();) heard += more;
+    co_return heard;
+  };
+  const std::string said =
+      frame(R"(["1","1","realtime:a","phx_join",{"config":{"broadcast":{"self":true}}}])") +
+      frame(R"(["1","2","realtime:a","broadcast",{"event":"e","payload":1}])") +
+      frame(R"([null,"3","phoenix","heartbeat",{}])") + std::string("\x88\x80\0\0\0\0", 6);
+  const std::string target = "/realtime/v1/websocket?vsn=2.0.0&apikey=";
+  EXPECT_THAT(loop.run(talk(client, {.port = port}, target + anon_key, said)),
+              AllOf(StartsWith("s3pPLMBiTxaQ9kYGzzhZRbK+xOo="),
+                    HasSubstr(R"(["1","1","realtime:a","phx_reply",{"status":"ok")"),
+                    HasSubstr(R"("broadcast",{"event":"e","payload":1}])"),
+                    HasSubstr(R"([null,"3","phoenix","phx_reply",{"status":"ok","response":{}}])")));
+  EXPECT_EQ(loop.run(talk(client, {.port = port}, target + "x", "")), "403");
+}
+
+}  // namespace
+}  // namespace kivo
