@@ -47,7 +47,7 @@ platform::Application describe(shell::App& app) {
   return {
       .id = "kivo-desktop",
       .name = "Kivo Desktop",
-      .icon = "kivo-desktop",
+      .icon = shell::assets_directory() / "favicon.svg",
       .policy = "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:",
       .file =
           [](const std::string& path) {

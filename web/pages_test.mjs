@@ -108,7 +108,7 @@ test("a project is created and connected to without a mouse", async () => {
   await focusOn("Create your first project");
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "New project" }).waitFor();
-  await page.getByLabel("Name").fill("Shop");
+  await page.keyboard.type("Shop");
   await page.keyboard.press("Enter");
   await see("Running");
 

@@ -26,7 +26,7 @@ struct File {
 struct Application {
   std::string id;      // lower-case letters and "-": names its files, and the scheme of its page
   std::string name;    // as people read it
-  std::string icon;    // a name in the icon theme, or the path of an image
+  std::string icon;    // the path of an image
   std::string policy;  // content security policy of the page
 
   std::function<File(const std::string& path)> file;         // of the page, which is "/"

@@ -39,6 +39,7 @@ void open_display() {
   gdk_set_allowed_backends("x11,*");
   if (!gtk_init_check(nullptr, nullptr)) return;
   display = gdk_display_get_default();
+  gtk_window_set_default_icon_from_file(application.icon.c_str(), nullptr);
   if (!GDK_IS_X11_DISPLAY(display)) return;
   auto lose = [](Display*, void*) { display = nullptr, display_lost = true; };
   XSetIOErrorHandler([](Display*) { return 0; });

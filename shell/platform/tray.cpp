@@ -60,7 +60,7 @@ void show_about(const std::string& version, const std::string& text, const std::
   if (!display) return;
   gtk_show_about_dialog(nullptr, "program-name", application.name.c_str(), "version", version.c_str(),
                         "comments", text.c_str(), "website", address.empty() ? nullptr : address.c_str(),
-                        "logo-icon-name", application.icon.c_str(), nullptr);
+                        nullptr);
 }
 
 }  // namespace kivo::platform

@@ -86,9 +86,8 @@ void build_window() {
                                                    WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   webkit_web_view_load_uri(page, (application.id + "://app/").c_str());
   gtk_widget_show(GTK_WIDGET(page));
-  window = GTK_WIDGET(g_object_new(GTK_TYPE_WINDOW, "title", application.name.c_str(), "icon-name",
-                                   application.icon.c_str(), "default-width", 1000, "default-height", 700,
-                                   "child", page, nullptr));
+  window = GTK_WIDGET(g_object_new(GTK_TYPE_WINDOW, "title", application.name.c_str(), "default-width", 1000,
+                                   "default-height", 700, "child", page, nullptr));
   g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
 }
 

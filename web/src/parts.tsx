@@ -42,7 +42,8 @@ export function Title({ children, title = String(children) }: { children: ReactN
     document.title = title === "Projects" ? "Kivo Desktop" : `${title} · Kivo Desktop`;
   }, [title]);
   useEffect(() => {
-    if (shown) heading.current?.focus();
+    const page = heading.current?.closest("main");
+    if (shown && !page?.contains(document.activeElement)) heading.current?.focus();
     shown = true;
   }, []);
   return (
@@ -199,20 +200,18 @@ export const Section = ({
 
 // ----------------------------------------------------------------------------- Copying
 
-async function putOnClipboard(text: string) {
-  if (navigator.clipboard) return navigator.clipboard.writeText(text);
-  const area = document.createElement("textarea"); // the application's window has no other way
-  area.value = text;
-  const focused = document.activeElement as HTMLElement | null;
-  (document.querySelector("dialog[open]") ?? document.body).append(area);
-  area.select();
-  const done = document.execCommand("copy");
-  area.remove();
-  focused?.focus();
-  if (!done) throw new Error("Copying is not allowed here");
+// Browsers allow it only at the very click, so a text that is still on its way is handed over as that.
+async function putOnClipboard(text: Promise<string>) {
+  const content = text.then((text) => new Blob([text], { type: "text/plain" }));
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ "text/plain": content })]);
+  } catch {
+    await text; // whose failure tells more
+    throw new Error("Copying isn’t allowed here");
+  }
 }
 
-export function Copy({ what, text }: { what: string; text: () => string | Promise<string> }) {
+export function Copy({ what, text }: { what: string; text: () => Promise<string> | string }) {
   const [said, say] = useState("");
   useEffect(() => {
     const timer = setTimeout(() => say(""), 2000);
@@ -220,7 +219,7 @@ export function Copy({ what, text }: { what: string; text: () => string | Promis
   }, [said]);
   const copy = async () => {
     try {
-      await putOnClipboard(await text());
+      await putOnClipboard(Promise.resolve(text()));
       say("Copied");
     } catch (error) {
       say((error as Error).message);
