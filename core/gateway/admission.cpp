@@ -74,7 +74,7 @@ std::optional<Rendering> rendering(const Request& request, const Route& route) {
   const std::string_view query = request.query().value_or("");
   const std::string_view accept = request.headers.get("accept");
   return Rendering{path.starts_with("sign/") ? signed_parameters(query) : query_parameters(query),
-                   std::string(http::is_visible(accept) ? accept : ""), request.method == "HEAD"};
+                   std::string(http::is_visible(accept) ? accept : "")};
 }
 
 // The stored image itself, whole.
@@ -122,8 +122,7 @@ void check_bearer(const Request& request, const std::string& jwt_secret) {
   const auto header = request.headers.find("authorization");
   if (!header) return;
   constexpr std::string_view scheme = "Bearer ";
-  if (request.headers.count("authorization") != 1 || !header->starts_with(scheme) ||
-      !secrets::valid_jwt(header->substr(scheme.size()), jwt_secret))
+  if (!header->starts_with(scheme) || !secrets::valid_jwt(header->substr(scheme.size()), jwt_secret))
     throw Refusal{401, "invalid_bearer_token"};
 }
 
@@ -134,14 +133,18 @@ std::optional<std::string> accepted_origin(const Request& request, const Route& 
   const auto origin = request.headers.find("origin");
   if (!origin) return std::nullopt;
   const auto& allowed = route.allowed_origins;
-  if (*origin != own_origin && *origin != route.public_api_url &&
-      std::find(allowed.begin(), allowed.end(), *origin) == allowed.end())
-    throw Refusal{403, "origin_not_allowed"};
+  const bool known = *origin == own_origin || *origin == route.public_api_url ||
+                     std::find(allowed.begin(), allowed.end(), *origin) != allowed.end();
+  if (!known || request.headers.count("origin") != 1) throw Refusal{403, "origin_not_allowed"};
   return std::string(*origin);
 }
 
 std::optional<Rendering> admit(Request& request, const Route& route) {
   const RouteRuntime& runtime = *route.runtime;
+  // Of several the runtime might believe another one than we do.
+  if (request.headers.count("apikey") > 1) throw Refusal{401, "invalid_api_key"};
+  if (request.headers.count("authorization") > 1) throw Refusal{401, "invalid_bearer_token"};
+
   auto rendered = rendering(request, route);
   const bool s3 = is_below(request.path(), s3_path);  // it signs its requests itself
   if (s3 && !route.s3_enabled) throw Refusal{404, "s3_disabled"};
@@ -158,7 +161,6 @@ std::optional<Rendering> admit(Request& request, const Route& route) {
   if (key && !request.headers.find("authorization") && http::valid_value("Bearer " + *key))
     request.headers.set("authorization", "Bearer " + *key);
 
-  request.target = request.path_and_query();
   if (wants_token) request.target.replace(0, functions_prefix.size(), "/compute/v1/");
   if (rendered) ask_for_source(request);
   return rendered;

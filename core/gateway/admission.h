@@ -21,15 +21,15 @@ struct Refusal {
 struct Rendering {
   std::map<std::string, std::string> parameters;
   std::string accept;
-  bool only_head = false;
 };
 
 // The request's origin, if it has one that the project allows.
 std::optional<std::string> accepted_origin(const http::Request& request, const Route& route,
                                            const std::string& own_origin);
 
-// Checks keys and tokens, and turns the request into the one for the project's runtime,
-// all but its forwarding headers.
+// Checks keys and tokens, and turns the request into the one for the project's runtime, all but its
+// forwarding headers. What the client's connection alone concerns must be gone already, so that the
+// runtime gets no other headers than those that were checked.
 std::optional<Rendering> admit(http::Request& request, const Route& route);
 
 // Replaces what the client said of the way that the request took.

@@ -124,28 +124,31 @@ class Gateway {
     if (request.method == "OPTIONS") co_return http::reply(204);
     if (!route->runtime) throw Refusal{503, "project_stopped"};
 
-    const std::optional<Rendering> rendering = admit(request, *route);
-    Response response = co_await forward(request, *route, host);
-    if (rendering && response.status / 100 == 2) co_return co_await render(std::move(response), *rendering);
-    co_return response;
-  }
-
-  Task<Response> forward(Request& request, const Route& route, const std::string& host) {
-    const bool upgrade = http::is_websocket_upgrade(request.headers);
-    Request forwarded = {
-        .method = request.method, .target = request.target, .headers = request.headers, .body = request.body};
+    Request forwarded = {.method = request.method,
+                         .target = request.path_and_query(),
+                         .headers = request.headers,
+                         .body = request.body};
+    if (!forwarded.target.starts_with('/')) throw Refusal{400, "invalid_path"};
     http::strip_hop_by_hop(forwarded.headers);
-    set_forwarding_headers(forwarded.headers, route, host, port_);
+    const std::optional<Rendering> rendering = admit(forwarded, *route);
+    set_forwarding_headers(forwarded.headers, *route, host, port_);
     forwarded.body.limit(largest_body);
+    const bool upgrade = http::is_websocket_upgrade(request.headers);
     try {
-      if (upgrade) co_return co_await switch_protocols(std::move(forwarded), route.runtime->http);
-      Response response =
-          co_await until(request.gone, client_.send(route.runtime->http, std::move(forwarded)));
-      http::strip_hop_by_hop(response.headers);
-      co_return response;
-    } catch (const Error&) {
+      co_return co_await until(request.gone,
+                               exchange(std::move(forwarded), route->runtime->http, upgrade, rendering));
+    } catch (const std::exception&) {
       throw Refusal{502, "runtime_unavailable"};
     }
+  }
+
+  Task<Response> exchange(Request request, http::Address runtime, bool upgrade,
+                          std::optional<Rendering> rendering) {
+    if (upgrade) co_return co_await switch_protocols(std::move(request), runtime);
+    Response response = co_await client_.send(runtime, std::move(request));
+    http::strip_hop_by_hop(response.headers);
+    if (rendering && response.status / 100 == 2) co_return co_await render(std::move(response), *rendering);
+    co_return response;
   }
 
   Task<Response> switch_protocols(Request request, http::Address runtime) {

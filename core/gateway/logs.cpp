@@ -4,8 +4,9 @@
 
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <mutex>
-#include <set>
+#include <utility>
 
 #include "common/clock.h"
 #include "common/error.h"
@@ -19,7 +20,8 @@
 namespace kivo::gateway {
 namespace {
 
-constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64;
+constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64, most_of_project = 16'000;
+constexpr std::chrono::milliseconds gathering(10);
 constexpr std::int64_t one_day = 86'400'000'000;  // microseconds
 
 constexpr const char* schema =
@@ -50,42 +52,73 @@ SQLite::Database open_database(const std::filesystem::path& path) {
   return sqlite::open(path, schema);
 }
 
-void insert(SQLite::Database& database, const std::vector<Entry>& batch) {
-  SQLite::Transaction transaction(database);
-  SQLite::Statement add(database, "INSERT INTO logs(project,timestamp,service,document) VALUES(?1,?2,?3,?4)");
-  std::set<std::string> projects;
-  std::int64_t newest = 0;
-  for (const Entry& entry : batch) {
-    SQLite::bind(add, entry.project, entry.timestamp, entry.service, entry.document);
-    add.exec();
-    add.reset();
-    projects.insert(entry.project);
-    newest = std::max(newest, entry.timestamp);
+class Table {
+ public:
+  explicit Table(const std::filesystem::path& path) : database_(open_database(path)) {}
+
+  // Adds all entries or none, and drops what has become too old or too much.
+  void insert(const std::vector<Entry>& batch) {
+    SQLite::Transaction transaction(database_);
+    Rows rows = rows_ ? *std::exchange(rows_, std::nullopt) : read_rows();
+    std::int64_t newest = 0;
+    for (const Entry& entry : batch) {
+      run(add_, entry.project, entry.timestamp, entry.service, entry.document);
+      auto& kept = rows[entry.project];
+      kept.push_back(database_.getLastInsertRowid());
+      for (; kept.size() > most_of_project; kept.pop_front()) run(drop_, kept.front());
+      newest = std::max(newest, entry.timestamp);
+    }
+    run(drop_surplus_);
+    for (const auto& [project, kept] : rows) run(drop_old_, project, newest - one_day);
+    transaction.commit();
+    rows_ = std::move(rows);
   }
-  SQLite::Statement drop_old(
-      database, "DELETE FROM logs WHERE timestamp < ?1 OR seq <= (SELECT max(seq)-50000 FROM logs)");
-  SQLite::bind(drop_old, newest - one_day);
-  drop_old.exec();
-  SQLite::Statement drop_surplus(
-      database,
-      "DELETE FROM logs WHERE project=?1 AND seq < (SELECT seq FROM logs WHERE project=?1 "
-      "ORDER BY seq DESC LIMIT 1 OFFSET 15999)");
-  for (const std::string& project : projects) {
-    SQLite::bind(drop_surplus, project);
-    drop_surplus.exec();
-    drop_surplus.reset();
+
+  std::vector<std::string> read(const std::string& project, std::int64_t from, std::int64_t to,
+                                const std::optional<std::string>& service) {
+    SQLite::Statement query(database_,
+                            "SELECT document FROM logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 "
+                            "AND (?4 IS NULL OR service=?4) ORDER BY timestamp DESC LIMIT 10000");
+    SQLite::bind(query, project, from, to);
+    if (service) query.bind(4, *service);
+    std::vector<std::string> documents;
+    while (query.executeStep()) documents.push_back(query.getColumn(0).getString());
+    return documents;
   }
-  transaction.commit();
-}
+
+ private:
+  // Each project's, oldest first. Known beforehand, so that no search is needed for those to drop.
+  using Rows = std::map<std::string, std::deque<std::int64_t>>;
+
+  Rows read_rows() {
+    Rows rows;
+    SQLite::Statement query(database_, "SELECT project, seq FROM logs ORDER BY seq");
+    while (query.executeStep()) rows[query.getColumn(0)].push_back(query.getColumn(1).getInt64());
+    return rows;
+  }
+
+  template <class... Values>
+  static void run(SQLite::Statement& statement, const Values&... values) {
+    statement.tryReset();
+    SQLite::bind(statement, values...);
+    statement.exec();
+  }
+
+  SQLite::Database database_;
+  SQLite::Statement add_{database_,
+                         "INSERT INTO logs(project,timestamp,service,document) VALUES(?1,?2,?3,?4)"},
+      drop_{database_, "DELETE FROM logs WHERE seq=?1"},
+      drop_old_{database_, "DELETE FROM logs WHERE project=?1 AND timestamp<?2"},
+      drop_surplus_{database_, "DELETE FROM logs WHERE seq <= (SELECT max(seq)-50000 FROM logs)"};
+  std::optional<Rows> rows_;  // none after a failure
+};
 
 }  // namespace
 
-// An open database with the queue before it and the thread between them.
+// The table with the queue before it and the thread between them.
 struct Logs::Store {
   Store(const std::filesystem::path& path, std::atomic<std::uint64_t>& failures)
-      : database(open_database(path)),
-        failures(failures),
-        writer("desktop-diagnostics", [this] { write(); }) {}
+      : table(path), failures(failures), writer("desktop-diagnostics", [this] { write(); }) {}
 
   ~Store() {
     {
@@ -97,19 +130,19 @@ struct Logs::Store {
   }
 
   bool add(Entry entry) {
-    {
-      std::lock_guard lock(mutex);
-      if (queue.size() >= queue_size) return false;
-      queue.push_back(std::move(entry));
-      ++added;
-    }
-    changed.notify_all();
+    std::lock_guard lock(mutex);
+    if (queue.size() >= queue_size) return false;
+    if (queue.empty()) changed.notify_all();
+    queue.push_back(std::move(entry));
+    ++added;
     return true;
   }
 
   // Waits until all that was added before is on the disk or lost, for a second at most.
   void flush() {
     std::unique_lock lock(mutex);
+    awaited = true;
+    changed.notify_all();
     written.wait_for(lock, std::chrono::seconds(1), [this, until = added] { return done >= until; });
   }
 
@@ -118,31 +151,34 @@ struct Logs::Store {
     while (true) {
       changed.wait(lock, [this] { return closing || !queue.empty(); });
       if (queue.empty()) return;
+      // More will follow soon, and one transaction for many costs little more than for one.
+      changed.wait_for(lock, gathering, [this] { return closing || awaited || queue.size() >= batch_size; });
       std::vector<Entry> batch;
       for (; !queue.empty() && batch.size() < batch_size; queue.pop_front())
         batch.push_back(std::move(queue.front()));
       lock.unlock();
       try {
-        std::lock_guard use(database_mutex);
-        insert(database, batch);
+        std::lock_guard use(table_mutex);
+        table.insert(batch);
       } catch (const std::exception&) {
         ++failures;
       }
       lock.lock();
       done += batch.size();
+      if (queue.empty()) awaited = false;
       written.notify_all();
     }
   }
 
-  std::mutex database_mutex;
-  SQLite::Database database;
+  std::mutex table_mutex;
+  Table table;
   std::atomic<std::uint64_t>& failures;
 
   std::mutex mutex;
   std::condition_variable changed, written;
   std::deque<Entry> queue;
   std::uint64_t added = 0, done = 0;
-  bool closing = false;
+  bool closing = false, awaited = false;
   Thread writer;
 };
 
@@ -178,16 +214,8 @@ std::vector<std::string> Logs::read(std::string_view project, std::int64_t from,
   const auto store = std::atomic_load(&store_);
   if (!store) return {};
   store->flush();
-  std::lock_guard use(store->database_mutex);
-  SQLite::Statement query(
-      store->database,
-      "SELECT document FROM logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 AND "
-      "(?4 IS NULL OR service=?4) ORDER BY timestamp DESC LIMIT 10000");
-  SQLite::bind(query, std::string(project), from, to);
-  if (service) query.bind(4, *service);
-  std::vector<std::string> documents;
-  while (query.executeStep()) documents.push_back(query.getColumn(0).getString());
-  return documents;
+  std::lock_guard use(store->table_mutex);
+  return store->table.read(std::string(project), from, to, service);
 }
 
 std::uint64_t Logs::failures() const { return failures_; }

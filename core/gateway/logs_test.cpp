@@ -66,6 +66,7 @@ TEST_F(LogsTest, KeepsTheNewestOfEachProject) {
     database.exec("INSERT INTO logs(project,timestamp,service,document) VALUES('" + blog +
                   "',1,'ancient','{}')");
   }
+  logs.open(folder);
   logs.record(shop, "rest", "one more", nullptr);
   logs.read(shop, 0, 0);  // waits until it is written
   SQLite::Database database((folder / "diagnostics.sqlite").string());

@@ -46,8 +46,9 @@ std::optional<std::string> authority(const http::Request& request, std::uint16_t
     return std::nullopt;
   std::string host = value.substr(0, colon);
   while (host.ends_with('.')) host.pop_back();
-  const bool valid = std::all_of(host.begin(), host.end(), [](unsigned char c) {
-    return std::isalnum(c) || c == '-' || c == '.' || c == '_';
+  const std::string_view marks = host.starts_with('[') && host.ends_with(']') ? "[:.]" : "-._";
+  const bool valid = std::all_of(host.begin(), host.end(), [marks](unsigned char c) {
+    return std::isalnum(c) || marks.find(char(c)) != marks.npos;
   });
   if (host.empty() || !valid) return std::nullopt;
   return host;
