@@ -1,0 +1,151 @@
+// Requests to a project, through the gateway and the runtime's front proxy, against nginx with one worker
+// before the same service. Needs Debian's nginx-light and wrk.
+//
+//   build/gateway_benchmark [seconds]
+#include <algorithm>
+#include <filesystem>
+#include <iostream>
+#include <string>
+#include <vector>
+
+#include "benchmarks/wrk.h"
+#include "common/async/runtime.h"
+#include "common/http/server.h"
+#include "common/sqlite.h"
+#include "common/temporary.h"
+#include "core/gateway/handler.h"
+#include "core/secrets/secrets.h"
+#include "runtime/proxy/proxies.h"
+
+namespace kivo {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string project(32, 'a'), host = "p-" + project + ".localhost";
+constexpr int connections = 32;
+
+// Each child serves on descriptor 3 until descriptor 0 ends.
+void serve(const http::Handler& handler) {
+  Runtime runtime;
+  http::Server server(runtime, handler);
+  server.serve(http::Listener(Fd(3)));
+  files::read(Fd(0), 1);
+  runtime.run(server.stop(0s));
+}
+
+void serve_service() {
+  serve([](http::Request&) -> Task<http::Response> {
+    co_return http::reply(200, R"([{"id":1,"title":"Metropolis"}])", "application/json");
+  });
+}
+
+void serve_proxy(std::uint16_t service) {
+  proxy::Proxies proxies({.http = http::Listener(Fd(3)),
+                          .routes = {{.prefix = "/rest/v1", .replacement = "", .port = service}},
+                          .desktop_token = "token",
+                          .postgres = {}});
+  files::read(Fd(0), 1);
+}
+
+void serve_gateway(std::uint16_t proxy, const std::string& folder, const std::string& secret,
+                   const std::string& key) {
+  auto routes = std::make_shared<gateway::Routes>();
+  gateway::Route route;
+  route.runtime = gateway::RouteRuntime{{"127.0.0.1", proxy}, "token", secret, key, key};
+  routes->put(host, route);
+  auto telemetry = std::make_shared<gateway::Telemetry>();
+  telemetry->logs().open(folder);
+  const std::uint16_t port = http::Listener(Fd(::dup(3))).address().port;
+  serve(gateway::handler(routes, telemetry, port));
+}
+
+std::string nginx_settings(int port, int service) {
+  return "daemon off; pid pid; error_log stderr crit; worker_processes 1;" + std::string(R"(
+      events { worker_connections 4096; }
+      http {
+        client_body_temp_path body; proxy_temp_path proxy; fastcgi_temp_path fastcgi; uwsgi_temp_path uwsgi;
+        scgi_temp_path scgi; access_log off; keepalive_requests 1000000000;
+        upstream service { server 127.0.0.1:)") +
+         std::to_string(service) + "; keepalive 64; keepalive_requests 1000000000; }\n" +
+         "server { listen 127.0.0.1:" + std::to_string(port) + R"(;
+          location /rest/v1/ {
+            proxy_pass http://service/; proxy_http_version 1.1; proxy_set_header Connection "";
+          }
+        }
+      })";
+}
+
+double median(std::vector<double> values) {
+  std::sort(values.begin(), values.end());
+  return values[values.size() / 2];
+}
+
+void compare(const std::string& self, int seconds) {
+  const Temporary folder;
+  Pipe life = make_pipe();
+  std::vector<Child> children;
+  auto child = [&](std::vector<std::string> arguments) {
+    http::Listener listener({"127.0.0.1", 0});
+    const std::uint16_t port = listener.address().port;
+    const Fd socket = listener.release();
+    children.push_back(start({.program = self,
+                              .arguments = std::move(arguments),
+                              .descriptors = {{0, life.read.get()}, {2, 2}, {3, socket.get()}}}));
+    return port;
+  };
+  const auto secrets = secrets::make_secrets("benchmark");
+  const auto service = child({"service"}), proxy = child({"proxy", std::to_string(service)});
+  const auto gateway =
+      child({"gateway", std::to_string(proxy), folder.path() / "logs", secrets.jwt_secret, secrets.anon_key});
+
+  const std::uint16_t nginx = http::Listener({"127.0.0.1", 0}).address().port;  // free as soon as this ends
+  files::atomic_write(folder / "nginx.conf", nginx_settings(nginx, service));
+  children.push_back(start({.program = "/usr/sbin/nginx",
+                            .arguments = {"-p", folder.path(), "-c", folder / "nginx.conf"},
+                            .descriptors = {{2, 2}},
+                            .session = true}));
+
+  auto url = [](int port) { return "http://127.0.0.1:" + std::to_string(port) + "/rest/v1/films"; };
+  const std::vector<std::string> headers = {"Host: " + host + ":" + std::to_string(gateway),
+                                            "apikey: " + secrets.anon_key,
+                                            "Authorization: Bearer " + secrets.anon_key};
+  std::vector<double> ratios, added;
+  auto rounds = [&](int count) {
+    for (int round = 0; round < count; ++round) {
+      const Load we = load(url(gateway), connections, seconds, headers),
+                 they = load(url(nginx), connections, seconds, headers);
+      const double ours = load(url(gateway), 1, 1, headers).median_milliseconds,
+                   direct = load(url(service), 1, 1, headers).median_milliseconds;
+      std::cout << "kivo " << long(we.requests_a_second) << "/s, nginx " << long(they.requests_a_second)
+                << "/s, ratio " << we.requests_a_second / they.requests_a_second << "; one request at a time "
+                << ours << " ms, without gateway and proxy " << direct << " ms" << std::endl;
+      ratios.push_back(we.requests_a_second / they.requests_a_second);
+      added.push_back(ours - direct);
+    }
+  };
+  rounds(5);
+  std::cout << "median ratio " << median(ratios) << " (at least 0.33 is asked), added to the median "
+            << median(added) << " ms (under 0.5 is asked)\n\nThe log store can't write:" << std::endl;
+  SQLite::Database logs((folder / "logs/diagnostics.sqlite").string(), SQLite::OPEN_READWRITE);
+  logs.exec("BEGIN IMMEDIATE");
+  rounds(2);
+}
+
+}  // namespace
+}  // namespace kivo
+
+int main(int count, char** arguments) {
+  using namespace kivo;
+  const std::vector<std::string> words(arguments + 1, arguments + count);
+  try {
+    if (words.size() == 1 && words[0] == "service") return serve_service(), 0;
+    if (words.size() == 2 && words[0] == "proxy") return serve_proxy(std::stoi(words[1])), 0;
+    if (words.size() == 5 && words[0] == "gateway")
+      return serve_gateway(std::stoi(words[1]), words[2], words[3], words[4]), 0;
+    compare(std::filesystem::canonical("/proc/self/exe"), words.empty() ? 3 : std::stoi(words[0]));
+  } catch (const std::exception& error) {
+    std::cerr << error.what() << "\n";
+    return 1;
+  }
+}
