@@ -13,15 +13,11 @@ static const char *secret;
 
 static void refuse(struct answer *answer, int status, const char *code, const char *message) {
   answer->status = status;
-  addf(&answer->body, "{\"code\":%d,\"error_code\":", status);
-  add_json(&answer->body, code);
-  add(&answer->body, ",\"msg\":");
-  add_json(&answer->body, message);
-  add(&answer->body, "}");
+  addf(&answer->body, "{\"code\":%d,\"error_code\":\"%s\",\"msg\":%s}", status, code, json_quoted(message));
 }
 
 static void refuse_rows(struct answer *answer, const struct rows *rows) {
-  if (!strcmp(rows->code, "23505"))
+  if (same(rows->code, "23505"))
     refuse(answer, 422, "email_exists", "A user with this email address or phone number exists already");
   else if (after(rows->code, "22") || after(rows->code, "23"))
     refuse(answer, 400, "validation_failed", rows->message);
@@ -79,67 +75,58 @@ static void list_users(const struct request *request, struct answer *answer) {
   addf(&answer->body, "{\"users\":%s,\"aud\":\"authenticated\"}", rows.values[0]);
 }
 
-// What both ways of writing a user have in common, from the request's body $1.
-#define PASSWORD_HASH "extensions.crypt($1::jsonb ->> 'password', extensions.gen_salt('bf', 10))"
-#define BAN_END                                             \
-  "case $1::jsonb ->> 'ban_duration' when 'none' then null" \
-  " else now() + ($1::jsonb ->> 'ban_duration')::interval end"
-#define CONFIRMED(what) "case when ($1::jsonb ->> '" what "_confirm')::bool then now() end"
+// What the request's body $1 says of a user.
+#define WISH                                                                                            \
+  "with wish as (select (b ->> 'id')::uuid as id, b ->> 'role' as role, lower(b ->> 'email') as email," \
+  "    nullif(b ->> 'phone', '') as phone,"                                                             \
+  "    extensions.crypt(b ->> 'password', extensions.gen_salt('bf', 10)) as password,"                  \
+  "    case when (b ->> 'email_confirm')::bool then now() end as email_confirmed_at,"                   \
+  "    case when (b ->> 'phone_confirm')::bool then now() end as phone_confirmed_at,"                   \
+  "    b ? 'ban_duration' as ban, case b ->> 'ban_duration' when 'none' then null"                      \
+  "      else now() + (b ->> 'ban_duration')::interval end as banned_until,"                            \
+  "    coalesce(nullif(b -> 'app_metadata', 'null'), '{}') as app_metadata,"                            \
+  "    coalesce(nullif(b -> 'user_metadata', 'null'), '{}') as user_metadata"                           \
+  "  from (select $1::jsonb) _(b)), "
+
+static const char creation[] = WISH
+    "made as (insert into auth.users(id, aud, role, email, phone, encrypted_password, email_confirmed_at,"
+    "    phone_confirmed_at, banned_until, raw_app_meta_data, raw_user_meta_data)"
+    "  select coalesce(id, gen_random_uuid()), 'authenticated', coalesce(role, 'authenticated'), email, phone,"
+    "    password, email_confirmed_at, phone_confirmed_at, banned_until,"
+    "    jsonb_build_object('provider', $2::text, 'providers', jsonb_build_array($2::text)) || app_metadata,"
+    "    user_metadata from wish returning *),"
+    " identity as (insert into auth.identities(user_id, provider, provider_id, identity_data)"
+    "  select id, $2, id, jsonb_strip_nulls(jsonb_build_object('sub', id, 'email', email, 'phone', phone,"
+    "    'email_verified', email_confirmed_at is not null, 'phone_verified', phone_confirmed_at is not null))"
+    "  from made)"
+    " select id from made";
+
+static const char change[] = WISH
+    "changed as (update auth.users u set email = coalesce(wish.email, u.email), updated_at = now(),"
+    "    phone = coalesce(wish.phone, u.phone), role = coalesce(wish.role, u.role),"
+    "    encrypted_password = coalesce(wish.password, u.encrypted_password),"
+    "    email_confirmed_at = coalesce(u.email_confirmed_at, wish.email_confirmed_at),"
+    "    phone_confirmed_at = coalesce(u.phone_confirmed_at, wish.phone_confirmed_at),"
+    "    banned_until = case when wish.ban then wish.banned_until else u.banned_until end,"
+    "    raw_app_meta_data = coalesce(u.raw_app_meta_data, '{}') || wish.app_metadata,"
+    "    raw_user_meta_data = coalesce(u.raw_user_meta_data, '{}') || wish.user_metadata"
+    "  from wish where u.id = $2 returning u.*),"
+    " identity as (update auth.identities i set updated_at = now(), identity_data = identity_data ||"
+    "    jsonb_strip_nulls(jsonb_build_object('email', changed.email, 'phone', changed.phone))"
+    "  from changed where i.user_id = changed.id and i.provider in ('email', 'phone'))"
+    " select id from changed";
 
 static void create_user(struct answer *answer, const char *body) {
-  if (!json_text(json_member(body, "email")) && !json_text(json_member(body, "phone")))
+  const char *email = json_text(json_member(body, "email")), *phone = json_text(json_member(body, "phone"));
+  if (!email && !phone)
     return refuse(answer, 400, "validation_failed", "Cannot create a user without either an email or phone");
-  answer_user(
-      answer,
-      ask(database, 0,
-          "with made as (insert into auth.users(id, aud, role, email, phone, encrypted_password,"
-          "    email_confirmed_at, phone_confirmed_at, banned_until, raw_app_meta_data, raw_user_meta_data)"
-          "  values (coalesce(($1::jsonb ->> 'id')::uuid, gen_random_uuid()), 'authenticated',"
-          "    coalesce($1::jsonb ->> 'role', 'authenticated'), lower($1::jsonb ->> 'email'),"
-          "    nullif($1::jsonb ->> 'phone', ''), " PASSWORD_HASH ", " CONFIRMED("email") ", " CONFIRMED(
-              "phone") ","
-                       "    " BAN_END
-                       ", jsonb_build_object('provider', $2::text, 'providers', jsonb_build_array($2::text))"
-                       "      || coalesce(nullif($1::jsonb -> 'app_metadata', 'null'), '{}'),"
-                       "    coalesce(nullif($1::jsonb -> 'user_metadata', 'null'), '{}')) returning *), "
-                       "identity as (insert into auth.identities(user_id, provider, provider_id, "
-                       "identity_data)"
-                       "  select id, $2, id, jsonb_strip_nulls(jsonb_build_object('sub', id, 'email', email, "
-                       "'phone', phone,"
-                       "    'email_verified', email_confirmed_at is not null, 'phone_verified', "
-                       "phone_confirmed_at is not null))"
-                       "  from made) "
-                       "select id from made",
-          body, json_text(json_member(body, "email")) ? "email" : "phone"));
-}
-
-static void change_user(struct answer *answer, const char *id, const char *body) {
-  answer_user(
-      answer,
-      ask(database, 0,
-          "update auth.users set email = coalesce(lower($1::jsonb ->> 'email'), email),"
-          " phone = coalesce($1::jsonb ->> 'phone', phone), role = coalesce($1::jsonb ->> 'role', role),"
-          " encrypted_password = coalesce(" PASSWORD_HASH ", encrypted_password),"
-          " email_confirmed_at = coalesce(email_confirmed_at, " CONFIRMED(
-              "email") "),"
-                       " phone_confirmed_at = coalesce(phone_confirmed_at, " CONFIRMED(
-                           "phone") "),"
-                                    " banned_until = case when $1::jsonb ? 'ban_duration' then " BAN_END
-                                    " else banned_until end,"
-                                    " raw_app_meta_data = coalesce(raw_app_meta_data, '{}') ||"
-                                    "   coalesce(nullif($1::jsonb -> 'app_metadata', 'null'), '{}'),"
-                                    " raw_user_meta_data = coalesce(raw_user_meta_data, '{}') ||"
-                                    "   coalesce(nullif($1::jsonb -> 'user_metadata', 'null'), '{}'), "
-                                    "updated_at = now() "
-                                    "where id = $2 returning id",
-          body, id));
+  answer_user(answer, ask(database, 0, creation, body, email ? "email" : "phone"));
 }
 
 static void delete_user(struct answer *answer, const char *id, const char *body) {
   if (json_is_true(json_member(body, "should_soft_delete")))
     return refuse(answer, 501, "not_supported", "Users can only be deleted whole here");
-  struct rows rows = ask(database, 0, "delete from auth.users where id = $1 returning '{}'", id);
-  answer_user(answer, rows);
+  answer_user(answer, ask(database, 0, "delete from auth.users where id = $1 returning '{}'", id));
 }
 
 static void manage_users(const struct request *request, struct answer *answer, const char *id) {
@@ -150,27 +137,24 @@ static void manage_users(const struct request *request, struct answer *answer, c
   if (strcmp(caller.role, "service_role")) return refuse(answer, 403, "not_admin", "User not allowed");
 
   const char *method = request->method, *body = request->body_size ? json_read(request->body) : "{}";
-  if (!body || *body != '{' || strlen(request->body) != request->body_size)
+  if (!body || *body != '{')
     return refuse(answer, 400, "bad_json", "Could not read the body as a JSON object");
   const char *password = json_text(json_member(body, "password"));
   if (password && (strlen(password) < 6 || strlen(password) > 72))  // the hash would take no notice of more
     return refuse(answer, 422, "weak_password", "A password has 6 to 72 characters");
 
-  if (!*id && !strcmp(method, "GET")) return list_users(request, answer);
-  if (!*id && !strcmp(method, "POST")) return create_user(answer, body);
-  if (*id && !strcmp(method, "GET"))
+  if (!*id && same(method, "GET")) return list_users(request, answer);
+  if (!*id && same(method, "POST")) return create_user(answer, body);
+  if (*id && same(method, "GET"))
     return answer_user(answer, ask(database, 0, "select id from auth.users where id = $1", id));
-  if (*id && !strcmp(method, "PUT")) return change_user(answer, id, body);
-  if (*id && !strcmp(method, "DELETE")) return delete_user(answer, id, body);
+  if (*id && same(method, "PUT")) return answer_user(answer, ask(database, 0, change, body, id));
+  if (*id && same(method, "DELETE")) return delete_user(answer, id, body);
   refuse(answer, 405, "method_not_allowed", "Method not allowed");
 }
 
 // Settings --------------------------------------------------------------------------------
 
-static bool is_on(const char *variable) {
-  const char *value = getenv(variable);
-  return value && !strcmp(value, "true");
-}
+static const char *is_on(const char *variable) { return same(getenv(variable), "true") ? "true" : "false"; }
 
 static void show_settings(struct answer *answer) {
   static const char *const providers[][2] = {{"apple", "APPLE"},
@@ -181,20 +165,19 @@ static void show_settings(struct answer *answer) {
   add(&answer->body, "{\"external\":{\"email\":true,\"phone\":false");
   for (size_t i = 0; i < sizeof providers / sizeof *providers; i++)
     addf(&answer->body, ",\"%s\":%s", providers[i][0],
-         is_on(textf("AUTHD_EXTERNAL_%s_ENABLED", providers[i][1])) ? "true" : "false");
+         is_on(textf("AUTHD_EXTERNAL_%s_ENABLED", providers[i][1])));
   addf(&answer->body, "},\"disable_signup\":%s,\"mailer_autoconfirm\":%s,\"phone_autoconfirm\":false}",
-       is_on("AUTHD_DISABLE_SIGNUP") ? "true" : "false",
-       is_on("AUTHD_MAILER_AUTOCONFIRM") ? "true" : "false");
+       is_on("AUTHD_DISABLE_SIGNUP"), is_on("AUTHD_MAILER_AUTOCONFIRM"));
 }
 
 static void handle(struct request *request, struct answer *answer) {
   const char *users = after(request->path, "/admin/users");
   if (users && (!*users || *users == '/')) return manage_users(request, answer, users + (*users == '/'));
-  const bool read = !strcmp(request->method, "GET") || !strcmp(request->method, "HEAD");
-  if (read && !strcmp(request->path, "/health"))
+  const bool read = same(request->method, "GET") || same(request->method, "HEAD");
+  if (read && same(request->path, "/health"))
     add(&answer->body,
         "{\"version\":\"1\",\"name\":\"auth\",\"description\":\"Accounts of a local project\"}");
-  else if (read && !strcmp(request->path, "/settings")) show_settings(answer);
+  else if (read && same(request->path, "/settings")) show_settings(answer);
   else refuse(answer, 404, "not_found", "This service has no such function");
 }
 
@@ -205,7 +188,7 @@ int main(int count, char **arguments) {
     fprintf(stderr, "auth: AUTHD_DB_DATABASE_URL and AUTHD_JWT_SECRET are needed\n");
     return 1;
   }
-  if (count > 1 && !strcmp(arguments[1], "migrate")) {  // the tables come with the database
+  if (count > 1 && same(arguments[1], "migrate")) {  // the tables come with the database
     struct rows rows = ask(database, 0, "select from auth.users, auth.identities limit 0");
     if (rows.code) fprintf(stderr, "auth: %s\n", rows.message);
     return rows.code ? 1 : 0;

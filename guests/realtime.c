@@ -8,11 +8,9 @@
 #include "guests/lib/json.h"
 #include "guests/lib/net.h"
 #include "guests/lib/postgres.h"
-#include "guests/websocket.h"
+#include "guests/lib/websocket.h"
 
 static const char *secret;
-
-static bool is(const char *one, const char *other) { return one && !strcmp(one, other); }
 
 // Messages --------------------------------------------------------------------------------
 
@@ -41,13 +39,12 @@ static bool read_message(const char *text, struct message *message) {
 }
 
 static void send_message(struct client *client, const struct message *message) {
-  struct text topic = {0}, event = {0}, out = {0};
-  add_json(&topic, message->topic);
-  add_json(&event, message->event);
-  const char *text = message->as_array ? textf("[%s,%s,%s,%s,%s]", message->join, message->reference,
-                                               topic.at, event.at, message->payload)
-                                       : textf("{\"event\":%s,\"payload\":%s,\"ref\":%s,\"topic\":%s}",
-                                               event.at, message->payload, message->reference, topic.at);
+  const char *topic = json_quoted(message->topic), *event = json_quoted(message->event);
+  const char *text = message->as_array ? textf("[%s,%s,%s,%s,%s]", message->join, message->reference, topic,
+                                               event, message->payload)
+                                       : textf("{\"event\":%s,\"payload\":%s,\"ref\":%s,\"topic\":%s}", event,
+                                               message->payload, message->reference, topic);
+  struct text out = {0};
   add_frame(&out, text_frame, text, strlen(text));
   say(client, out.at, out.size);
 }
@@ -128,16 +125,17 @@ static void join(struct client *client, const struct message *message) {
 
 static void take_message(struct client *client, const struct message *message) {
   struct member **member = find_member(client, message->topic);
-  if (is(message->event, "phx_join")) return join(client, message);
-  if (is(message->event, "access_token")) return;
-  if (is(message->event, "heartbeat") && is(message->topic, "phoenix"))
+  if (same(message->event, "phx_join")) return join(client, message);
+  if (same(message->event, "access_token")) return;
+  if (same(message->event, "heartbeat") && same(message->topic, "phoenix"))
     return reply(client, message, "ok", "{}");
   if (!*member) return refuse(client, message, "unmatched topic");
-  if (is(message->event, "phx_leave")) {
+  if (same(message->event, "phx_leave")) {
     remove_member(member);
     return reply(client, message, "ok", "{}");
   }
-  if (!is(message->event, "broadcast")) return refuse(client, message, "Only broadcasts are passed on here");
+  if (!same(message->event, "broadcast"))
+    return refuse(client, message, "Only broadcasts are passed on here");
   broadcast(client, message->topic, message->payload);
   if ((*member)->wants_receipts) reply(client, message, "ok", "{}");
 }
@@ -168,9 +166,7 @@ static ssize_t listen_to(struct client *client, char *bytes, size_t size) {
 
 static void answer_error(struct answer *answer, int status, const char *message) {
   answer->status = status;
-  add(&answer->body, "{\"message\":");
-  add_json(&answer->body, message);
-  add(&answer->body, "}");
+  addf(&answer->body, "{\"message\":%s}", json_quoted(message));
 }
 
 static void open_socket(const struct request *request, struct answer *answer) {
@@ -195,26 +191,26 @@ static void broadcast_all(const struct request *request, struct answer *answer) 
   if (!messages || *messages != '[') return answer_error(answer, 422, "messages must be an array");
   for (const char *item = json_first(messages); item; item = json_next(item)) {
     const char *topic = json_text(json_member(item, "topic")), *payload = json_member(item, "payload");
-    struct text event = {0};
-    add_json(&event, json_text(json_member(item, "event")));
+    const char *event = json_quoted(json_text(json_member(item, "event")));
     if (topic)
       broadcast(0, textf("realtime:%s", topic),
-                textf("{\"type\":\"broadcast\",\"event\":%s,\"payload\":%s}", event.at,
+                textf("{\"type\":\"broadcast\",\"event\":%s,\"payload\":%s}", event,
                       payload ? json_source(payload) : "{}"));
   }
   answer->status = 202;
 }
 
 static void handle(struct request *request, struct answer *answer) {
-  if (is(request->method, "GET") && is(request->path, "/socket/websocket")) open_socket(request, answer);
-  else if (is(request->method, "POST") && is(request->path, "/api/broadcast")) broadcast_all(request, answer);
+  if (same(request->method, "GET") && same(request->path, "/socket/websocket")) open_socket(request, answer);
+  else if (same(request->method, "POST") && same(request->path, "/api/broadcast"))
+    broadcast_all(request, answer);
   else answer_error(answer, 404, "Not found");
 }
 
 // What this release is asked to do, in the words of the platform's own.
 static const char *expression(int count, char **arguments) {
   for (int i = 1; i + 1 < count; i++)
-    if (is(arguments[i], "--eval")) return arguments[i + 1];
+    if (same(arguments[i], "--eval")) return arguments[i + 1];
   return "";
 }
 

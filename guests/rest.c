@@ -29,15 +29,8 @@ static bool add_value(struct statement *statement, const char *value) {
 
 static void refuse(struct answer *answer, int status, const struct rows *why) {
   answer->status = status;
-  add(&answer->body, "{\"code\":");
-  add_json(&answer->body, why->code);
-  add(&answer->body, ",\"details\":");
-  add_json(&answer->body, why->detail);
-  add(&answer->body, ",\"hint\":");
-  add_json(&answer->body, why->hint);
-  add(&answer->body, ",\"message\":");
-  add_json(&answer->body, why->message);
-  add(&answer->body, "}");
+  addf(&answer->body, "{\"code\":%s,\"details\":%s,\"hint\":%s,\"message\":%s}", json_quoted(why->code),
+       json_quoted(why->detail), json_quoted(why->hint), json_quoted(why->message));
 }
 
 static void refuse_request(struct answer *answer, int status, const char *code, const char *message) {
@@ -54,7 +47,7 @@ static void refuse_rows(struct answer *answer, const struct rows *rows, const st
   int status = 400;
   for (size_t i = 0; i < sizeof statuses / sizeof *statuses; i++)
     if (after(rows->code, statuses[i].code)) status = statuses[i].status;
-  if (!strcmp(rows->code, "42501")) status = strcmp(caller->role, anonymous) ? 403 : 401;
+  if (same(rows->code, "42501")) status = strcmp(caller->role, anonymous) ? 403 : 401;
   refuse(answer, status, rows);
 }
 
@@ -70,12 +63,15 @@ static void refuse_select(struct answer *answer) {
 
 // "id,title" as names; false for more than that.
 static bool add_columns(struct text *sql, const char *list) {
-  if (!list || !*list || !strcmp(list, "*")) return add(sql, "*"), true;
+  if (!list || !*list || same(list, "*")) {
+    add(sql, "*");
+    return true;
+  }
   for (const char *comma = "";; comma = ",") {
     size_t size = strcspn(list, ",");
     const char *name = part(list, size);
     if (*name == '"' && size > 1 && name[size - 1] == '"') name = part(name + 1, size - 2);
-    if (!*name || strpbrk(name, "()\":!")) return false;
+    if (!*name || strpbrk(name, "*()\":!")) return false;
     add(sql, comma);
     add_name(sql, name);
     if (!list[size]) return true;
@@ -84,19 +80,28 @@ static bool add_columns(struct text *sql, const char *list) {
 }
 
 static bool add_condition(struct statement *statement, const char *column, const char *wish) {
-  static const char *const operators[][2] = {{"eq.", " = "},      {"neq.", " <> "},     {"gt.", " > "},
-                                             {"gte.", " >= "},    {"lt.", " < "},       {"lte.", " <= "},
-                                             {"like.", " like "}, {"ilike.", " ilike "}};
-  static const char *const states[][2] = {
-      {"is.null", " is null"}, {"is.true", " is true"}, {"is.false", " is false"}};
-  add_name(&statement->sql, column);
-  for (size_t i = 0; i < sizeof states / sizeof *states; i++)
-    if (!strcmp(wish, states[i][0])) return add(&statement->sql, states[i][1]), true;
+  static const struct {
+    const char *name, *sql;
+    bool has_value;
+  } operators[] = {
+      {"eq.", " = ", true},
+      {"neq.", " <> ", true},
+      {"gt.", " > ", true},
+      {"gte.", " >= ", true},
+      {"lt.", " < ", true},
+      {"lte.", " <= ", true},
+      {"like.", " like ", true},
+      {"ilike.", " ilike ", true},
+      {"is.null", " is null", false},
+      {"is.true", " is true", false},
+      {"is.false", " is false", false},
+  };
   for (size_t i = 0; i < sizeof operators / sizeof *operators; i++) {
-    const char *value = after(wish, operators[i][0]);
-    if (!value) continue;
-    add(&statement->sql, operators[i][1]);
-    return add_value(statement, value);
+    const char *value = after(wish, operators[i].name);
+    if (!value || (*value && !operators[i].has_value)) continue;
+    add_name(&statement->sql, column);
+    add(&statement->sql, operators[i].sql);
+    return !operators[i].has_value || add_value(statement, value);
   }
   return false;
 }
@@ -124,7 +129,7 @@ static bool add_order(struct text *sql, const char *order) {
     add(sql, joint);
     add_name(sql, part(order, name));
     const char *direction = part(order + name, size - name);
-    if (!strcmp(direction, ".desc")) add(sql, " desc");
+    if (same(direction, ".desc")) add(sql, " desc");
     else if (*direction && strcmp(direction, ".asc")) return false;
     order += size + (order[size] == ',');
   }
@@ -164,7 +169,7 @@ static void answer_rows(const struct request *request, struct answer *answer, co
     return refuse_request(answer, 406, "PGRST116", textf("Cannot make one object of %s rows", count));
 
   const long long first = atoll(request_parameter(request, "offset") ?: "0");
-  if (!strcmp(count, "0")) addf(&answer->headers, "Content-Range: */%s\r\n", all ?: "*");
+  if (same(count, "0")) addf(&answer->headers, "Content-Range: */%s\r\n", all ?: "*");
   else addf(&answer->headers, "Content-Range: %lld-%lld/%s\r\n", first, first + atoll(count) - 1, all ?: "*");
   add(&answer->body, rows.values[0]);
   if (one) answer->type = "application/vnd.pgrst.object+json; charset=utf-8";
@@ -208,29 +213,31 @@ static bool add_members(struct text *names, const char *rows) {
 
 // Null, or why the body is of no use.
 static const char *add_change(struct statement *statement, const struct request *request, const char *table) {
+  const bool insert = same(request->method, "POST");
   struct text *sql = &statement->sql, names = {0};
-  const char *body = json_read(request->body);
-  if (body && *body == '{') body = textf("[%s]", body);
-  if (!body || *body != '[' || strlen(request->body) != request->body_size || !add_members(&names, body))
+  const char *rows = json_read(request->body);
+  if (rows && *rows == '{') rows = textf("[%s]", rows);
+  if (!rows || *rows != '[' || !add_members(&names, rows))
     return "The body must be JSON: an object, or several with the same members";
-
-  const bool insert = !strcmp(request->method, "POST");
-  if (insert) addf(sql, "insert into %s", table);
-  else addf(sql, "update %s set ", table);
   if (!names.at || (!names.size && !insert)) return "There is nothing to write";
-  if (!names.size) return add(sql, " default values"), (const char *)0;
+
+  addf(sql, insert ? "insert into %s" : "update %s set ", table);
+  if (!names.size) {
+    add(sql, " default values");
+    return 0;
+  }
   addf(sql, insert ? "(%s) " : "(%s) = (", names.at);
   addf(sql, "select %s from json_populate_recordset(null::%s, ", names.at, table);
-  add_value(statement, body);
+  add_value(statement, rows);
   add(sql, insert ? ")" : "))");
   return 0;
 }
 
 static void change_rows(const struct request *request, struct answer *answer, const struct caller *caller,
                         const char *table) {
-  const bool insert = !strcmp(request->method, "POST");
+  const bool insert = same(request->method, "POST");
   struct statement statement = {0};
-  if (!strcmp(request->method, "DELETE")) {
+  if (same(request->method, "DELETE")) {
     addf(&statement.sql, "delete from %s", table);
   } else {
     const char *fault = add_change(&statement, request, table);
@@ -258,35 +265,28 @@ static void change_rows(const struct request *request, struct answer *answer, co
 
 // The tables that the caller may use, in the form of an OpenAPI description.
 static void list_tables(struct answer *answer, const struct caller *caller) {
-  struct rows rows = ask(
-      database, caller,
-      "with columns as ("
-      "  select c.relname as table, a.attname as name, a.attnum, a.attnotnull as required,"
-      "    json_build_object('format', format_type(a.atttypid, a.atttypmod), 'type', case"
-      "      when t.typcategory = 'N' and t.typname ~ '^int' then 'integer' when t.typcategory = 'N' then "
-      "'number'"
-      "      when t.typcategory = 'B' then 'boolean' when t.typcategory = 'A' then 'array'"
-      "      when t.typname ~ '^json' then 'object' else 'string' end) as about"
-      "  from pg_class c join pg_attribute a on a.attrelid = c.oid join pg_type t on t.oid = a.atttypid"
-      "  where c.relnamespace = $1::text::regnamespace and c.relkind in ('r', 'v', 'm', 'f', 'p') and "
-      "a.attnum > 0"
-      "    and not a.attisdropped and has_any_column_privilege(c.oid, 'select, insert, update')), "
-      "tables as ("
-      "  select columns.table as name, json_object_agg(name, about order by attnum) as properties,"
-      "    coalesce(json_agg(name order by attnum) filter (where required), '[]') as required"
-      "  from columns group by columns.table) "
-      "select json_build_object('swagger', '2.0', 'info', json_build_object('title', $1::text, 'version', "
-      "'1'),"
-      "  'basePath', '/', 'consumes', json_build_array('application/json'),"
-      "  'produces', json_build_array('application/json'),"
-      "  'paths', coalesce(json_object_agg('/' || name, json_build_object('get', json_build_object('tags',"
-      "    json_build_array(name), 'responses', json_build_object('200', json_build_object('description', "
-      "'OK'))))"
-      "    order by name) filter (where name is not null), '{}'),"
-      "  'definitions', coalesce(json_object_agg(name, json_build_object('type', 'object', 'required', "
-      "required,"
-      "    'properties', properties) order by name) filter (where name is not null), '{}')) from tables",
-      schema);
+  struct rows rows =
+      ask(database, caller,
+          "with columns as (select c.relname as table, a.attname as name, a.attnum, a.attnotnull as required,"
+          "    json_build_object('format', format_type(a.atttypid, a.atttypmod), 'type', case t.typcategory"
+          "      when 'N' then case when t.typname ~ '^int' then 'integer' else 'number' end"
+          "      when 'B' then 'boolean' when 'A' then 'array' else 'string' end) as about"
+          "  from pg_class c join pg_attribute a on a.attrelid = c.oid join pg_type t on t.oid = a.atttypid"
+          "  where c.relnamespace = $1::text::regnamespace and c.relkind in ('r', 'v', 'm', 'f', 'p')"
+          "    and a.attnum > 0 and not a.attisdropped"
+          "    and has_any_column_privilege(c.oid, 'select, insert, update')),"
+          " tables as (select columns.table as name, json_object_agg(name, about order by attnum) as columns,"
+          "    coalesce(json_agg(name order by attnum) filter (where required), '[]') as required"
+          "  from columns group by columns.table),"
+          " shown as (select name, json_build_object('get', json_build_object('tags', json_build_array(name),"
+          "    'responses', json_build_object('200', json_build_object('description', 'OK')))) as path,"
+          "    json_build_object('type', 'object', 'required', required, 'properties', columns) as definition"
+          "  from tables)"
+          " select json_build_object('swagger', '2.0', 'basePath', '/',"
+          "    'info', json_build_object('title', $1::text, 'version', '1'),"
+          "    'paths', coalesce(json_object_agg('/' || name, path order by name), '{}'),"
+          "    'definitions', coalesce(json_object_agg(name, definition order by name), '{}')) from shown",
+          schema);
   if (rows.code || !rows.count) return refuse_rows(answer, &rows, caller);
   answer->type = "application/openapi+json; charset=utf-8";
   add(&answer->body, rows.values[0]);
@@ -304,15 +304,15 @@ static void handle(struct request *request, struct answer *answer) {
 
   const char *name = percent_decoded(request->path + 1, strlen(request->path + 1), false);
   if (!name || strchr(name, '/')) return refuse_request(answer, 404, "PGRST125", "Invalid path");
-  const bool read = !strcmp(request->method, "GET") || !strcmp(request->method, "HEAD");
+  const bool read = same(request->method, "GET") || same(request->method, "HEAD");
   if (read && !*name) return list_tables(answer, &caller);
   struct text table = {0};
   add_name(&table, schema);
   add(&table, ".");
   add_name(&table, name);
   if (read) return read_rows(request, answer, &caller, table.at);
-  if (*name && (!strcmp(request->method, "POST") || !strcmp(request->method, "PATCH") ||
-                !strcmp(request->method, "DELETE")))
+  if (*name &&
+      (same(request->method, "POST") || same(request->method, "PATCH") || same(request->method, "DELETE")))
     return change_rows(request, answer, &caller, table.at);
   refuse_request(answer, 405, "PGRST117", "Unsupported HTTP method");
 }

@@ -3,10 +3,10 @@
 #include "guests/lib/http_parse.h"
 #include "guests/lib/json.h"
 #include "guests/lib/postgres.c"
-#include "guests/websocket.h"
+#include "guests/lib/websocket.h"
 
 #define FILES "/tmp/fuzz-guests"
-#include "guests/storage_files.c"
+#include "guests/storage/files.c"
 
 static void check(bool holds) {
   if (!holds) abort();
@@ -42,9 +42,8 @@ static void walk(const char *value) {
   json_source(value);
   const char *text = json_text(value);
   if (text) {  // it must read back as the same text
-    struct text again = {0};
-    add_json(&again, text);
-    check(json_read(again.at) && !strcmp(json_text(again.at), text));
+    const char *again = json_quoted(text);
+    check(json_read(again) && same(json_text(again), text));
   }
   for (const char *item = json_first(value); item; item = json_next(item)) walk(item);
 }

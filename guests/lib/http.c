@@ -5,7 +5,6 @@
 #include <stdio.h>
 #include <string.h>
 #include <sys/socket.h>
-#include <time.h>
 
 #include "guests/lib/http_parse.h"
 #include "guests/lib/net.h"
@@ -14,7 +13,7 @@ enum { most_clients = 256, most_unsent = 4 << 20 };
 
 struct client {
   int socket, listener;
-  time_t last;  // when something was sent or received
+  unsigned long last;  // its latest turn
   enum { reading_head, reading_body, answering, talking, leaving } state;
   struct memory memory;  // of the current request
   struct request request;
@@ -32,6 +31,7 @@ struct client {
 static const struct http_service *service;
 static struct client *clients[most_clients];
 static int client_count;
+static unsigned long turns;
 
 static void close_file(int *file) {
   if (*file >= 0) close(*file);
@@ -77,7 +77,7 @@ static void greet(int listener, int number) {
   }
   client->socket = socket;
   client->listener = number;
-  client->last = time(0);
+  client->last = ++turns;
   client->file = client->answer_file = -1;
   start_over(client);
   clients[client_count++] = client;
@@ -283,7 +283,7 @@ int serve_http(const struct http_service *chosen, const int *listeners, int coun
     for (int i = last; i-- > first;) {  // backwards, for the last one takes a dropped one's place
       if (!waits[i].revents) continue;
       struct client *client = clients[i - first];
-      client->last = time(0);
+      client->last = ++turns;
       if ((waits[i].events == POLLIN && !receive(client)) || !send_out(client)) drop(i - first);
     }
     for (int i = 0; i < count; i++)

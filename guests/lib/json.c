@@ -147,13 +147,16 @@ double json_number(const char *value, double otherwise) {
 
 bool json_is_true(const char *value) { return value && *value == 't'; }
 
-void add_json(struct text *text, const char *string) {
-  if (!string) return add(text, "null");
-  add(text, "\"");
-  for (const char *at = string; *at; at++) {
-    if ((unsigned char)*at < ' ') addf(text, "\\u%04x", *at);
-    else if (*at == '"' || *at == '\\') addf(text, "\\%c", *at);
-    else add_bytes(text, at, 1);
+const char *json_quoted(const char *string) {
+  if (!string) return "null";
+  struct text text = {0};
+  add(&text, "\"");
+  for (; *string; string++) {
+    const unsigned char byte = *string;
+    if (byte < ' ') addf(&text, "\\u%04x", byte);
+    else if (byte == '"' || byte == '\\') addf(&text, "\\%c", byte);
+    else add_bytes(&text, string, 1);
   }
-  add(text, "\"");
+  add(&text, "\"");
+  return text.at;
 }

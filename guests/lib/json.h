@@ -25,4 +25,4 @@ const char *json_source(const char *value);  // as it is written
 double json_number(const char *value, double otherwise);
 bool json_is_true(const char *value);
 
-void add_json(struct text *text, const char *string);  // in quotes; null for a null pointer
+const char *json_quoted(const char *string);  // the other way: "null" for a null pointer

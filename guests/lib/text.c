@@ -83,6 +83,8 @@ char *part(const char *bytes, size_t size) {
   return text.at;
 }
 
+bool same(const char *one, const char *other) { return one && other && !strcmp(one, other); }
+
 const char *after(const char *text, const char *start) {
   size_t size = strlen(start);
   return strncmp(text, start, size) ? 0 : text + size;
@@ -110,10 +112,13 @@ const char *percent_decoded(const char *text, size_t size, bool plus_is_space) {
   return decoded;
 }
 
-void add_percent_encoded(struct text *text, const char *more) {
-  for (; *more; more++) {
-    bool plain = (*more | 32) >= 'a' && (*more | 32) <= 'z';
-    if (plain || (*more >= '0' && *more <= '9') || strchr("/-._~", *more)) add_bytes(text, more, 1);
-    else addf(text, "%%%02X", (unsigned char)*more);
+const char *percent_encoded(const char *text) {
+  struct text encoded = {0};
+  add(&encoded, "");
+  for (; *text; text++) {
+    const bool letter = (*text | 32) >= 'a' && (*text | 32) <= 'z', digit = *text >= '0' && *text <= '9';
+    if (letter || digit || strchr("/-._~", *text)) add_bytes(&encoded, text, 1);
+    else addf(&encoded, "%%%02X", (unsigned char)*text);
   }
+  return encoded.at;
 }

@@ -26,10 +26,12 @@ __attribute__((format(printf, 2, 3))) void addf(struct text *text, const char *f
 __attribute__((format(printf, 1, 2))) const char *textf(const char *format, ...);
 char *part(const char *bytes, size_t size);  // as a text of its own
 
+bool same(const char *one, const char *other);  // false for a null pointer
+
 // What follows `start` in `text`; null when it starts otherwise.
 const char *after(const char *text, const char *start);
 
 // With %XX decoded, and each + as a space if asked for. Null for what isn't well formed or
 // holds a NUL.
 const char *percent_decoded(const char *text, size_t size, bool plus_is_space);
-void add_percent_encoded(struct text *text, const char *more);  // leaves / as it is
+const char *percent_encoded(const char *text);  // leaves / as it is

@@ -29,9 +29,8 @@ const char *token_claims(const char *token, const char *secret, const char **ref
   uint8_t hash[hash_size];
   struct text given = {0};
   sign(token, signed_size, secret, hash);
-  if (!algorithm || strcmp(algorithm, "HS256") ||
-      !base64_decoded(base64url, signature, strlen(signature), &given) || given.size != hash_size ||
-      !same_bytes(given.at, hash, hash_size))
+  if (!same(algorithm, "HS256") || !base64_decoded(base64url, signature, strlen(signature), &given) ||
+      given.size != hash_size || !same_bytes(given.at, hash, hash_size))
     return 0;
 
   const char *claims = read_part(token + head + 1, body);
@@ -61,13 +60,7 @@ const char *new_token(const char *claims, const char *secret) {
 
 struct caller caller_of(const struct request *request, const char *secret, const char *anonymous) {
   const char *value = request_header(request, "authorization");
-  if (!value) {
-    struct text claims = {0};
-    add(&claims, "{\"role\":");
-    add_json(&claims, anonymous);
-    add(&claims, "}");
-    return (struct caller){.role = anonymous, .claims = claims.at};
-  }
+  if (!value) return (struct caller){anonymous, textf("{\"role\":%s}", json_quoted(anonymous)), 0};
   struct caller caller = {.refusal = "Invalid token"};
   if (strncasecmp(value, "bearer ", 7)) return caller;
   value += 7;

@@ -1,5 +1,5 @@
 // guests/lib/net.h for a guest that was built for this machine, to run it under a sanitizer.
-// The variables that the runtime gives to guests are the caller's business.
+// Whoever starts it sets the variables that the runtime sets for guests, and ignores SIGPIPE.
 #pragma once
 
 #include <netdb.h>

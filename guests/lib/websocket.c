@@ -1,4 +1,4 @@
-#include "guests/websocket.h"
+#include "guests/lib/websocket.h"
 
 #include <stdint.h>
 #include <string.h>

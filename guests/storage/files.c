@@ -1,4 +1,4 @@
-#include "guests/storage_files.h"
+#include "guests/storage/files.h"
 
 #include <dirent.h>
 #include <errno.h>
