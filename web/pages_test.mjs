@@ -67,6 +67,7 @@ after(async () => {
 const see = (text) => page.getByText(text).first().waitFor();
 const press = (name) => page.getByRole("button", { name, exact: true }).click();
 const open = (name) => page.getByRole("link", { name, exact: true }).click();
+const projects = () => page.evaluate(() => fetch("/api/admin/v1/projects").then((all) => all.json()));
 
 test("a launch link signs in once, and leads nowhere else", async () => {
   await page.goto(base + "anything?x=1"); // which asks for a session
@@ -79,7 +80,7 @@ test("a launch link signs in once, and leads nowhere else", async () => {
 
   const stranger = await browser.newPage();
   await stranger.goto(address);
-  await stranger.getByRole("heading", { name: "This link has been used" }).waitFor();
+  await stranger.getByRole("heading", { name: "This link no longer works" }).waitFor();
   await stranger.close();
 
   for (const target of [
@@ -149,6 +150,17 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
   assert.equal(await page.getByLabel("Site", { exact: true }).inputValue(), "http://localhost:4000");
   assert.equal(await page.getByLabel("Name", { exact: true }).inputValue(), "Book shop");
 
+  await page.getByLabel("Add a provider").selectOption("GitHub");
+  await page.getByLabel("Sign-in with GitHub").check();
+  await page.getByLabel("Client ID").fill("our id");
+  await page.getByLabel("Client secret").fill("our secret");
+  await press("Save");
+  await see("Saved.");
+  const [{ auth }] = await projects();
+  assert.deepEqual(auth.providers, {
+    github: { enabled: true, clientId: "our id", url: "", hasSecret: true },
+  });
+
   await page.getByLabel("Site", { exact: true }).fill("http://*");
   await press("Save");
   await see("Nothing was saved.");
@@ -158,9 +170,7 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
 test("a failure is told in plain words", async () => {
   await press("Stop Book shop");
   await see("Stopped");
-  const [{ dataDirectory }] = await page.evaluate(() =>
-    fetch("/api/admin/v1/projects").then((all) => all.json()),
-  );
+  const [{ dataDirectory }] = await projects();
   writeFileSync(dataDirectory + "/misbehave", "refuse");
   await press("Start Book shop");
   await see("The project isn’t running, because something went wrong.");

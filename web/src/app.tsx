@@ -21,7 +21,7 @@ function Page({ projects }: { projects: Project[] }) {
 function Opening({ trouble }: { trouble: string | null }) {
   const starting = !trouble || trouble.startsWith("Starting");
   return (
-    <div className="sign-in" aria-busy={starting}>
+    <main className="sign-in" aria-busy={starting}>
       <Logo size={64} />
       <Title>{starting ? "Kivo Desktop" : "Kivo Desktop couldn’t start"}</Title>
       <p role={starting ? "status" : "alert"}>{trouble}</p>
@@ -32,7 +32,7 @@ function Opening({ trouble }: { trouble: string | null }) {
       ) : (
         backend.quit && <button onClick={backend.quit}>Quit</button>
       )}
-    </div>
+    </main>
   );
 }
 

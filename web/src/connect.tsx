@@ -2,7 +2,7 @@
 import { useRef, useState, type ReactNode } from "react";
 import { Copy, Icon, Notice, Section } from "./parts";
 import type { Connections, Project } from "./records";
-import { backend } from "./store";
+import { backend, isBusy } from "./store";
 
 const hidden = "••••••••••••";
 
@@ -79,6 +79,15 @@ const clients: [name: string, code: (known: Connections) => string][] = [
   ["Python", (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(known.databaseUrl)})`],
 ];
 
+// Breaks between its parts, when it has to.
+const Address = ({ text }: { text: string }) => (
+  <code>
+    {text.match(/[^@/]+[@/]*/g)?.map((part, index) => (
+      <span key={index}>{part}</span>
+    ))}
+  </code>
+);
+
 interface ValueProps {
   what: string;
   known: Connections;
@@ -132,7 +141,7 @@ export function Connect({ project }: { project: Project }) {
   const [name, code] = clients[client]!;
 
   if (!project.sqlPort)
-    return (
+    return isBusy(project) ? null : (
       <Notice>
         <p>
           The project gets its database port with its first start. Start it, and its connection details stand
@@ -178,7 +187,7 @@ export function Connect({ project }: { project: Project }) {
                     known={known}
                     value={value}
                     reveal={reveal}
-                    show={(text) => <code>{text}</code>}
+                    show={(text) => <Address text={text} />}
                   />
                 </dd>
               </div>

@@ -63,9 +63,8 @@ export function NewProject({ projects }: { projects: Project[] }) {
     setBefore(projects);
     setTimeout(refresh, 50);
     try {
-      const project = await backend.create({ name, databasePassword: password, autoStart, start: true });
+      await backend.create({ name, databasePassword: password, autoStart, start: true });
       await refresh();
-      go(linkTo(project.id));
     } catch (error) {
       await refresh(); // a project that was created and didn't start tells so itself
       setFailure((error as Error).message);
@@ -77,36 +76,36 @@ export function NewProject({ projects }: { projects: Project[] }) {
     <>
       <Back />
       <Title>New project</Title>
-      <form className="card" onSubmit={create}>
-        <Field
-          label="Name"
-          required
-          maxLength={80}
-          value={name}
-          onChange={setName}
-          autoFocus
-          placeholder="My shop"
-        />
-        <PasswordField
-          value={password}
-          onChange={setPassword}
-          required
-          hint="Made for you; you can choose another one. You find it again among the connection details."
-        />
-        <Switch label="Start with Kivo Desktop" checked={autoStart} onChange={setAutoStart} />
-        {failure && (
-          <Notice tone="bad" title="The project wasn’t created.">
-            <p>{failure}</p>
-          </Notice>
-        )}
-        <footer>
-          <button className="primary" disabled={busy}>
-            {busy ? "Creating…" : "Create project"}
-          </button>
-          <a className="button" href="#/">
-            Cancel
-          </a>
-        </footer>
+      <form onSubmit={create}>
+        <fieldset className="card" disabled={busy}>
+          <Field
+            label="Name"
+            required
+            maxLength={80}
+            value={name}
+            onChange={setName}
+            autoFocus
+            placeholder="My shop"
+          />
+          <PasswordField
+            value={password}
+            onChange={setPassword}
+            required
+            hint="Made for you; you can choose another one. You find it again among the connection details."
+          />
+          <Switch label="Start with Kivo Desktop" checked={autoStart} onChange={setAutoStart} />
+          {failure && (
+            <Notice tone="bad" title="The project wasn’t created.">
+              <p>{failure}</p>
+            </Notice>
+          )}
+          <footer>
+            <button className="primary">{busy ? "Creating…" : "Create project"}</button>
+            <a className="button" href="#/">
+              Cancel
+            </a>
+          </footer>
+        </fieldset>
       </form>
     </>
   );

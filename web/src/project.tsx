@@ -89,7 +89,9 @@ export function ProjectPage({ project, tab }: { project: Project; tab: Tab }) {
           </a>
         ))}
       </nav>
-      {shown === "connect" && <Connect project={project} />}
+      {shown === "connect" && (
+        <Connect key={`${project.configurationRevision} ${project.sqlPort}`} project={project} />
+      )}
       {shown === "settings" && <ProjectSettings project={project} />}
       {shown === "history" && <History project={project} />}
       {tab === "delete" && <DeleteDialog project={project} />}

@@ -20,9 +20,9 @@ export function SignIn({ refused }: { refused: boolean }) {
     };
   }, []);
   return (
-    <div className="sign-in">
+    <main className="sign-in">
       <Logo size={64} />
-      <Title>{refused ? "This link has been used" : "Sign in"}</Title>
+      <Title>{refused ? "This link no longer works" : "Sign in"}</Title>
       <p>
         {refused
           ? "A link from Kivo Desktop signs in once, within a minute. Ask for a new one:"
@@ -34,6 +34,6 @@ export function SignIn({ refused }: { refused: boolean }) {
         </li>
         <li>or start it again: then it opens this page, or prints a fresh address.</li>
       </ul>
-    </div>
+    </main>
   );
 }
