@@ -10,7 +10,7 @@ static int done, reached, refused;
 
 static void count(__wasi_errno_t error) { ++*(error ? &refused : &reached); }
 
-static void swap_door(void* unused) {
+static void swap_door(void *unused) {
   (void)unused;
   while (!__atomic_load_n(&done, __ATOMIC_RELAXED)) {
     count(__wasi_path_rename(home, "door", home, "away"));
@@ -20,9 +20,9 @@ static void swap_door(void* unused) {
   }
 }
 
-static void read_secret(const char* path) {
+static void read_secret(const char *path) {
   char text[8] = "";
-  __wasi_iovec_t place = {(uint8_t*)text, sizeof text};
+  __wasi_iovec_t place = {(uint8_t *)text, sizeof text};
   __wasi_fd_t file;
   __wasi_size_t size;
   if (__wasi_path_open(home, __WASI_LOOKUPFLAGS_SYMLINK_FOLLOW, path, 0, __WASI_RIGHTS_FD_READ, 0, 0, &file))

@@ -66,7 +66,7 @@ enum { append = 1, dsync = 2, nonblock = 4 };                     // flags of de
 
 static int failures;
 #define EXPECT(expected, call) expect(__LINE__, #call, expected, call)
-static void expect(int line, const char* call, u32 expected, u32 got) {
+static void expect(int line, const char *call, u32 expected, u32 got) {
   if (expected != got) ++failures, printf("line %d: %s is %u, not %u\n", line, call, got, expected);
 }
 
@@ -75,9 +75,9 @@ static _Alignas(8) char out[4096];
 #define TEXT(text) (u32)(text), sizeof(text) - 1
 #define END ((u32)__builtin_wasm_memory_size(0) << 16)
 
-static int open_as(u32 fd, const char* path, u32 how, u64 rights, u32 flags) {
+static int open_as(u32 fd, const char *path, u32 how, u64 rights, u32 flags) {
   int error = path_open(fd, 1, (u32)path, strlen(path), how, rights, 0, flags, OUT);
-  return error ? -error : *(int*)out;
+  return error ? -error : *(int *)out;
 }
 
 static void pointers(int file) {
@@ -165,7 +165,7 @@ static void descriptors(int file) {
 static void opening(void) {
   struct {
     u32 fd;
-    const char* path;
+    const char *path;
     u32 how, rights, flags, expected;
   } cases[] = {
       {none, "file", 16, reading, 0, inval},
@@ -224,7 +224,7 @@ static void paths(void) {
   EXPECT(ok, path_symlink(TEXT("target"), writable, TEXT("link")));
   EXPECT(fault, path_readlink(writable, TEXT("link"), END - 2, 10, OUT));
   EXPECT(ok, path_readlink(writable, TEXT("link"), OUT + 8, 3, OUT));
-  EXPECT(3, *(u32*)out);
+  EXPECT(3, *(u32 *)out);
   EXPECT(0, memcmp(out + 8, "tar", 4));
   EXPECT(ok, path_unlink_file(writable, TEXT("link")));
 }
@@ -234,22 +234,22 @@ static void listings(u32 fd) {
     u64 next, inode;
     u32 name_size;
     uint8_t type;
-  }* entry = (void*)(out + 8);
+  } *entry = (void *)(out + 8);
   memset(out, 0, sizeof out);
   EXPECT(ok, fd_readdir(fd, OUT + 8, 30, 0, OUT));
-  EXPECT(30, *(u32*)out);
+  EXPECT(30, *(u32 *)out);
   EXPECT(1, entry->next);
   EXPECT(1, entry->name_size);
   EXPECT(3, entry->type);
   EXPECT('.', out[8 + 24]);
   EXPECT(2, out[8 + 25]);
   EXPECT(ok, fd_readdir(fd, OUT + 8, 1000, 2, OUT));
-  EXPECT(24 + 3 + 24 + 4, *(u32*)out);
+  EXPECT(24 + 3 + 24 + 4, *(u32 *)out);
   EXPECT(ok, fd_readdir(fd, 0xffffffff, 1000, 4, OUT));
-  EXPECT(0, *(u32*)out);
+  EXPECT(0, *(u32 *)out);
 }
 
-static void reading_files(u32 fd, const char* path) {
+static void reading_files(u32 fd, const char *path) {
   struct {
     u32 at, size;
   } places[] = {{OUT + 100, 0}, {OUT + 100, 4}, {OUT + 200, 8}};
@@ -257,20 +257,20 @@ static void reading_files(u32 fd, const char* path) {
   u32 all = 0, next;
   do {
     EXPECT(ok, fd_read(file, (u32)places, 3, OUT));
-    all += next = *(u32*)out;
+    all += next = *(u32 *)out;
   } while (next);
   EXPECT(10, all);
   EXPECT(ok, fd_pread(file, (u32)places, 3, 6, OUT));
-  EXPECT(4, *(u32*)out);
+  EXPECT(4, *(u32 *)out);
   EXPECT(0, memcmp(out + 100, "6789", 4));
   EXPECT(ok, fd_tell(file, OUT));
-  EXPECT(10, *(u64*)out);
+  EXPECT(10, *(u64 *)out);
   EXPECT(ok, fd_seek(file, -3, 2, OUT));
-  EXPECT(7, *(u64*)out);
+  EXPECT(7, *(u64 *)out);
   EXPECT(inval, fd_seek(file, -8, 1, OUT));
   EXPECT(ok, fd_filestat_get(file, OUT));
   EXPECT(4, out[16]);
-  EXPECT(10, *(u64*)(out + 32));
+  EXPECT(10, *(u64 *)(out + 32));
   EXPECT(ok, fd_close(file));
 }
 

@@ -11,9 +11,9 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
-static FILE* report;
+static FILE *report;
 
-static const char* error_name(int number) {
+static const char *error_name(int number) {
   switch (number) {
 #define NAME(error) \
   case error:       \
@@ -33,12 +33,12 @@ static const char* error_name(int number) {
 }
 
 #define SAW(call) saw(#call, call)
-static long saw(const char* what, long result) {
+static long saw(const char *what, long result) {
   fprintf(report, "%s: %ld%s%s\n", what, result, result < 0 ? " " : "", result < 0 ? error_name(errno) : "");
   return result;
 }
 
-static void see_status(const char* path) {
+static void see_status(const char *path) {
   struct stat status;
   if (saw(path, lstat(path, &status)) == 0)
     fprintf(report, "  type %o links %d size %d modified %d\n", status.st_mode & S_IFMT,
@@ -47,8 +47,8 @@ static void see_status(const char* path) {
             S_ISREG(status.st_mode) && status.st_mtime < 1000 ? (int)status.st_mtime : 0);
 }
 
-static void see_entries(const char* path) {
-  struct dirent** entries;
+static void see_entries(const char *path) {
+  struct dirent **entries;
   int count = scandir(path, &entries, NULL, alphasort);
   fprintf(report, "%d entries in %s:", count, path);
   for (int i = 0; i < count; ++i) {
@@ -59,7 +59,7 @@ static void see_entries(const char* path) {
   free(entries);
 }
 
-static void see_text(const char* path) {
+static void see_text(const char *path) {
   char text[64] = "";
   int file = open(path, O_RDONLY);
   fprintf(report, "%s holds %d bytes: %s\n", path, (int)read(file, text, sizeof text - 1), text);
@@ -86,7 +86,7 @@ static void change_files(void) {
   SAW(close(file));
   see_text("file");
 
-  FILE* appended = fopen("file", "a");
+  FILE *appended = fopen("file", "a");
   SAW(fputs(" and more", appended) < 0);
   SAW(fclose(appended));
   see_text("file");
@@ -140,7 +140,7 @@ static void copy_much(void) {
   enum { size = 3000000 };
   char *bytes = malloc(size), *copy = malloc(size);
   for (int i = 0; i < size; ++i) bytes[i] = (char)(i * 31 >> 3);
-  FILE* file = fopen("large", "w+");
+  FILE *file = fopen("large", "w+");
   SAW(fwrite(bytes, 1, size, file));
   rewind(file);
   size_t done = 0, step;
@@ -159,15 +159,15 @@ static void list_many(void) {
     close(open(name, O_WRONLY | O_CREAT, 0666));
   }
   int seen = 0, sum = 0, number;
-  DIR* directory = opendir("many");
-  for (struct dirent* entry; (entry = readdir(directory));)
+  DIR *directory = opendir("many");
+  for (struct dirent *entry; (entry = readdir(directory));)
     if (sscanf(entry->d_name, "a rather long name %d", &number) == 1) ++seen, sum += number;
   rewinddir(directory);
   fprintf(report, "listed %d, sum %d, again %d\n", seen, sum, readdir(directory) != NULL);
   closedir(directory);
 }
 
-int main(int count, char** arguments) {
+int main(int count, char **arguments) {
   if (count != 3 || !(report = fopen(arguments[2], "w")) || chdir(arguments[1])) return 1;
   change_files();
   change_names();

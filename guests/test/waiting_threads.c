@@ -24,7 +24,8 @@ static void wait_for_end(void) {
   if (__wasi_poll_oneoff((void *)8, (void *)8, 0, &count)) return;
 }
 static void fill_pipe(void) {
-  while (write(full[1], bytes, sizeof bytes) > 0) {}
+  while (write(full[1], bytes, sizeof bytes) > 0) {
+  }
 }
 
 static void wait(void *how) {
