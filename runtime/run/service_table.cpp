@@ -1,7 +1,5 @@
 #include "runtime/run/service_table.h"
 
-#include <stdlib.h>
-
 #include <future>
 
 #include "common/error.h"
@@ -67,12 +65,6 @@ ServiceTable::ServiceTable(Executor loop, const Settings& settings) : loop_(loop
     missing("Auth", "/auth/v1");
 }
 
-ServiceTable::~ServiceTable() {
-  services_.clear();
-  std::error_code ignored;
-  if (!scratch_dir_.empty()) fs::remove_all(scratch_dir_, ignored);
-}
-
 ServiceTable::Port ServiceTable::listen() {
   http::Listener listener{http::Address{}};
   const std::uint16_t number = listener.address().port;
@@ -90,15 +82,12 @@ void ServiceTable::add(ServicePlan plan, std::vector<services::Route> routes, co
 }
 
 void ServiceTable::add_realtime(const Settings& settings) {
-  std::string scratch = fs::temp_directory_path() / "kivo-realtime-XXXXXX";
-  if (!mkdtemp(scratch.data())) throw Error::system("cannot make " + scratch);
-  scratch_dir_ = scratch;
-
+  scratch_.emplace();
   const Port port = listen();
   services::ChildPlan child{
       .cache_dir = settings.cache_dir,
       .command = {"realtime-guest"},
-      .variables = {{"KIVO_REALTIME_SCRATCH", scratch}},
+      .variables = {{"KIVO_REALTIME_SCRATCH", scratch_->path()}},
       .configuration = realtime_environment(settings.surroundings),
       .descriptors = {{3, port.listener}},
   };

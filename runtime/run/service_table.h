@@ -11,6 +11,7 @@
 #include "common/async/task.h"
 #include "common/fd.h"
 #include "runtime/run/environments.h"
+#include "runtime/run/scratch.h"
 #include "runtime/run/test_hooks.h"
 #include "runtime/services/guest_thread.h"
 #include "runtime/services/route.h"
@@ -31,7 +32,6 @@ class ServiceTable {
   // Starts nothing, but compiles the guests where that wasn't done before. Says which services this build
   // lacks. Throws an Error.
   ServiceTable(Executor loop, const Settings& settings);
-  ~ServiceTable();
 
   const std::vector<std::unique_ptr<services::Service>>& services() const { return services_; }
   const std::vector<services::Route>& routes() const { return routes_; }
@@ -53,7 +53,7 @@ class ServiceTable {
 
   const Executor loop_;
   std::vector<Fd> listeners_;
-  std::filesystem::path scratch_dir_;  // of the realtime service; goes with the table
+  std::optional<ScratchDirectory> scratch_;  // of the realtime service
   std::vector<std::unique_ptr<services::Service>> services_;
   std::vector<services::Route> routes_;
   std::vector<services::MigrationJob> migrations_;
