@@ -88,8 +88,9 @@ TEST(Record, ReadsWithDefaultsAndWritesInDeclaredOrder) {
 
 TEST(Record, TakesTheMembersOfItsBasesFirst) {
   View view = record::from_text<View>(R"(["h",25,true,"i","",null,false,-1])");
-  EXPECT_EQ(record::to_text(view),
-            R"({"host":"h","port":25,"enabled":true,"client_id":"i","secret":null,"clear_secret":false,"added":-1})");
+  EXPECT_EQ(
+      record::to_text(view),
+      R"({"host":"h","port":25,"enabled":true,"client_id":"i","secret":null,"clear_secret":false,"added":-1})");
 }
 
 TEST(Record, TakesArraysOfValues) {
