@@ -134,7 +134,7 @@ static void manage_users(const struct request *request, struct answer *answer, c
   if (caller.refusal || !request_header(request, "authorization"))
     return refuse(answer, caller.refusal ? 403 : 401, caller.refusal ? "bad_jwt" : "no_authorization",
                   caller.refusal ?: "This endpoint requires a Bearer token");
-  if (strcmp(caller.role, "service_role")) return refuse(answer, 403, "not_admin", "User not allowed");
+  if (!same(caller.role, "service_role")) return refuse(answer, 403, "not_admin", "User not allowed");
 
   const char *method = request->method, *body = request->body_size ? json_read(request->body) : "{}";
   if (!body || *body != '{')

@@ -73,7 +73,7 @@ static struct member *members;
 
 static struct member **find_member(const struct client *client, const char *topic) {
   struct member **place = &members;
-  while (*place && ((*place)->client != client || (topic && strcmp((*place)->topic, topic))))
+  while (*place && ((*place)->client != client || (topic && !same((*place)->topic, topic))))
     place = &(*place)->next;
   return place;
 }
@@ -92,7 +92,7 @@ static void left(struct client *client) {
 
 static void broadcast(const struct client *from, const char *topic, const char *payload) {
   for (const struct member *member = members; member; member = member->next)
-    if (!strcmp(member->topic, topic) && (member->client != from || member->hears_itself))
+    if (same(member->topic, topic) && (member->client != from || member->hears_itself))
       send_message(member->client,
                    &(struct message){member->as_array, member->join, "null", payload, topic, "broadcast"});
 }

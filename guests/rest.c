@@ -47,7 +47,7 @@ static void refuse_rows(struct answer *answer, const struct rows *rows, const st
   int status = 400;
   for (size_t i = 0; i < sizeof statuses / sizeof *statuses; i++)
     if (after(rows->code, statuses[i].code)) status = statuses[i].status;
-  if (same(rows->code, "42501")) status = strcmp(caller->role, anonymous) ? 403 : 401;
+  if (same(rows->code, "42501")) status = same(caller->role, anonymous) ? 401 : 403;
   refuse(answer, status, rows);
 }
 
@@ -113,7 +113,7 @@ static const char *add_where(struct statement *statement, const char *query) {
   const char *name, *value, *joint = " where ";
   while ((name = next_parameter(&query, &value))) {
     bool other = false;
-    for (size_t i = 0; i < sizeof others / sizeof *others; i++) other |= !strcmp(name, others[i]);
+    for (size_t i = 0; i < sizeof others / sizeof *others; i++) other |= same(name, others[i]);
     if (other) continue;
     add(&statement->sql, joint);
     if (!add_condition(statement, name, value)) return name;
@@ -130,7 +130,7 @@ static bool add_order(struct text *sql, const char *order) {
     add_name(sql, part(order, name));
     const char *direction = part(order + name, size - name);
     if (same(direction, ".desc")) add(sql, " desc");
-    else if (*direction && strcmp(direction, ".asc")) return false;
+    else if (*direction && !same(direction, ".asc")) return false;
     order += size + (order[size] == ',');
   }
   return true;
@@ -165,7 +165,7 @@ static void answer_rows(const struct request *request, struct answer *answer, co
   struct rows rows = ask_database(database, caller, sql, statement->values, statement->count);
   if (rows.code || !rows.count) return refuse_rows(answer, &rows, caller);
   const char *count = rows.values[1], *all = rows.values[2];
-  if (one && strcmp(count, "1"))
+  if (one && !same(count, "1"))
     return refuse_request(answer, 406, "PGRST116", textf("Cannot make one object of %s rows", count));
 
   const long long first = atoll(request_parameter(request, "offset") ?: "0");
@@ -206,7 +206,7 @@ static bool add_members(struct text *names, const char *rows) {
     }
     if (!these.size) add(&these, "");
     if (!names->at) *names = these;
-    if (strcmp(names->at, these.at)) return false;
+    if (!same(names->at, these.at)) return false;
   }
   return true;
 }
@@ -295,8 +295,8 @@ static void list_tables(struct answer *answer, const struct caller *caller) {
 static void handle(struct request *request, struct answer *answer) {
   answer->type = "application/json; charset=utf-8";
   if (request->listener == 1) {  // whoever started us asks whether we are of use yet
-    struct rows rows = ask(database, 0, "select 1");
-    answer->status = strcmp(request->path, "/ready") ? 404 : rows.code ? 503 : 200;
+    const bool known = same(request->path, "/ready"), useful = known && !ask(database, 0, "select 1").code;
+    answer->status = useful ? 200 : known ? 503 : 404;
     return;
   }
   struct caller caller = caller_of(request, secret, anonymous);

@@ -97,7 +97,7 @@ void add_header(struct answer *answer, const char *name, const char *value) {
 }
 
 static void send_answer(struct client *client, struct answer *answer) {
-  const bool head_only = !strcmp(client->request.method ? client->request.method : "", "HEAD");
+  const bool head_only = same(client->request.method ? client->request.method : "", "HEAD");
   struct text *out = &client->out;
   addf(out, "HTTP/1.1 %d %s\r\n", answer->status, status_name(answer->status));
   if (answer->type && (answer->body.size || answer->file >= 0))

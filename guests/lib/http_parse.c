@@ -38,7 +38,7 @@ static int read_meaning(const struct request *request, struct body *body, bool *
   for (int i = 0; i < request->header_count; i++) {
     const struct header *header = &request->headers[i];
     if (!strcasecmp(header->name, "content-length")) {
-      if (length && strcmp(length, header->value)) return 400;
+      if (length && !same(length, header->value)) return 400;
       length = header->value;
       body->left = whole_number(length);
     } else if (!strcasecmp(header->name, "transfer-encoding")) {
@@ -58,7 +58,7 @@ int parse_head(char *head, size_t size, struct request *request, struct body *bo
   if (strlen(head) != size) return 400;
   char *line = cut(head, "\r\n"), *target = cut(head, " "), *version = target ? cut(target, " ") : 0;
   if (!version || !*head || *target != '/' || !after(version, "HTTP/1.")) return 400;
-  *stay = strcmp(version, "HTTP/1.0");
+  *stay = !same(version, "HTTP/1.0");
   request->method = head;
   request->path = target;
   request->query = cut(target, "?");
@@ -66,7 +66,7 @@ int parse_head(char *head, size_t size, struct request *request, struct body *bo
 
   struct header *headers = keep(most_headers * sizeof *headers);
   request->headers = headers;
-  while (strcmp(line, "\r\n")) {
+  while (!same(line, "\r\n")) {
     char *next = cut(line, "\r\n"), *value = cut(line, ":");
     if (!value || strcspn(line, " \t") != strlen(line)) return 400;
     if (request->header_count == most_headers) return 431;
@@ -132,7 +132,7 @@ const char *next_parameter(const char **query, const char **value) {
 const char *request_parameter(const struct request *request, const char *name) {
   const char *query = request->query, *value, *found;
   while ((found = next_parameter(&query, &value)))
-    if (!strcmp(found, name)) return value;
+    if (same(found, name)) return value;
   return 0;
 }
 

@@ -89,7 +89,7 @@ const char *json_member(const char *object, const char *name) {
   for (const char *item = json_first(object); item; item = json_next(item)) {
     const char *found = json_text(item);
     item = json_next(item);
-    if (found && !strcmp(found, name)) return item;
+    if (found && same(found, name)) return item;
   }
   return 0;
 }

@@ -130,8 +130,8 @@ static bool read_form(FILE *in, FILE *out, const char *boundary, struct form *fo
       return pass_until(in, next, out, 0);
     }
     if (!name || !pass_until(in, next, 0, &value)) return false;
-    if (!strcmp(name, "cacheControl")) form->cache_control = textf("max-age=%s", value.at ? value.at : "");
-    if (!strcmp(name, "metadata")) form->metadata = value.at;
+    if (same(name, "cacheControl")) form->cache_control = textf("max-age=%s", value.at ? value.at : "");
+    if (same(name, "metadata")) form->metadata = value.at;
   }
 }
 
