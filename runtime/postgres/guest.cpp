@@ -32,8 +32,9 @@ namespace {
 namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;
 
-// An orderly stop waits for the last session. Our parent gives up earlier; this is for when it has gone.
-constexpr auto stop_limit = std::chrono::seconds(60);
+// An orderly stop waits for the last session, but ends before our parent kills us, or the next run gives up
+// waiting for the directory.
+constexpr auto stop_limit = std::chrono::seconds(25);
 
 template <class T>
 T check(T result, const char* what) {
@@ -138,26 +139,31 @@ bool ready(const fs::path& directory) {
   return line != state.npos && state.compare(line + 1, 5, "ready") == 0;
 }
 
-void serve(const Database& database, Watch& watch, const std::function<void()>& when_ready) {
+struct Outcome {
+  ExitStatus status;
+  bool was_ready = false, stopped = false;
+};
+
+Outcome run_server(const Database& database, Watch& watch, const std::function<void()>& when_ready) {
   Fd changes(check(inotify_init1(IN_CLOEXEC), "inotify"));
   check(inotify_add_watch(changes.get(), database.directory.c_str(), IN_MODIFY), "inotify");
-
   const Child server =
       start({.program = "postgres",
-             .arguments = settings({"-clisten_addresses=127.0.0.1",
-                                    "-cport=" + std::to_string(port_of(database.listener)),
-                                    "-cunix_socket_directories=", "-clogging_collector=off"}),
+             .arguments = settings(
+                 {"-clisten_addresses=127.0.0.1", "-cport=" + std::to_string(port_of(database.listener)),
+                  "-cunix_socket_directories=", "-clogging_collector=off", "-crestart_after_crash=off"}),
              .directory = database.directory,
              .lock = database.lock.get(),
              .listener = database.listener.get()});
-  bool was_ready = false;
+  Outcome outcome;
   std::optional<Clock::time_point> deadline;
   for (Event event; (event = watch.next(server, changes, deadline)) != Event::ended;) {
     if (event == Event::changed && ready(database.directory)) {
-      was_ready = true;
+      outcome.was_ready = true;
       changes.reset();
       when_ready();
     } else if (event == Event::stop) {
+      outcome.stopped = true;
       server.signal(SIGINT);  // ends the sessions, then writes everything to the disk
       deadline = Clock::now() + stop_limit;
     } else if (event == Event::late) {
@@ -165,8 +171,19 @@ void serve(const Database& database, Watch& watch, const std::function<void()>& 
       deadline.reset();
     }
   }
-  const ExitStatus status = server.wait();
-  if (status.success() || (deadline && !was_ready)) return;
+  outcome.status = server.wait();
+  return outcome;
+}
+
+void serve(const Database& database, Watch& watch, const std::function<void()>& when_ready) {
+  // A session that crashes takes the whole server along, which ends with 1. The next one recovers what was
+  // written, while clients wait.
+  Outcome outcome;
+  do outcome = run_server(database, watch, when_ready);
+  while (outcome.status.code == 1 && outcome.was_ready && !outcome.stopped);
+
+  const auto& [status, was_ready, stopped] = outcome;
+  if (status.success() || (stopped && !was_ready)) return;
   throw Error("the postmaster ended with " +
               (status.signal ? "signal(" + std::to_string(status.signal) + ")"
                              : "exit(" + std::to_string(status.code) + ")") +
@@ -209,7 +226,8 @@ int run_postgres_guest() {
   for (int i = 0; i < 3; ++i) given[i] = Fd(3 + i);
 
   auto& [listener, lock, status] = given;
-  auto report = [&](std::string line) {
+  auto report = [&](std::string line) {  // the first time only
+    if (!status) return;
     std::replace_if(
         line.begin(), line.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
     line += '\n';
@@ -221,7 +239,7 @@ int run_postgres_guest() {
     run(control, std::move(listener), std::move(lock), [&] { report("ready"); });
     return 0;
   } catch (const std::exception& error) {
-    if (status) report(std::string("error ") + error.what());
+    report(std::string("error ") + error.what());
     throw;
   }
 }

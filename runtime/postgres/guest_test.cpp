@@ -84,7 +84,7 @@ TEST_F(GuestTest, LosesNothingThatWasAcknowledged) {
                                   : PQbackendPID(busy.get()),
          SIGKILL);
     if (victim == "a session") {
-      // The server ends all sessions and recovers. It tells clients to come back until then.
+      // All sessions end. Who comes before the server has ended, too, is told to come back.
       while (PQstatus(connect(port_).get()) != CONNECTION_OK) {
       }
     } else {

@@ -38,9 +38,8 @@ int bind(int descriptor, const struct sockaddr *address, socklen_t size) {
   return listener < 0 ? -1 : 0;
 }
 
-// The server has started and is about to look for clients. It would send away those that have waited for it,
-// until the process that recovers the data has ended: so let that end first. (After the crash of a session that
-// process needs others, which aren't started before.)
+// The server is about to look for clients. It would send away those that have waited for it, until the process
+// that recovers the data has ended: so let that end first.
 int epoll_ctl(int set, int action, int descriptor, struct epoll_event *event) {
   static int started;
   siginfo_t ended;
