@@ -3,6 +3,7 @@
 
 #include "common/files.h"
 #include "common/process.h"
+#include "common/temporary.h"
 
 namespace kivo {
 namespace {
@@ -15,7 +16,6 @@ const fs::path guests = GUESTS;
 class RunGuest : public testing::Test {
  protected:
   RunGuest() { fs::create_directories(folder_ / "files"); }
-  ~RunGuest() override { fs::remove_all(folder_); }
 
   struct Result {
     int status;
@@ -33,7 +33,7 @@ class RunGuest : public testing::Test {
     return {status, files::read(output, 1 << 20), files::read(messages, 1 << 20)};
   }
 
-  const fs::path folder_ = fs::temp_directory_path() / ("run-guest-" + std::to_string(getpid()));
+  const Temporary folder_;
 };
 
 TEST_F(RunGuest, PassesArgumentsAndReportsTheOutcome) {

@@ -12,6 +12,7 @@
 #include "common/error.h"
 #include "common/http/files.h"
 #include "common/http/wire.h"
+#include "common/temporary.h"
 
 namespace kivo::http {
 namespace {
@@ -209,8 +210,8 @@ TEST(Client, SaysWhatWentWrong) {
 }
 
 TEST(Files, AreServedFromBelowTheirFolderOnly) {
-  char name[] = "/tmp/files-XXXXXX";
-  std::filesystem::path folder = ::mkdtemp(name), root = folder / "root";
+  Temporary folder;
+  std::filesystem::path root = folder / "root";
   std::filesystem::create_directories(root / "assets");
   std::ofstream(folder / "secret") << "secret";
   std::ofstream(root / "index.html") << "<p>";
@@ -239,7 +240,6 @@ TEST(Files, AreServedFromBelowTheirFolderOnly) {
                              "/index.html%00", "//etc/passwd", "/%2Fetc%2Fpasswd"}) {
     EXPECT_THAT(ask(target), StartsWith("HTTP/1.1 404")) << target;
   }
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

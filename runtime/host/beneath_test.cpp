@@ -9,6 +9,7 @@
 #include <functional>
 #include <thread>
 
+#include "common/temporary.h"
 #include "runtime/host/errors.h"
 
 namespace kivo::host {
@@ -18,7 +19,7 @@ namespace fs = std::filesystem;
 
 // A directory for a guest, with a secret beside it.
 struct BeneathTest : testing::Test {
-  fs::path top = fs::temp_directory_path() / ("beneath-test-" + std::to_string(getpid()));
+  Temporary top;
   fs::path inside = top / "inside";
   Fd root;
 
@@ -30,13 +31,12 @@ struct BeneathTest : testing::Test {
     std::ofstream(top / "outside/secret") << "secret";
     fs::create_symlink("../outside", inside / "out");
     fs::create_symlink("../outside/secret", inside / "stolen");
-    fs::create_symlink(top, inside / "absolute");
+    fs::create_symlink(top.path(), inside / "absolute");
     fs::create_symlink("sub/secret", inside / "fine");
     fs::create_symlink("none", inside / "dangling");
     fs::create_symlink("round", inside / "round");
     root = Fd(::open(inside.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   }
-  ~BeneathTest() { fs::remove_all(top); }
 };
 
 TEST_F(BeneathTest, NoPathLeadsOut) {
@@ -60,7 +60,7 @@ TEST_F(BeneathTest, NoPathLeadsOut) {
   // All of them lead to this test's own folder: a fault must not cost more than that.
   const std::vector<std::string> paths = {
       "..",         "../outside/secret",        "sub/../../outside/secret",
-      top,          top / "outside/secret",     top / "inside/file",
+      top.path(),   top / "outside/secret",     top / "inside/file",
       "out/secret", "out/../../outside/secret", "absolute/outside/secret",
       "out/new"};
   for (size_t i = 0; i < actions.size(); ++i)

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "common/files.h"
+#include "common/temporary.h"
 #include "runtime/host/image.h"
 #include "runtime/host/launch.h"
 
@@ -14,9 +15,7 @@ namespace {
 namespace fs = std::filesystem;
 
 struct FileFunctionsTest : testing::Test {
-  fs::path top = fs::temp_directory_path() / ("files-test-" + std::to_string(getpid()));
-  FileFunctionsTest() { fs::create_directories(top); }
-  ~FileFunctionsTest() { fs::remove_all(top); }
+  Temporary top;
 
   // Its exit status.
   int run(const std::string& program, Launch launch) {

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "common/error.h"
+#include "common/temporary.h"
 
 namespace kivo::host {
 namespace {
@@ -30,7 +31,7 @@ std::string refusal(std::string bytes) {
 }
 
 TEST(Image, KeepsAPackedDirectory) {
-  fs::path top = fs::temp_directory_path() / ("image-test-" + std::to_string(getpid()));
+  Temporary top;
   fs::create_directories(top / "a/deep");
   std::ofstream(top / "a/deep/one") << "first";
   std::ofstream(top / "a-b") << "second";
@@ -42,7 +43,6 @@ TEST(Image, KeepsAPackedDirectory) {
   std::ofstream(top / "packed", std::ios::binary) << bytes;
 
   auto image = Image::map(top / "packed");
-  fs::remove_all(top);
   EXPECT_THAT(image->list(""), ElementsAre("a", "a-b", "empty", "link"));
   EXPECT_THAT(image->list("a"), ElementsAre("deep"));
   EXPECT_THROW(image->list("a-b"), Error);
