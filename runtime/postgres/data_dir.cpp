@@ -1,9 +1,9 @@
 #include "runtime/postgres/data_dir.h"
 
-#include <signal.h>
+#include <poll.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <charconv>
 #include <chrono>
 #include <thread>
@@ -38,11 +38,14 @@ fs::path resolve(const fs::path& path) {
   return place;
 }
 
-// Whether another process has this number.
+// Whether another process with this number runs. One that was killed may keep it for a while.
 bool runs(const std::string& process) {
   pid_t id = 0;
   std::from_chars(process.data(), process.data() + process.size(), id);
-  return id > 0 && id != getpid() && (::kill(id, 0) == 0 || errno == EPERM);
+  if (id <= 0 || id == getpid()) return false;
+  const Fd end(int(syscall(SYS_pidfd_open, id, 0)));
+  pollfd ended = {end.get(), POLLIN, 0};
+  return end && poll(&ended, 1, 0) == 0;
 }
 
 // The file says who holds the lock. Where that process is gone, only what is left of its database does, which

@@ -29,6 +29,7 @@ using services::Status;
 constexpr auto start_limit = 300s, stop_limit = 30s;
 constexpr auto crash_window = 60s;
 constexpr size_t crash_limit = 3;
+const std::string crashing = "postgres keeps crashing (3 times in 60s)";
 
 void say(const std::string& line) { print_line("kivo-wasm: " + line); }
 
@@ -118,10 +119,9 @@ void Tier::take_end() {
   child_.reset();
   switch (state_) {
     case State::Running:
-      record_crash();
-      if (crashes_.size() >= crash_limit) {
+      if (keeps_crashing()) {
         say(outcome + " unexpectedly");
-        give_up("postgres keeps crashing (3 times in 60s)");
+        give_up(crashing);
       }
       say("postgres exited unexpectedly (" +
           (end.failure.empty() ? "code " + std::to_string(end.code) : end.failure) + "); restarting it");
@@ -243,18 +243,23 @@ void Tier::stop_after(Reason reason) {
   if (dependents_gone_) deadline_ = Clock::now() + stop_limit;
 }
 
-void Tier::try_start(bool restart) try { start_child(restart); } catch (const Error& error) {
-  if (!restart) {
-    say(std::string("starting the database failed: ") + error.what() + "; refusing its requests");
+void Tier::try_start(bool restart) {
+  try {
+    start_child(restart);
+    return;
+  } catch (const Error& error) {
+    const std::string reason = error.what();
+    say(restart ? "restarting postgres failed: starting postgres failed: " + reason
+                : "starting the database failed: " + reason + "; refusing its requests");
+  }
+  if (restart) {
+    if (keeps_crashing()) give_up(crashing);
+    state_ = State::Backoff;
+    deadline_ = Clock::now() + 1s;
+  } else {
     state_ = State::Asleep;
     database_->fail_start();
-    return;
   }
-  say(std::string("restarting postgres failed: starting postgres failed: ") + error.what());
-  record_crash();
-  if (crashes_.size() >= crash_limit) give_up("postgres keeps crashing (3 times in 60s)");
-  state_ = State::Backoff;
-  deadline_ = Clock::now() + 1s;
 }
 
 // A child that came to nothing. It may still run.
@@ -262,8 +267,7 @@ void Tier::start_failed(const std::string& failure) {
   if (!been_up_) give_up(failure);
   if (restart_) {
     say("restarting postgres failed: " + failure);
-    record_crash();
-    if (crashes_.size() >= crash_limit) give_up("postgres keeps crashing (3 times in 60s)");
+    if (keeps_crashing()) give_up(crashing);
   } else {
     say("waking the database failed: " + failure + "; refusing its requests");
   }
@@ -271,10 +275,12 @@ void Tier::start_failed(const std::string& failure) {
   stop_after(restart_ ? Reason::FailedRestart : Reason::FailedWake);
 }
 
-void Tier::record_crash() {
+// Counts one more crash.
+bool Tier::keeps_crashing() {
   const auto now = Clock::now();
   while (!crashes_.empty() && now - crashes_.front() > crash_window) crashes_.pop_front();
   crashes_.push_back(now);
+  return crashes_.size() >= crash_limit;
 }
 
 void Tier::give_up(const std::string& failure) {

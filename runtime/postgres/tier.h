@@ -95,7 +95,7 @@ class Tier {
   bool step_running(Dependents& dependents);
   bool step_stopping(Dependents& dependents);
   bool exit_noticed() const;
-  void record_crash();
+  bool keeps_crashing();
   [[noreturn]] void give_up(const std::string& failure);
 
   Executor loop_;
