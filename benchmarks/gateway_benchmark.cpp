@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "benchmarks/nginx.h"
 #include "benchmarks/wrk.h"
 #include "common/async/runtime.h"
 #include "common/http/server.h"
@@ -60,22 +61,6 @@ void serve_gateway(std::uint16_t proxy, const std::string& folder, const std::st
   serve(gateway::handler(routes, telemetry, port));
 }
 
-std::string nginx_settings(int port, int service) {
-  return "daemon off; pid pid; error_log stderr crit; worker_processes 1;" + std::string(R"(
-      events { worker_connections 4096; }
-      http {
-        client_body_temp_path body; proxy_temp_path proxy; fastcgi_temp_path fastcgi; uwsgi_temp_path uwsgi;
-        scgi_temp_path scgi; access_log off; keepalive_requests 1000000000;
-        upstream service { server 127.0.0.1:)") +
-         std::to_string(service) + "; keepalive 64; keepalive_requests 1000000000; }\n" +
-         "server { listen 127.0.0.1:" + std::to_string(port) + R"(;
-          location /rest/v1/ {
-            proxy_pass http://service/; proxy_http_version 1.1; proxy_set_header Connection "";
-          }
-        }
-      })";
-}
-
 double median(std::vector<double> values) {
   std::sort(values.begin(), values.end());
   return values[values.size() / 2];
@@ -100,11 +85,7 @@ void compare(const std::string& self, int seconds) {
       child({"gateway", std::to_string(proxy), folder.path() / "logs", secrets.jwt_secret, secrets.anon_key});
 
   const std::uint16_t nginx = http::Listener({"127.0.0.1", 0}).address().port;  // free as soon as this ends
-  files::atomic_write(folder / "nginx.conf", nginx_settings(nginx, service));
-  children.push_back(start({.program = "/usr/sbin/nginx",
-                            .arguments = {"-p", folder.path(), "-c", folder / "nginx.conf"},
-                            .descriptors = {{2, 2}},
-                            .session = true}));
+  children.push_back(start_nginx(folder, nginx, service));
 
   auto url = [](int port) { return "http://127.0.0.1:" + std::to_string(port) + "/rest/v1/films"; };
   const std::vector<std::string> headers = {"Host: " + host + ":" + std::to_string(gateway),
