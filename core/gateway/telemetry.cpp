@@ -1,7 +1,7 @@
 #include "core/gateway/telemetry.h"
 
 #include <algorithm>
-#include <charconv>
+#include <iterator>
 
 namespace kivo::gateway {
 namespace {
@@ -11,10 +11,7 @@ size_t index_of(const Names& names, std::string_view name) {
   return std::find(names.begin(), names.end(), name) - names.begin();
 }
 
-std::string shortest(double number) {
-  char text[32];
-  return {text, std::to_chars(text, text + sizeof text, number).ptr};
-}
+constexpr const char* bound_texts[] = {"0.005", "0.025", "0.1", "0.5", "1.0", "5.0", "30.0", "60.0", "+Inf"};
 
 }  // namespace
 
@@ -66,6 +63,7 @@ MetricFamily Telemetry::duration_family() const {
                          "Time until gateway response headers; excludes streamed body and WebSocket lifetime",
                          {}};
   for (size_t service = 0; service < services.size(); ++service) {
+    static_assert(std::size(bound_texts) == std::tuple_size_v<decltype(Durations::buckets)>);
     const Durations& durations = durations_[service];
     const std::pair<std::string, std::string> label = {"service", std::string(services[service])};
     std::lock_guard lock(durations.mutex);
@@ -77,8 +75,7 @@ MetricFamily Telemetry::duration_family() const {
     count = 0;
     for (size_t bucket = 0; bucket < durations.buckets.size(); ++bucket) {
       count += durations.buckets[bucket];
-      std::string bound = bucket < bounds.size() ? shortest(bounds[bucket]) : "+Inf";
-      family.samples.push_back({"_bucket", {{"le", std::move(bound)}, label}, double(count)});
+      family.samples.push_back({"_bucket", {{"le", bound_texts[bucket]}, label}, double(count)});
     }
   }
   return family;

@@ -44,7 +44,7 @@ TEST(Telemetry, CountsWhatHappened) {
   EXPECT_NE(text(families[1])
                 .find("_sum service=rest 61.005\n_count service=rest 2\n_bucket le=0.005 service=rest 1\n"),
             std::string::npos);
-  EXPECT_NE(text(families[1]).find("le=60 service=rest 1\n_bucket le=+Inf service=rest 2\n"),
+  EXPECT_NE(text(families[1]).find("le=60.0 service=rest 1\n_bucket le=+Inf service=rest 2\n"),
             std::string::npos);
   EXPECT_EQ(text(families[2]), "_total action=start outcome=error 1\n");
   EXPECT_EQ(text(families[3]), "_total 1\n");
