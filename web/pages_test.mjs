@@ -211,3 +211,26 @@ test("a project is deleted by whoever types its name", async () => {
   await remove.click();
   await see("No projects yet");
 });
+
+test("the same pages serve the application's own window", async () => {
+  const own = await browser.newPage();
+  await own.addInitScript(() => {
+    const postMessage = async (text) => {
+      if (JSON.parse(text).command !== "list_projects") throw new Error("unexpected: " + text);
+      if (!window.started) throw new Error("Starting the local runtime…");
+      return "[]";
+    };
+    window.webkit = { messageHandlers: { call: { postMessage } } };
+  });
+  await own.goto(base);
+  await own.getByText("Starting the local runtime…").waitFor();
+  await own.evaluate(() => (window.started = true));
+  await own.getByText("No projects yet").waitFor();
+
+  const say = (name, detail) =>
+    own.evaluate(([name, detail]) => dispatchEvent(new CustomEvent(name, { detail })), [name, detail]);
+  await say("select-project", "new");
+  await own.getByRole("heading", { name: "New project" }).waitFor();
+  await say("operation-error", "No room left");
+  await own.getByRole("alert").getByText("No room left").waitFor();
+});

@@ -23,7 +23,7 @@ function Opening({ trouble }: { trouble: string | null }) {
   return (
     <main className="sign-in" aria-busy={starting}>
       <Logo size={64} />
-      <Title>{starting ? "Kivo Desktop" : "Kivo Desktop couldn’t start"}</Title>
+      <Title>{starting ? "Welcome" : "Kivo Desktop isn’t ready"}</Title>
       <p role={starting ? "status" : "alert"}>{trouble}</p>
       {starting ? (
         <div className="progress">
@@ -55,7 +55,7 @@ export function App({ refused }: { refused: boolean }) {
       <main>
         {trouble && (
           <Notice tone="bad" title="What you see may be old.">
-            {<p>{trouble}</p>}
+            <p>{trouble}</p>
           </Notice>
         )}
         {failure && (

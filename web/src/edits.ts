@@ -37,6 +37,9 @@ export const realEdits = (edits: Edits, settings: Edits): Edits =>
     Object.entries(edits).filter(([name, value]) => value !== (settings[name] ?? emptyLike(value))),
   );
 
+export const withoutEdits = (edits: Edits, saved: Edits): Edits =>
+  Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== saved[name]));
+
 const emptyLike = (value: Value) => (typeof value === "string" ? "" : false);
 
 // What a running project learns without a restart.

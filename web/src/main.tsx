@@ -20,8 +20,7 @@ async function enter() {
   try {
     await signIn(token);
   } catch (error) {
-    if (error instanceof SignedOut) show({ signedOut: true });
-    else show({ trouble: (error as Error).message });
+    show(error instanceof SignedOut ? { signedOut: true } : { trouble: (error as Error).message });
     return token !== null;
   }
   if (location.pathname === "/sign-in")
@@ -30,4 +29,4 @@ async function enter() {
 
 const refused = Boolean(await enter());
 createRoot(document.getElementById("page")!).render(<App refused={refused} />);
-if (!refused) refresh();
+refresh();

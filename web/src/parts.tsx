@@ -36,11 +36,11 @@ export const Logo = ({ size = 28 }: { size?: number }) => (
 let shown = false; // the first page takes no focus
 
 // The page's name, in the window's title too. A screen reader goes on here when the page changes.
-export function Title({ children, title = String(children) }: { children: ReactNode; title?: string }) {
+export function Title({ children }: { children: string }) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
-    document.title = title === "Projects" ? "Kivo Desktop" : `${title} · Kivo Desktop`;
-  }, [title]);
+    document.title = `${children} · Kivo Desktop`;
+  }, [children]);
   useEffect(() => {
     const page = heading.current?.closest("main");
     if (shown && !page?.contains(document.activeElement)) heading.current?.focus();

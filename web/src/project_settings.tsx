@@ -1,5 +1,5 @@
 import { useState, type FormEvent } from "react";
-import { needsRestart, realEdits, settingsOf, updateOf, type Edits, type Value } from "./edits";
+import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Edits, type Value } from "./edits";
 import { PasswordField } from "./new_project";
 import { Copy, Field, Notice, Section, Switch } from "./parts";
 import type { Project } from "./records";
@@ -163,10 +163,10 @@ export function ProjectSettings({ project }: { project: Project }) {
   const settings = settingsOf(project);
   const edits = realEdits(typed, settings);
   const changed = Object.keys(edits).length > 0;
-  const conflict = changed && !busy && revision !== project.configurationRevision;
+  const conflict = changed && !busy && revision < project.configurationRevision;
 
   const set = (name: string, value: Value) => {
-    if (!changed) setRevision(project.configurationRevision);
+    if (!changed) setRevision(Math.max(revision, project.configurationRevision));
     setTyped({ ...edits, [name]: value });
     say({});
   };
@@ -187,14 +187,16 @@ export function ProjectSettings({ project }: { project: Project }) {
     say({});
     setTimeout(refresh, 50);
     try {
-      await backend.update(project.id, updateOf(edits, project, revision));
-      setTyped({});
+      const saved = await backend.update(project.id, updateOf(edits, project, revision));
+      await refresh();
+      setRevision(saved.configurationRevision);
+      setTyped((typed) => withoutEdits(typed, edits)); // what was typed meanwhile stays
       say({ saved: true });
     } catch (error) {
       const { message } = error as Error;
       if (!message.startsWith("Settings changed in another tab")) say({ failure: message }); // else it shows itself
+      await refresh();
     }
-    await refresh();
     setBusy(false);
   };
 
