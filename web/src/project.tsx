@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type FormEvent } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, type FormEvent } from "react";
 import { Connect } from "./connect";
 import { History } from "./history";
 import { Back, Field, Notice, StateBadge, Title } from "./parts";
@@ -42,7 +42,11 @@ function Progress({ state }: { state: State }) {
 function DeleteDialog({ project }: { project: Project }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const [typed, type] = useState("");
-  useEffect(() => dialog.current?.showModal(), []);
+  useLayoutEffect(() => {
+    const shown = dialog.current!;
+    shown.showModal();
+    return () => shown.close(); // gives the focus back
+  }, []);
   const close = () => go(linkTo(project.id, "settings"));
   const remove = (event: FormEvent) => {
     event.preventDefault();

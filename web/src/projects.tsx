@@ -26,7 +26,7 @@ export function Trouble({ project }: { project: Project }) {
   const titles = {
     error: "The project isn’t running, because something went wrong.",
     deleting: "The project couldn’t be deleted completely. Delete it again.",
-    stopped: "Since the last time:",
+    stopped: "What happened last",
   } as Record<string, string>;
   return (
     <>
