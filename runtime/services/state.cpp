@@ -108,6 +108,16 @@ Hold::~Hold() {
   if (state_) state_->leave();
 }
 
+std::optional<std::vector<Hold>> try_hold(const WakeSet& services) {
+  std::vector<Hold> holds;
+  for (const auto& service : services) {
+    auto hold = service->try_hold();
+    if (!hold) return std::nullopt;
+    holds.push_back(std::move(*hold));
+  }
+  return holds;
+}
+
 Task<std::vector<Hold>> use(WakeSet services) {
   std::vector<Hold> holds;
   for (const auto& service : services) holds.push_back(co_await service->use());

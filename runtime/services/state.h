@@ -108,7 +108,10 @@ class ServiceState : public std::enable_shared_from_this<ServiceState> {
 // The services that a request needs, in the order in which they are woken: the database first.
 using WakeSet = std::vector<std::shared_ptr<ServiceState>>;
 
-// Uses them all.
+// Uses them all, or none if one of them isn't awake.
+std::optional<std::vector<Hold>> try_hold(const WakeSet& services);
+
+// Uses them all, after waking those that sleep.
 Task<std::vector<Hold>> use(WakeSet services);
 
 }  // namespace kivo::services

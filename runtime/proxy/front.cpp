@@ -1,0 +1,130 @@
+#include "runtime/proxy/front.h"
+
+#include <map>
+#include <memory>
+#include <utility>
+
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/http/client.h"
+#include "common/http/url.h"
+
+namespace kivo::proxy {
+namespace {
+
+using http::Request;
+using http::Response;
+using services::Hold;
+using services::Route;
+
+constexpr std::string_view token_header = "x-kivo-desktop-token";
+
+Response refuse(int status, const std::string& error) {
+  return http::reply(status, R"({"error":")" + error + R"("})", "application/json");
+}
+
+// A body that keeps the services in use until it has been read.
+class HeldBody : public http::Body::Source {
+ public:
+  HeldBody(http::Body body, std::vector<Hold> holds) : body_(std::move(body)), holds_(std::move(holds)) {}
+  Task<std::string_view> read() override { return body_.read(); }
+  std::optional<std::uint64_t> size() const override { return body_.size(); }
+
+ private:
+  http::Body body_;
+  const std::vector<Hold> holds_;
+};
+
+// A WebSocket stays open for as long as both sides like, but doesn't keep the run from ending.
+Task<> join(http::Stream client, http::Stream service, std::shared_ptr<std::vector<Hold>>, Signal stop) {
+  try {
+    co_await until(stop, http::tunnel(client, service));
+  } catch (const Error& error) {
+    if (error.code() != "cancelled") throw;
+  }
+}
+
+class Front {
+ public:
+  Front(std::vector<Route> routes, std::string token, Signal stop)
+      : routes_(std::move(routes)), token_(std::move(token)), stop_(std::move(stop)) {}
+
+  Task<Response> handle(Request& request) const {
+    if (!token_.empty() && !crypto::equal_secrets(request.headers.get(token_header), token_))
+      co_return refuse(401, "invalid_desktop_token");
+    const std::string_view path = request.path();
+    if (http::has_dot_segment(path)) co_return refuse(400, "invalid_path");
+    const Route* route = find(path);
+    if (!route) co_return refuse(404, "not_found");
+    try {
+      auto holds = services::try_hold(route->needs);
+      if (!holds) holds = co_await until(request.gone, services::use(route->needs));
+      co_return co_await pass_on(request, *route, std::move(*holds));
+    } catch (const Error& error) {
+      static const std::map<std::string, int> answers = {{"service_unavailable", 503},
+                                                         {"unreachable", 502},
+                                                         {"closed", 502},
+                                                         {"bad_response", 502},
+                                                         {"timed_out", 504}};
+      auto answer = answers.find(error.code());
+      if (answer == answers.end()) throw;
+      co_return refuse(answer->second, error.code());
+    }
+  }
+
+ private:
+  const Route* find(std::string_view path) const {
+    for (const Route& route : routes_)
+      if (path.starts_with(route.prefix) &&
+          (path.size() == route.prefix.size() || path[route.prefix.size()] == '/'))
+        return &route;
+    return nullptr;
+  }
+
+  Task<Response> pass_on(Request& request, const Route& route, std::vector<Hold> holds) const {
+    const http::Address service{.port = route.port};
+    Request onward = rewrite(request, route);
+    if (!http::is_websocket_upgrade(request.headers)) {
+      Response response = co_await client_.send(service, std::move(onward));
+      http::strip_hop_by_hop(response.headers);
+      response.body = http::Body(std::make_shared<HeldBody>(std::move(response.body), std::move(holds)));
+      co_return response;
+    }
+    onward.headers.set("Connection", "Upgrade");
+    onward.headers.set("Upgrade", "websocket");
+    http::Client::Upgrade upgrade = co_await client_.upgrade(service, std::move(onward));
+    if (upgrade.stream) {
+      auto held = std::make_shared<std::vector<Hold>>(std::move(holds));
+      upgrade.response.take_over = [stream = upgrade.stream, held, stop = stop_](http::Stream client) {
+        return join(client, stream, held, stop);
+      };
+    }
+    co_return std::move(upgrade.response);
+  }
+
+  // The request as the service sees it, which knows nothing of its prefix but what the header tells.
+  static Request rewrite(Request& request, const Route& route) {
+    Request onward{.method = request.method, .headers = request.headers, .body = request.body};
+    onward.target = route.replacement + request.path_and_query().substr(route.prefix.size());
+    if (!onward.target.starts_with('/')) onward.target.insert(0, "/");
+    http::strip_hop_by_hop(onward.headers);
+    onward.headers.remove(token_header);
+    onward.headers.set("X-Forwarded-Prefix", route.prefix);
+    if (!route.host.empty()) onward.headers.set("Host", route.host);
+    return onward;
+  }
+
+  const std::vector<Route> routes_;
+  const std::string token_;
+  const Signal stop_;
+  const http::Client client_;
+};
+
+}  // namespace
+
+http::Handler front(std::vector<Route> routes, std::string token, Signal stop) {
+  auto front = std::make_shared<const Front>(std::move(routes), std::move(token), std::move(stop));
+  return [front](Request& request) { return front->handle(request); };
+}
+
+}  // namespace kivo::proxy

@@ -1,0 +1,100 @@
+#include "runtime/proxy/front.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "common/async/runtime.h"
+#include "common/error.h"
+#include "common/http/client.h"
+#include "common/http/server.h"
+
+namespace kivo::proxy {
+namespace {
+
+using namespace std::chrono_literals;
+using http::Request;
+using http::Response;
+using services::ServiceState;
+using services::Status;
+
+// A service that tells what it was asked, behind the front proxy.
+class FrontTest : public testing::Test {
+ protected:
+  FrontTest() {
+    http::Listener service{http::Address{}}, port{http::Address{}};
+    front_ = port.address();
+    const std::uint16_t number = service.address().port;
+    routes_ = {
+        {.prefix = "/realtime/v1/api", .replacement = "/api", .port = number, .host = "tenant.localhost"},
+        {.prefix = "/rest/v1", .replacement = "", .port = number, .needs = {state_}},
+        {.prefix = "/gone", .replacement = "", .port = 1}};
+    service_.serve(std::move(service));
+    server_.emplace(runtime_, front(routes_, "token", stop_));
+    server_->serve(std::move(port));
+  }
+  ~FrontTest() override {
+    state_->set_status(Status::Closed);
+    runtime_.run(server_->stop(0s));
+    runtime_.run(service_.stop(0s));
+  }
+
+  static Task<Response> answer(Request& request) {
+    std::string body =
+        request.method + " " + request.target + " " + std::string(request.headers.get("host")) + " " +
+        std::string(request.headers.get("x-forwarded-prefix")) + " " + co_await request.body.text();
+    if (request.headers.find("x-kivo-desktop-token")) body += " token";
+    co_return http::reply(201, body);
+  }
+
+  // "201 GET / ..."
+  std::string ask(const std::string& target, const std::string& body = "",
+                  const std::string& token = "token") {
+    auto task = [](http::Address to, Request request) -> Task<std::string> {
+      Response response = co_await http::Client().send(to, std::move(request));
+      co_return std::to_string(response.status) + " " + co_await response.body.text();
+    };
+    Request request{.method = body.empty() ? "GET" : "POST", .target = target, .body = body};
+    request.headers.set("Host", "client");
+    request.headers.set("x-kivo-desktop-token", token);
+    return runtime_.run(task(front_, std::move(request)));
+  }
+
+  Signal stop_;
+  std::atomic<int> wakes_ = 0;
+  std::shared_ptr<ServiceState> state_ = ServiceState::make("rest", [this] {
+    if (++wakes_ == 1)
+      state_->set_status(Status::Awake);
+    else
+      state_->fail_start();
+  });
+  std::vector<services::Route> routes_;
+  http::Address front_;
+  Runtime runtime_{2};
+  http::Server service_{runtime_, answer};
+  std::optional<http::Server> server_;
+};
+
+TEST_F(FrontTest, RewritesRequestsByTheFirstRouteThatFits) {
+  EXPECT_EQ(ask("/rest/v1/films?select=%2A", "body"), "201 POST /films?select=%2A client /rest/v1 body");
+  EXPECT_EQ(ask("/rest/v1?x"), "201 GET /?x client /rest/v1 ");
+  EXPECT_EQ(ask("/realtime/v1/api/a"), "201 GET /api/a tenant.localhost /realtime/v1/api ");
+}
+
+TEST_F(FrontTest, RefusesWhatIsNotForAService) {
+  EXPECT_EQ(ask("/rest/v1/films", "", "wrong"), R"(401 {"error":"invalid_desktop_token"})");
+  EXPECT_EQ(ask("/rest/v10"), R"(404 {"error":"not_found"})");
+  EXPECT_EQ(ask("/rest/v1/%2e%2E/auth"), R"(400 {"error":"invalid_path"})");
+  EXPECT_EQ(ask("/gone"), R"(502 {"error":"unreachable"})");
+}
+
+TEST_F(FrontTest, WakesAServiceAndRefusesWhenThatFails) {
+  EXPECT_TRUE(ask("/rest/v1/").starts_with("201"));
+  EXPECT_TRUE(ask("/rest/v1/").starts_with("201"));
+  EXPECT_EQ(wakes_, 1);
+  while (!state_->try_sleep(0s, Status::Asleep))
+    std::this_thread::yield();  // until the response has been sent
+  EXPECT_EQ(ask("/rest/v1/"), R"(503 {"error":"service_unavailable"})");
+}
+
+}  // namespace
+}  // namespace kivo::proxy
