@@ -23,7 +23,7 @@ Response refuse(int status, const std::string& error) {
   return http::reply(status, R"({"error":")" + error + R"("})", "application/json");
 }
 
-// A body that keeps the services in use until it has been read.
+// A body that is still coming, and keeps the services in use until it has been read.
 class HeldBody : public http::Body::Source {
  public:
   HeldBody(http::Body body, std::vector<Hold> holds) : body_(std::move(body)), holds_(std::move(holds)) {}
@@ -87,7 +87,8 @@ class Front {
     if (!http::is_websocket_upgrade(request.headers)) {
       Response response = co_await client_.send(service, std::move(onward));
       http::strip_hop_by_hop(response.headers);
-      response.body = http::Body(std::make_shared<HeldBody>(std::move(response.body), std::move(holds)));
+      if (!response.body.content())
+        response.body = http::Body(std::make_shared<HeldBody>(std::move(response.body), std::move(holds)));
       co_return response;
     }
     onward.headers.set("Connection", "Upgrade");

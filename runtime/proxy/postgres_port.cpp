@@ -15,6 +15,7 @@
 
 #include "common/async/runtime.h"
 #include "common/error.h"
+#include "common/http/address.h"
 #include "common/print.h"
 
 namespace kivo::proxy {
@@ -152,10 +153,7 @@ Task<> cancel(Start start, const PostgresPort& port) {
 }
 
 bool on_this_machine(const tcp::socket& client) {
-  const asio::ip::address address = client.remote_endpoint().address();
-  if (address.is_v6() && address.to_v6().is_v4_mapped())
-    return asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6()).is_loopback();
-  return address.is_loopback();
+  return http::Address{client.remote_endpoint().address().to_string()}.is_loopback();
 }
 
 Task<> serve_client(tcp::socket client, const PostgresPort& port) {
