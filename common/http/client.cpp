@@ -35,29 +35,38 @@ constexpr std::size_t sent_at_once = 16 * 1024;  // of a body, before the respon
 // Unused connections, of any thread, by address.
 struct Client::State : std::enable_shared_from_this<State> {
   struct Idle {
-    Fd socket;
+    Socket socket;
     Clock::time_point since;
   };
 
   explicit State(ClientOptions options) : options(options) {}
 
-  // Empty when there is none that the server has kept open.
-  Fd take(const Address& address) {
+  // One that the server has kept open, or a closed socket. Rather one of the same thread: it stays where it
+  // is in the event loop.
+  Socket take(const Address& address, const Executor& thread) {
     std::lock_guard lock(mutex);
     auto unused = idle.find(address.text());
     while (unused != idle.end() && !unused->second.empty()) {
-      Fd socket = std::move(unused->second.back().socket);
-      unused->second.pop_back();
+      std::vector<Idle>& all = unused->second;
+      auto of_thread = [&](Idle& each) { return each.socket.get_executor() == thread; };
+      auto last = std::find_if(all.rbegin(), all.rend(), of_thread);
+      const bool stays = last != all.rend();
+      if (!stays) last = all.rbegin();
+      Socket socket = std::move(last->socket);
+      all.erase(std::next(last).base());
       char byte;
-      if (::recv(socket.get(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN) return socket;
+      if (::recv(socket.native_handle(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) >= 0 || errno != EAGAIN) continue;
+      if (stays) return socket;
+      return Socket(thread, to_endpoint(address).protocol(), socket.release());
     }
-    return {};
+    return Socket(thread);
   }
 
-  void keep(const Address& address, Fd socket, const Executor& executor) {
+  void keep(const Address& address, Socket socket) {
     std::lock_guard lock(mutex);
+    if (!std::exchange(sweeping, true))
+      sweeper.start(socket.get_executor(), "HTTP client", sweep(weak_from_this()));
     idle[address.text()].push_back({std::move(socket), Clock::now()});
-    if (!std::exchange(sweeping, true)) sweeper.start(executor, "HTTP client", sweep(weak_from_this()));
   }
 
   // Returns whether any are left.
@@ -109,7 +118,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
     }
   }
 
-  void reuse(Fd socket) { socket_.assign(to_endpoint(to_).protocol(), socket.release()); }
+  void reuse(Socket unused) { socket_ = std::move(unused); }
 
   // Returns with the head of the response. False when the server closed the connection without a word.
   Task<bool> run(const Request& request) {
@@ -209,9 +218,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   void finish() {
     if (!sent_) return close();
     if (upgrade_ || !parser_->keep_alive() || !input_.content().empty() || !socket_.is_open()) return;
-    boost::system::error_code error;
-    Fd socket(socket_.release(error));
-    if (!error) client_->keep(to_, std::move(socket), socket_.get_executor());
+    client_->keep(to_, std::move(socket_));
   }
 
   std::shared_ptr<State> client_;
@@ -319,7 +326,7 @@ Task<std::shared_ptr<Client::State::Exchange>> Client::State::begin(std::shared_
     std::shared_ptr<Exchange> keep() { return std::exchange(exchange, nullptr); }
   };
   Executor thread = co_await asio::this_coro::executor;
-  if (Fd unused = upgrade ? Fd() : client->take(to)) {
+  if (Socket unused = upgrade ? Socket(thread) : client->take(to, thread); unused.is_open()) {
     CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, thread, upgrade)};
     attempt.exchange->reuse(std::move(unused));
     if (co_await attempt.exchange->run(request)) co_return attempt.keep();
