@@ -6,6 +6,7 @@
 #include "common/http/server.h"
 #include "common/temporary.h"
 #include "core/gateway/handler.h"
+#include "core/images/codecs.h"
 #include "core/secrets/secrets.h"
 
 namespace kivo::gateway {
@@ -51,6 +52,13 @@ class GatewayTest : public testing::Test {
         for (std::string_view bytes; !(bytes = co_await stream.read()).empty();) co_await stream.write(bytes);
         stream.end();
       };
+      co_return response;
+    }
+    if (request.path() == "/storage/v1/object/b/picture" && request.method == "GET" &&
+        !request.headers.find("range")) {
+      Response response = http::reply(200, images::png.encode(images::Bitmap(8, 4), 0), "image/png");
+      response.headers.set("etag", "x");
+      response.headers.set("cache-control", "no-cache");
       co_return response;
     }
     std::string text = request.method + " " + request.target + "\n";
@@ -217,6 +225,19 @@ TEST_F(GatewayTest, RoutesFunctionsAndSignedStorageRequests) {
 TEST_F(GatewayTest, AsksForTheStoredImageToRenderIt) {
   route.image_enabled = true;
   routes->put(host, route);
+  const Fields headers = {{"apikey", secrets.anon_key}, {"accept", "image/webp"}, {"range", "bytes=0-1"}};
+  const std::string picture = "/storage/v1/render/image/authenticated/b/picture?width=4";
+  const Answer whole = ask("GET", picture, headers), head = ask("HEAD", picture, headers);
+  const images::Bitmap rendered = images::webp.decode(whole.text, {});
+  EXPECT_EQ(std::pair(rendered.width, rendered.height), std::pair(4, 2));
+  EXPECT_EQ(head.text, "");
+  for (const Answer& answer : {whole, head}) {
+    EXPECT_EQ(answer.headers.get("content-type"), "image/webp");
+    EXPECT_EQ(answer.headers.get("content-length"), std::to_string(whole.text.size()));
+    EXPECT_EQ(answer.headers.get("vary"), "Accept");
+    EXPECT_EQ(answer.headers.get("cache-control"), "no-cache");
+    EXPECT_EQ(answer.headers.count("etag"), 0u);
+  }
   EXPECT_EQ(outcome("GET", "/storage/v1/render/image/public/b/o?width=9"),
             "400 invalid_image_transformation");
   EXPECT_EQ(outcome("DELETE", "/storage/v1/render/image/public/b/o"), "405 invalid_render_method");
