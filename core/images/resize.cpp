@@ -60,33 +60,29 @@ Bitmap resize(const Bitmap& image, Area area, int width, int height) {
   const auto columns = weigh(area.left, area.width, image.width, width);
   const auto rows = weigh(area.top, area.height, image.height, height);
 
-  // Across first, for the rows that are needed only, then down.
-  const int first_row = rows.front().first, last_row = rows.back().first + int(rows.back().values.size());
-  std::vector<Pixel> narrow(size_t(last_row - first_row) * width), line(image.width);
-  for (int y = first_row; y < last_row; ++y) {
+  // Each row is narrowed once and added to all new rows that it counts for.
+  const int end = rows.back().first + int(rows.back().values.size());
+  std::vector<Pixel> sums(size_t(width) * height), line(image.width), narrow(width);
+  for (int y = rows.front().first, unfinished = 0; y < end; ++y) {
     const std::uint8_t* from = image.row(y);
     for (int x = 0; x < image.width; ++x) line[x] = load(from + x * 4);
-    Pixel* to = &narrow[size_t(y - first_row) * width];
     for (int x = 0; x < width; ++x) {
       const Weights& weights = columns[x];
       Pixel sum = 0;
       for (size_t i = 0; i < weights.values.size(); ++i) sum += line[weights.first + i] * weights.values[i];
-      to[x] = sum;
+      narrow[x] = sum;
+    }
+    while (rows[unfinished].first + int(rows[unfinished].values.size()) <= y) ++unfinished;
+    for (int row = unfinished; row < height && rows[row].first <= y; ++row) {
+      const float weight = rows[row].values[y - rows[row].first];
+      Pixel* to = &sums[size_t(row) * width];
+      for (int x = 0; x < width; ++x) to[x] += narrow[x] * weight;
     }
   }
 
   Bitmap resized(width, height);
-  std::vector<Pixel> sums(width);
-  for (int y = 0; y < height; ++y) {
-    std::fill(sums.begin(), sums.end(), Pixel(0));
-    const Weights& weights = rows[y];
-    for (size_t i = 0; i < weights.values.size(); ++i) {
-      const Pixel* from = &narrow[size_t(weights.first - first_row + i) * width];
-      const float weight = weights.values[i];
-      for (int x = 0; x < width; ++x) sums[x] += from[x] * weight;
-    }
-    for (int x = 0; x < width; ++x) store(sums[x], resized.row(y) + x * 4);
-  }
+  for (int y = 0; y < height; ++y)
+    for (int x = 0; x < width; ++x) store(sums[size_t(y) * width + x], resized.row(y) + x * 4);
   return resized;
 }
 
