@@ -68,9 +68,8 @@ class Gateway {
   Gateway(std::shared_ptr<Routes> routes, std::shared_ptr<Telemetry> telemetry, std::uint16_t port)
       : routes_(std::move(routes)), telemetry_(std::move(telemetry)), port_(port) {}
 
-  Task<Response> operator()(Request& request) {
+  Task<Response> operator()(const Request& request) {
     const auto began = std::chrono::steady_clock::now();
-    const std::string method = request.method;
     const std::string_view service = Telemetry::service(request.path());
     const std::optional<std::string> host = authority(request, port_);
 
@@ -80,9 +79,9 @@ class Gateway {
     if (const auto project = project_of(host))
       telemetry_->logs().record(
           *project, service,
-          method + " " + std::string(service) + ": HTTP " + std::to_string(response.status),
+          request.method + " " + std::string(service) + ": HTTP " + std::to_string(response.status),
           {{"duration_ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
-           {"method", method},
+           {"method", request.method},
            {"status_code", response.status}});
     telemetry_->request(service, response.status, std::chrono::duration<double>(took).count());
     co_return response;
@@ -95,7 +94,7 @@ class Gateway {
     return records::is_id(id) ? std::optional(id) : std::nullopt;
   }
 
-  Task<Response> answer(Request& request, std::optional<std::string> host) {
+  Task<Response> answer(const Request& request, std::optional<std::string> host) {
     if (!host) co_return message(400, "invalid_authority");
     const auto route = routes_->find(*host);
     if (!route) co_return message(421, "unknown_project");
@@ -117,7 +116,7 @@ class Gateway {
     co_return response;
   }
 
-  Task<Response> serve(Request& request, std::shared_ptr<const Route> route, std::string host) {
+  Task<Response> serve(const Request& request, std::shared_ptr<const Route> route, std::string host) {
     if (http::has_dot_segment(request.path())) throw Refusal{400, "invalid_path"};
     if (request.path() == "/compute/v1" || request.path().starts_with("/compute/v1/"))
       throw Refusal{404, "not_found"};
