@@ -58,10 +58,11 @@ std::map<std::string, std::string> signed_parameters(std::string_view query) {
 }
 
 std::map<std::string, std::string> query_parameters(std::string_view query) {
+  constexpr std::string_view known[] = {"width", "height", "resize", "quality", "format"};
   std::map<std::string, std::string> parameters;
   for (auto& [name, value] : http::form_values(query))
-    for (std::string_view known : {"width", "height", "resize", "quality", "format"})
-      if (name == known) parameters[name] = std::move(value);
+    if (std::find(std::begin(known), std::end(known), name) != std::end(known))
+      parameters[name] = std::move(value);
   return parameters;
 }
 
