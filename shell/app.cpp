@@ -3,7 +3,7 @@
 #include <iostream>
 
 #include "common/async/blocking.h"
-#include "common/async/signal.h"
+#include "common/async/outcome.h"
 #include "common/error.h"
 #include "common/print.h"
 #include "common/version.h"
@@ -15,12 +15,12 @@ namespace kivo::shell {
 using namespace std::chrono_literals;
 
 void App::run(std::string name, Task<> task) {
-  tasks_.start(threads_.next(), std::move(name), std::move(task));
+  if (!quitting_.raised()) tasks_.start(threads_.next(), std::move(name), std::move(task));
 }
 
 // ------------------------------------------------------------------------------- The start
 
-void App::start(bool background) { run("start", initialise(background)); }
+void App::start(bool background) { start_up_.start(threads_.next(), "start", initialise(background)); }
 
 Task<> App::initialise(bool background) {
   try {
@@ -28,28 +28,28 @@ Task<> App::initialise(bool background) {
     co_await open_core(settings);
     co_await serve_administration(settings);
   } catch (const std::exception&) {
+    if (quitting_.raised()) co_return;
     const std::string reason = Error::current().what();
     print_line(reason);
     {
       std::lock_guard lock(mutex_);
       trouble_ = reason;
     }
-    platform::post([this] {
-      if (!platform::show_window() && !manager_)
-        failed_ = true, request_shutdown();  // nobody can do anything here
+    platform::post([this, reason] {
+      if (platform::show_window()) return platform::send_event("operation-error", reason);
+      failed_ = true;  // nobody can do anything here
+      request_shutdown();
     });
-    report(reason);
     if (!manager_) co_return;
   }
   if (!background) open_administration();
   watch_sleep();
-  co_await start_projects();
-  co_await keep_tray_current();
+  platform::post([this] { run("automatic start", start_projects()); });
 }
 
 Task<> App::open_core(Settings settings) {
   const auto secrets =
-      co_await blocking([&] { return secrets::open_application_store(settings.data_directory); });
+      co_await blocking([&] { return secrets::open_application_store(settings.data_directory, quitting_); });
   auto manager = co_await Manager::open(threads_, {.data_directory = settings.data_directory,
                                                    .runtime = settings.runtime,
                                                    .secrets = secrets,
@@ -79,6 +79,7 @@ Task<> App::serve_administration(Settings settings) {
 
 void App::watch_sleep() {
   platform::post([this] {
+    if (quitting_.raised()) return;
     try {
       platform::watch_sleep(
           [this] {
@@ -95,20 +96,20 @@ void App::watch_sleep() {
 }
 
 Task<> App::start_projects() {
-  const auto turn = co_await manager_->turn();
-  for (const auto& project : co_await blocking([&] { return manager_->list(); })) {
-    if (quitting_) co_return;
-    if (!project.auto_start) continue;
-    try {
-      co_await manager_->start(turn, project.id);
-    } catch (const std::exception&) {  // the project keeps the reason, and the next one starts all the same
-    }
+  try {
+    const auto turn = co_await manager_->turn();
+    for (const auto& project : co_await blocking([&] { return manager_->list(); }))
+      if (project.auto_start && !quitting_.raised())
+        co_await outcome(manager_->start(turn, project.id));  // which keeps the reason if it fails
+  } catch (const std::exception& error) {
+    print_line("Projects could not be started: " + std::string(error.what()));
   }
+  co_await keep_tray_current();
 }
 
 Task<> App::keep_tray_current() {
   std::vector<platform::Entry> shown;
-  for (; !quitting_; co_await sleep_for(2s)) try {
+  for (; !quitting_.raised(); co_await sleep_for(2s)) try {
       auto menu = build_tray_menu(co_await blocking([&] { return manager_->list(); }));
       if (menu == shown) continue;
       platform::post([menu] { platform::set_menu(menu); });
@@ -120,25 +121,18 @@ Task<> App::keep_tray_current() {
 // --------------------------------------------------------------------------------- The end
 
 void App::request_shutdown() {
-  if (quitting_.exchange(true)) return;
+  if (quitting_.raised()) return;
+  quitting_.raise();
   shutdown_.start(threads_.next(), "shutdown", shut_down());
 }
 
 Task<> App::shut_down() {
-  std::shared_ptr<Manager> manager;
-  std::shared_ptr<admin::AdminServer> administration;
-  {
-    std::lock_guard lock(mutex_);
-    manager = manager_;
-    administration = std::move(administration_);
-  }
-  if (administration) co_await administration->stop();
-  if (manager) try {
-      co_await manager->shutdown();
-    } catch (const std::exception& error) {
-      print_line("Shutdown: " + std::string(error.what()));
-    }
-  if (administration) co_await administration->finish();
+  co_await start_up_.stop();  // what isn't open by now never will be
+  if (administration_) co_await administration_->stop();
+  if (manager_)
+    if (auto failure = co_await outcome(manager_->shutdown()))
+      print_line("Shutdown: " + std::string(failure->what()));
+  if (administration_) co_await administration_->finish();
   co_await tasks_.stop();
   platform::stop();
 }
@@ -156,11 +150,14 @@ std::string App::launch_address(const std::string& selection) const {
   return administration_ ? administration_->launch_address(selection) : "";
 }
 
-void App::open_administration(std::string selection) {
+void App::open_administration(std::string selection, std::string failure) {
+  if (quitting_.raised()) return;
   const std::string address = launch_address(selection);
-  platform::post([address, selection] {
-    auto show_window = [selection] {
-      if (platform::show_window() && !selection.empty()) platform::send_event("select-project", selection);
+  platform::post([=] {
+    auto show_window = [=] {
+      if (!platform::show_window()) return;
+      if (!selection.empty()) platform::send_event("select-project", selection);
+      if (!failure.empty()) platform::send_event("operation-error", failure);
     };
     if (address.empty()) return show_window();
     if (!platform::has_display()) {
@@ -168,25 +165,23 @@ void App::open_administration(std::string selection) {
                 << address << std::endl;
       return;
     }
-    platform::open_address(address, [show_window](bool opened) {
+    platform::open_address(address, [=](bool opened) {
       if (!opened) show_window();
     });
   });
 }
 
 void App::launched_again(platform::Reply reply) {
-  if (quitting_) return;
-  if (platform::has_display()) {
-    open_administration();
-    return reply({"Kivo Desktop is running; its administration opens."});
-  }
-  try {
-    current_manager();
-    const std::string address = launch_address("");
-    reply({address.empty() ? "The administration is not available." : address, address.empty()});
-  } catch (const std::exception& error) {
-    reply({error.what(), true});
-  }
+  if (quitting_.raised()) return;
+  if (!platform::has_display()) return run("launch", answer_launch(std::move(reply)));
+  open_administration();
+  reply({"Kivo Desktop is running; its administration opens."});
+}
+
+// Once there is an address.
+Task<> App::answer_launch(platform::Reply reply) {
+  co_await start_up_.join();
+  if (const std::string address = launch_address(""); !address.empty()) reply({address});
 }
 
 void App::choose(const std::string& entry) {
@@ -207,14 +202,9 @@ Task<> App::toggle(std::string project) {
       co_await manager->stop(project);
     else
       co_await manager->start(project);
-  } catch (const std::exception&) {
-    open_administration();
-    report(Error::current().what());
+  } catch (const std::exception& error) {
+    open_administration("", error.what());
   }
-}
-
-void App::report(const std::string& failure) {
-  platform::post([failure] { platform::send_event("operation-error", failure); });
 }
 
 }  // namespace kivo::shell

@@ -2,13 +2,13 @@
 // to the one orderly end.
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 
 #include "common/async/runtime.h"
+#include "common/async/signal.h"
 #include "core/projects/manager.h"
 #include "service/admin/server.h"
 #include "shell/platform/desktop.h"
@@ -30,8 +30,8 @@ class App {
   bool failed() const { return failed_; }
 
   // Shows the administration: in the user's browser, else in the window, else by printing its
-  // address. `selection` as for AdminServer::launch_address.
-  void open_administration(std::string selection = "");
+  // address. `selection` as for AdminServer::launch_address; the window also tells of a `failure`.
+  void open_administration(std::string selection = "", std::string failure = "");
 
   // A command of the window's page, {"command":NAME,"arguments":{...}}. The answer is JSON.
   void call(const std::string& text, platform::Reply reply);
@@ -51,15 +51,15 @@ class App {
   Task<> shut_down();
 
   void run(std::string name, Task<> task);
-  Task<> run_command(std::string name, Json arguments, platform::Reply reply);
+  static Task<> answer(Task<std::string> command, platform::Reply reply);
   Task<> toggle(std::string project);
-  void report(const std::string& failure);  // to the page in the window
+  Task<> answer_launch(platform::Reply reply);
 
   std::shared_ptr<Manager> current_manager() const;                // throws why there is none
   std::string launch_address(const std::string& selection) const;  // empty without administration
 
   Runtime threads_;
-  Tasks tasks_;
+  Tasks start_up_, tasks_;
   Tasks shutdown_;  // ends those above
 
   mutable std::mutex mutex_;  // over these three
@@ -67,7 +67,8 @@ class App {
   std::shared_ptr<admin::AdminServer> administration_;
   std::string trouble_ = "Starting the local runtime…";  // why there is no manager
 
-  std::atomic<bool> quitting_ = false, failed_ = false;
+  Signal quitting_;
+  bool failed_ = false;
 };
 
 }  // namespace kivo::shell

@@ -10,35 +10,56 @@ namespace kivo::shell {
 namespace {
 
 using projects::Manager;
+using records::CreateProject, records::UpdateProject;
 
-std::string id_of(const Json& arguments) { return arguments.at("id").get<std::string>(); }
+struct Call {
+  std::string command;
+  Json arguments;
 
-Task<std::string> list_projects(std::shared_ptr<Manager> manager, Json) {
-  co_return record::to_text(co_await blocking([&] { return manager->list(); }));
+  template <class T>
+  T argument(const char* name) const {
+    return within("Command " + command + " got no valid " + name, [&] {
+      return record::from_json<T>(arguments.is_object() ? arguments.value(name, Json()) : Json());
+    });
+  }
+  std::string id() const { return argument<std::string>("id"); }
+};
+
+// Commands ask for the manager last: a call that makes no sense is refused at any time.
+using GetManager = std::function<std::shared_ptr<Manager>()>;
+
+Task<std::string> list_projects(GetManager manager, Call) {
+  const auto open = manager();
+  co_return record::to_text(co_await blocking([&] { return open->list(); }));
 }
-Task<std::string> start_project(std::shared_ptr<Manager> manager, Json arguments) {
-  co_return record::to_text(co_await manager->start(id_of(arguments)));
+Task<std::string> start_project(GetManager manager, Call call) {
+  const std::string id = call.id();
+  co_return record::to_text(co_await manager()->start(id));
 }
-Task<std::string> stop_project(std::shared_ptr<Manager> manager, Json arguments) {
-  co_return record::to_text(co_await manager->stop(id_of(arguments)));
+Task<std::string> stop_project(GetManager manager, Call call) {
+  const std::string id = call.id();
+  co_return record::to_text(co_await manager()->stop(id));
 }
-Task<std::string> create_project(std::shared_ptr<Manager> manager, Json arguments) {
-  co_return record::to_text(
-      co_await manager->create(record::from_json<records::CreateProject>(arguments.at("input"))));
+Task<std::string> create_project(GetManager manager, Call call) {
+  const auto input = call.argument<CreateProject>("input");
+  co_return record::to_text(co_await manager()->create(input));
 }
-Task<std::string> update_project(std::shared_ptr<Manager> manager, Json arguments) {
-  co_return record::to_text(co_await manager->update(
-      id_of(arguments), record::from_json<records::UpdateProject>(arguments.at("input"))));
+Task<std::string> update_project(GetManager manager, Call call) {
+  const std::string id = call.id();
+  const auto input = call.argument<UpdateProject>("input");
+  co_return record::to_text(co_await manager()->update(id, input));
 }
-Task<std::string> delete_project(std::shared_ptr<Manager> manager, Json arguments) {
-  co_await manager->remove(id_of(arguments));
+Task<std::string> delete_project(GetManager manager, Call call) {
+  const std::string id = call.id();
+  co_await manager()->remove(id);
   co_return "null";
 }
-Task<std::string> project_connections(std::shared_ptr<Manager> manager, Json arguments) {
-  co_return record::to_text(co_await manager->connections(id_of(arguments)));
+Task<std::string> project_connections(GetManager manager, Call call) {
+  const std::string id = call.id();
+  co_return record::to_text(co_await manager()->connections(id));
 }
 
-using Command = Task<std::string> (*)(std::shared_ptr<Manager>, Json arguments);
+using Command = Task<std::string> (*)(GetManager, Call);
 
 const std::map<std::string, Command> commands = {{"list_projects", list_projects},
                                                  {"start_project", start_project},
@@ -52,26 +73,27 @@ const std::map<std::string, Command> commands = {{"list_projects", list_projects
 
 void App::call(const std::string& text, platform::Reply reply) {
   try {
-    const Json call = json::parse(text);
-    const std::string name = call.at("command").get<std::string>();
-    const Json arguments = call.value("arguments", Json::object());
-    if (name == "quit_app") return request_shutdown(), reply({"null"});
-    if (name == "get_launch_at_login") return reply({platform::starts_at_login() ? "true" : "false"});
-    if (name == "set_launch_at_login") {
-      platform::start_at_login(arguments.at("enabled").get<bool>());
+    const Json given = json::parse(text);
+    const Call call = {given.at("command"), given.value("arguments", Json())};
+    if (call.command == "quit_app") return request_shutdown(), reply({"null"});
+    if (call.command == "get_launch_at_login") return reply({platform::starts_at_login() ? "true" : "false"});
+    if (call.command == "set_launch_at_login") {
+      platform::start_at_login(call.argument<bool>("enabled"));
       return reply({"null"});
     }
-    if (!commands.contains(name)) throw Error("Command " + name + " not found");
-    run(name, run_command(name, arguments, reply));
+    const auto found = commands.find(call.command);
+    if (found == commands.end()) throw Error("Command " + call.command + " not found");
+    if (quitting_.raised()) throw Error("Application is shutting down");
+    run(call.command, answer(found->second([this] { return current_manager(); }, call), std::move(reply)));
   } catch (const std::exception& error) {
     reply({error.what(), true});
   }
 }
 
-Task<> App::run_command(std::string name, Json arguments, platform::Reply reply) {
+Task<> App::answer(Task<std::string> command, platform::Reply reply) {
   platform::Answer answer;
   try {
-    answer.text = co_await commands.at(name)(current_manager(), std::move(arguments));
+    answer.text = co_await std::move(command);
   } catch (const std::exception& error) {
     answer = {error.what(), true};
   }

@@ -26,10 +26,13 @@ Entry project_menu(const records::ProjectView& project) {
 
 std::vector<Entry> build_tray_menu(const std::vector<records::ProjectView>& projects) {
   const Entry line = {};
-  std::vector<Entry> menu = {{"open", "Open administration…"}, {"new", "New project…"}, line};
+  std::vector<Entry> menu = {
+      {"open", "Open administration…"}, {"new", "New project…", true, {}, "<Control>n"}, line};
   for (const auto& project : projects) menu.push_back(project_menu(project));
   if (projects.empty()) menu.push_back({"", "No projects yet", false});
-  menu.insert(menu.end(), {line, {"about", "About Kivo Desktop…"}, {"quit", "Quit and stop all projects"}});
+  menu.insert(menu.end(), {line,
+                           {"about", "About Kivo Desktop…"},
+                           {"quit", "Quit and stop all projects", true, {}, "<Control>q"}});
   return menu;
 }
 

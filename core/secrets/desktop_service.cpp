@@ -34,6 +34,9 @@ void check(GError* error) {
 
 class DesktopService : public Place {
  public:
+  explicit DesktopService(const Signal& stop)
+      : stopping_(stop.on_raise([this] { g_cancellable_cancel(stopped_.get()); })) {}
+
   std::string read(const Kind& kind, const std::string& reference) override {
     return within(kind.unreadable, [&] {
       auto text = find(kind, reference);
@@ -45,9 +48,9 @@ class DesktopService : public Place {
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {
     within(kind.unsaved, [&] {
       GError* error = nullptr;
-      secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, "Kivo Desktop", text.c_str(), nullptr,
-                                 &error, "service", service(kind).c_str(), "account", reference.c_str(),
-                                 nullptr);
+      secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, "Kivo Desktop", text.c_str(),
+                                 stopped_.get(), &error, "service", service(kind).c_str(), "account",
+                                 reference.c_str(), nullptr);
       check(error);
     });
   }
@@ -55,7 +58,7 @@ class DesktopService : public Place {
   void remove(const Kind& kind, const std::string& reference) override {
     if (!find(kind, reference)) return;  // throws if it stays locked, where the next call does nothing
     GError* error = nullptr;
-    secret_password_clear_sync(&schema, nullptr, &error, "service", service(kind).c_str(), "account",
+    secret_password_clear_sync(&schema, stopped_.get(), &error, "service", service(kind).c_str(), "account",
                                reference.c_str(), nullptr);
     check(error);
   }
@@ -64,14 +67,15 @@ class DesktopService : public Place {
   static std::string service(const Kind& kind) { return application + kind.service_suffix; }
 
   // The library's plain look-up can't tell a secret that stayed locked from none.
-  static std::optional<std::string> find(const Kind& kind, const std::string& reference) {
+  std::optional<std::string> find(const Kind& kind, const std::string& reference) {
     GError* error = nullptr;
-    GList* found = secret_password_search_sync(&schema, SECRET_SEARCH_UNLOCK, nullptr, &error, "service",
-                                               service(kind).c_str(), "account", reference.c_str(), nullptr);
+    GList* found =
+        secret_password_search_sync(&schema, SECRET_SEARCH_UNLOCK, stopped_.get(), &error, "service",
+                                    service(kind).c_str(), "account", reference.c_str(), nullptr);
     check(error);
     if (!found) return std::nullopt;
     SecretValue* value =
-        secret_retrievable_retrieve_secret_sync(SECRET_RETRIEVABLE(found->data), nullptr, &error);
+        secret_retrievable_retrieve_secret_sync(SECRET_RETRIEVABLE(found->data), stopped_.get(), &error);
     g_list_free_full(found, g_object_unref);
     check(error);
     if (!value) throw Error("the key ring stayed locked");
@@ -81,14 +85,17 @@ class DesktopService : public Place {
     secret_value_unref(value);
     return secret;
   }
+
+  std::unique_ptr<GCancellable, decltype(&g_object_unref)> stopped_{g_cancellable_new(), g_object_unref};
+  std::shared_ptr<void> stopping_;
 };
 
 }  // namespace
 
-std::unique_ptr<Place> open_desktop_service() {
+std::unique_ptr<Place> open_desktop_service(const Signal& stop) {
   // A service may answer and still have no place to keep anything: only trying tells.
   constexpr Kind trial = {"", "", ".trial", "", "", "", "", ""};
-  auto service = std::make_unique<DesktopService>();
+  auto service = std::make_unique<DesktopService>(stop);
   try {
     const std::string reference = new_uuid();
     service->write(trial, reference, "trial");

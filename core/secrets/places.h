@@ -6,6 +6,8 @@
 #include <optional>
 #include <string>
 
+#include "common/async/signal.h"
+
 namespace kivo::secrets {
 
 // The kinds of record differ in where they lie and in what is said when something fails.
@@ -45,7 +47,7 @@ class Vault : public Place {
   std::string key_;
 };
 
-// The desktop's secret service, or null where there is none that can keep a secret.
-std::unique_ptr<Place> open_desktop_service();
+// The desktop's secret service until `stop`, or null where there is none that can keep a secret.
+std::unique_ptr<Place> open_desktop_service(const Signal& stop);
 
 }  // namespace kivo::secrets

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "common/crypto.h"
+#include "common/error.h"
 #include "common/files.h"
 #include "core/secrets/places.h"
 
@@ -74,12 +75,13 @@ class RecordStore : public SecretStore {
 // application was started.
 class ApplicationPlace : public Place {
  public:
-  explicit ApplicationPlace(std::filesystem::path folder)
-      : folder_(std::move(folder)), service_(open_desktop_service()) {
+  ApplicationPlace(std::filesystem::path folder, const Signal& stop)
+      : folder_(std::move(folder)), service_(open_desktop_service(stop)) {
     if (!service_ || std::filesystem::exists(key_file())) open_vault();
   }
 
   std::string read(const Kind& kind, const std::string& reference) override {
+    if (!service_ && !vault_->holds(kind, reference)) throw Error(kind.unreadable);
     return place_of(kind, reference).read(kind, reference);
   }
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {
@@ -116,8 +118,10 @@ std::shared_ptr<SecretStore> open_vault(const std::filesystem::path& folder,
   return std::make_shared<RecordStore>(std::make_unique<Vault>(folder, key_file));
 }
 
-std::shared_ptr<SecretStore> open_application_store(const std::filesystem::path& data_directory) {
-  return std::make_shared<RecordStore>(std::make_unique<ApplicationPlace>(data_directory / "administration"));
+std::shared_ptr<SecretStore> open_application_store(const std::filesystem::path& data_directory,
+                                                    const Signal& stop) {
+  return std::make_shared<RecordStore>(
+      std::make_unique<ApplicationPlace>(data_directory / "administration", stop));
 }
 
 }  // namespace kivo::secrets

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 
+#include "common/async/signal.h"
 #include "core/secrets/secrets.h"
 
 namespace kivo::secrets {
@@ -50,7 +51,9 @@ std::shared_ptr<SecretStore> open_vault(const std::filesystem::path& folder,
 // The application's store: the desktop's secret service, or, where there is none
 // that can keep a secret, a vault in the data directory whose key is made at first
 // use. What the vault once holds stays there, so a project finds its secrets
-// whichever way the application was started.
-std::shared_ptr<SecretStore> open_application_store(const std::filesystem::path& data_directory);
+// whichever way the application was started. The service may ask the user to unlock a key
+// ring: `stop` ends such waits, and all use of the service.
+std::shared_ptr<SecretStore> open_application_store(const std::filesystem::path& data_directory,
+                                                    const Signal& stop = {});
 
 }  // namespace kivo::secrets

@@ -53,6 +53,7 @@ struct Entry {
   std::string id, title;  // without a title: a line
   bool enabled = true;
   std::vector<Entry> entries = {};  // with any, a menu of its own
+  std::string key = {};             // also chooses it in the window: "<Control>q"
 
   bool operator==(const Entry&) const = default;
 };

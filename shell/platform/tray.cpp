@@ -17,6 +17,12 @@ GtkWidget* fill_menu(GtkWidget* menu, const std::vector<Entry>& entries) {
                                           : gtk_menu_item_new_with_label(entry.title.c_str());
     gtk_widget_set_sensitive(item, entry.enabled);
     gtk_menu_shell_append(GTK_MENU_SHELL(menu), item);
+    if (!entry.key.empty()) {
+      guint key;
+      GdkModifierType modifiers;
+      gtk_accelerator_parse(entry.key.c_str(), &key, &modifiers);
+      gtk_widget_add_accelerator(item, "activate", menu_keys(), key, modifiers, GTK_ACCEL_VISIBLE);
+    }
     GtkWidget* below = entry.entries.empty() ? nullptr : fill_menu(gtk_menu_new(), entry.entries);
     gtk_menu_item_set_submenu(GTK_MENU_ITEM(item), below);
     if (!below)
@@ -39,6 +45,11 @@ gboolean look_for_tray(void*) {
 }
 
 }  // namespace
+
+GtkAccelGroup* menu_keys() {
+  static GtkAccelGroup* keys = gtk_accel_group_new();
+  return keys;
+}
 
 void set_menu(const std::vector<Entry>& entries) {
   if (!display) return;

@@ -88,6 +88,7 @@ void build_window() {
   gtk_widget_show(GTK_WIDGET(page));
   window = GTK_WIDGET(g_object_new(GTK_TYPE_WINDOW, "title", application.name.c_str(), "default-width", 1000,
                                    "default-height", 700, "child", page, nullptr));
+  gtk_window_add_accel_group(GTK_WINDOW(window), menu_keys());
   g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
 }
 

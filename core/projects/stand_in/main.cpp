@@ -1,5 +1,5 @@
 // Stands in for a project's runtime in tests: speaks the desktop protocol, holds the
-// project's lock, and answers on a database port for whoever has the password. A file
+// project's lock, and answers on one port to HTTP, and as a database to whoever has the password. A file
 // `misbehave` in the project's folder names what goes wrong: "refuse" ends it before it is
 // ready, "never ready" leaves it at that, "password" has the database refuse everybody, "unclean" ends it
 // with status 1.
@@ -49,6 +49,8 @@ std::string receive(int socket, bool typed) {
 
 void serve(Fd client, const std::string& password) try {
   auto send = [&](const std::string& bytes) { files::write(client, bytes); };
+  if (char first = 0; ::recv(client.get(), &first, 1, MSG_PEEK) == 1 && first != 0)
+    return send("HTTP/1.1 200 OK\r\ncontent-length: 0\r\nconnection: close\r\n\r\n");
   receive(client.get(), false);
   send(message('R', "\0\0\0\3"s));  // asks for the password
   if (receive(client.get(), true) != "p" + password + '\0') {
