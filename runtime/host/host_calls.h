@@ -14,7 +14,7 @@ class HostCalls {
  public:
   static constexpr uint32_t memory_size = 1 << 20;
 
-  // A guest with threads has a shared memory, and a latch that can be interrupted.
+  // A guest with threads has a shared memory.
   enum class Kind { plain, threaded };
   explicit HostCalls(Kind kind = Kind::plain)
       : store_(kind == Kind::plain ? engine::plain : engine::with_threads, &call_) {
@@ -30,7 +30,7 @@ class HostCalls {
   }
   ~HostCalls() { call_.memory = {}; }  // belongs to the store
 
-  const std::shared_ptr<Latch> latch = std::make_shared<Latch>(Latch::Channel::wake);
+  const std::shared_ptr<Latch> latch = std::make_shared<Latch>();
   const std::shared_ptr<Guest> guest =
       std::make_shared<Guest>(std::vector<std::string>(), Guest::Variables(), latch);
 

@@ -7,8 +7,7 @@
 
 namespace kivo::host {
 
-Latch::Latch(Channel channel) {
-  if (channel == Channel::none) return;
+Latch::Latch() {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends))
     throw Error::system("cannot make a wake channel");
@@ -40,7 +39,6 @@ void Latch::wait_done() {
 }
 
 void Latch::interrupt() {
-  if (!wake_read_) return;
   {
     std::lock_guard lock(lock_);
     if (!interrupted_.exchange(true)) wake();
@@ -50,7 +48,7 @@ void Latch::interrupt() {
 
 bool Latch::wait_for(std::chrono::nanoseconds time) {
   std::unique_lock lock(lock_);
-  auto awake = [&] { return wake_read_ && (done() || interrupted_); };
+  auto awake = [&] { return done() || interrupted_; };
   // Beyond a century the clock would overflow.
   changed_.wait_for(lock, std::min<std::chrono::nanoseconds>(time, std::chrono::hours(24 * 36500)), awake);
   lock.unlock();
@@ -67,7 +65,7 @@ bool Latch::take_interrupt() {
 
 void Latch::wake() {
   // A full channel is readable already.
-  if (wake_read_) (void)::send(wake_write_.get(), "\1", 1, MSG_NOSIGNAL);
+  (void)::send(wake_write_.get(), "\1", 1, MSG_NOSIGNAL);
 }
 
 // Never after the outcome: what set() wrote stays, and ends every later wait.

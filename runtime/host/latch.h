@@ -20,9 +20,7 @@ struct Outcome {
 
 class Latch {
  public:
-  // Only a latch with a wake channel can be interrupted, and ends timed waits early.
-  enum class Channel { none, wake };
-  explicit Latch(Channel channel);
+  Latch();  // throws an Error
 
   // Publishes the outcome. The first one counts, any later one is dropped.
   void set(Outcome outcome);
@@ -44,7 +42,7 @@ class Latch {
   bool take_interrupt();
 
   // Readable while the latch is done or interrupted: to be polled beside what a guest
-  // waits for. -1 without a wake channel, which poll() ignores.
+  // waits for.
   int wake_channel() const { return wake_read_.get(); }
 
  private:

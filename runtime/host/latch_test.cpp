@@ -16,7 +16,7 @@ bool readable(const Latch& latch) {
 }
 
 TEST(Latch, TheFirstOutcomeCounts) {
-  Latch latch(Latch::Channel::none);
+  Latch latch;
   EXPECT_FALSE(latch.done());
   Thread ends("ends", [&] {
     latch.set({.status = 3});
@@ -28,21 +28,17 @@ TEST(Latch, TheFirstOutcomeCounts) {
 }
 
 TEST(Latch, InterruptionsEndOneWait) {
-  Latch latch(Latch::Channel::wake);
+  Latch latch;
   latch.interrupt();
   latch.interrupt();
   EXPECT_TRUE(readable(latch));
   EXPECT_TRUE(latch.wait_for(1h));
   EXPECT_FALSE(readable(latch));
   EXPECT_FALSE(latch.wait_for(0ns));
-
-  Latch deaf(Latch::Channel::none);
-  deaf.interrupt();
-  EXPECT_FALSE(deaf.wait_for(1ms));
 }
 
 TEST(Latch, TheOutcomeEndsAllWaitsForGood) {
-  Latch latch(Latch::Channel::wake);
+  Latch latch;
   Thread ends("ends", [&] { latch.set({}); });
   EXPECT_FALSE(latch.wait_for(1h));
   latch.wait_done();

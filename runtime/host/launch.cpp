@@ -14,8 +14,9 @@ namespace kivo::host {
 struct RunningGuest::Shared {
   std::shared_ptr<Latch> finished;
   std::shared_ptr<Signals> signals;
-  std::mutex lock;
-  std::optional<std::span<uint8_t>> memory;  // under lock
+  std::mutex lock;  // around what follows
+  std::optional<std::span<uint8_t>> memory;
+  std::weak_ptr<Guest> guest;
 };
 
 namespace {
@@ -133,6 +134,10 @@ void RunningGuest::live(Launch launch, Shared& shared, Fd signal_socket) {
   Outcome outcome = outcome_of([&] {
     auto memory = launch.threaded ? new_shared_memory(launch) : nullptr;
     guest = set_up(launch, shared.finished, shared.signals, std::move(signal_socket));
+    {
+      std::lock_guard lock(shared.lock);
+      shared.guest = guest;
+    }
     auto linker = link_general_guest(launch.threaded);
     if (memory) {
       linker.define("env", "memory", memory);
@@ -165,6 +170,15 @@ void RunningGuest::signal(uint8_t number) {
   if (sent < 0) throw Error::system("cannot signal the guest");
 }
 
+void RunningGuest::kill() {
+  const Outcome killed{.error = Error("the guest was killed")};
+  shared_->finished->set(killed);  // also ends a guest that has yet to start
+  std::unique_lock lock(shared_->lock);
+  auto guest = shared_->guest.lock();
+  lock.unlock();
+  if (guest) guest->finish(killed);
+}
+
 std::optional<std::span<uint8_t>> RunningGuest::memory() const {
   std::lock_guard lock(shared_->lock);
   return shared_->memory;
@@ -183,7 +197,7 @@ RunningGuest start_general_guest(Launch launch) {
   Fd guests_socket(sockets[1]);
 
   auto shared = std::make_shared<RunningGuest::Shared>();
-  shared->finished = std::make_shared<Latch>(launch.threaded ? Latch::Channel::wake : Latch::Channel::none);
+  shared->finished = std::make_shared<Latch>();
   shared->signals = std::make_shared<Signals>(shared->finished);
   guest.shared_ = shared;
 

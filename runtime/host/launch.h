@@ -50,6 +50,10 @@ class RunningGuest {
   // guest no longer listens.
   void signal(uint8_t number);
 
+  // Ends the guest, whether its code computes or waits: for one that ignores signals.
+  // Its outcome is then an error.
+  void kill();
+
   // Where the memory of a guest without threads lies, as it was at the start.
   std::optional<std::span<uint8_t>> memory() const;
 

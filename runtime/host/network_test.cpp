@@ -94,5 +94,20 @@ TEST(Network, NobodyWaitsLongerThanTheGuest) {
   while (Held() != before) usleep(1000);  // its threads are on their way out
 }
 
+TEST(Network, NoGuestOutlivesItsKilling) {
+  QuietInput input;
+  const engine::Module endless = program("endless");
+  for (const char* way : {"compute", "sleep", "read"})
+    for (bool at_once : {false, true}) {
+      RunningGuest guest =
+          start_general_guest({.name = "endless", .arguments = {"endless", way}, .program = endless});
+      while (!at_once && !guest.memory()) usleep(1000);
+      guest.kill();
+      Outcome outcome = guest.join();
+      ASSERT_TRUE(outcome.error);
+      EXPECT_STREQ(outcome.error->what(), "the guest was killed");
+    }
+}
+
 }  // namespace
 }  // namespace kivo::host

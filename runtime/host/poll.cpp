@@ -162,7 +162,7 @@ bool sleep(Call& call, uint32_t in, uint32_t out) {
 void poll_oneoff(Call& call, uint32_t in, uint32_t out, uint32_t count, uint32_t count_out) {
   Latch& latch = *call.guest.finished;
   if (!count) {  // a thread that has nothing more to do
-    if (latch.wake_channel() < 0) throw Errno::inval;
+    if (!call.guest.shared_memory) throw Errno::inval;
     return latch.wait_done();
   }
   uint64_t size = uint64_t(count) * subscription_size;

@@ -145,9 +145,12 @@ TEST_F(Poll, EndsEarly) {
 }
 
 // A call without subscriptions is how a thread with nothing to do waits for its guest's end.
-TEST_F(Poll, WaitsForTheEnd) {
-  Thread stopper("stopper", [&] { host.latch->set({}); });
-  EXPECT_THROW(poll(), Finished);
+TEST(PollForNothing, WaitsForTheEnd) {
+  const std::string_view poll = "wasi_snapshot_preview1.poll_oneoff";
+  EXPECT_EQ(HostCalls()(poll, in, out, 0, count_out), 28) << "where there are no other threads";
+  HostCalls threaded(HostCalls::Kind::threaded);
+  Thread stopper("stopper", [&] { threaded.latch->set({}); });
+  EXPECT_THROW(threaded(poll, in, out, 0, count_out), Finished);
 }
 
 }  // namespace

@@ -1,0 +1,12 @@
+// Never ends by itself: it computes, sleeps or reads, as its argument says.
+#include <string.h>
+#include <unistd.h>
+
+int main(int count, char **arguments) {
+  const char *way = count > 1 ? arguments[1] : "";
+  char byte;
+  for (volatile unsigned turns = 0;; ++turns) {
+    if (!strcmp(way, "sleep")) sleep(3600);
+    if (!strcmp(way, "read")) read(0, &byte, 1);
+  }
+}
