@@ -15,6 +15,11 @@ void check(int result) {
   if (result < 0) throw from_errno(errno);
 }
 
+// Whether the path is a single component, and not the one that leads up.
+bool is_name(const std::string& path) {
+  return !path.empty() && path != ".." && path.find_first_of(std::string_view("/\0", 2)) == path.npos;
+}
+
 // Where a path's last component stands. That component is never a way out: the calls
 // that take it follow no link there.
 struct Place {
@@ -56,9 +61,15 @@ Fd open(int root, const std::string& path, int flags) {
 }
 
 struct statx status(int root, const std::string& path, bool follow) {
-  Fd found = open(root, path, O_PATH | (follow ? 0 : O_NOFOLLOW));
+  constexpr unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
   struct statx status;
-  check(statx(found.get(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &status));
+  // The quick way, for what can only lead out if it is a link.
+  if (is_name(path)) {
+    check(statx(root, path.c_str(), AT_SYMLINK_NOFOLLOW, wanted, &status));
+    if (!follow || !S_ISLNK(status.stx_mode)) return status;
+  }
+  Fd found = open(root, path, O_PATH | (follow ? 0 : O_NOFOLLOW));
+  check(statx(found.get(), "", AT_EMPTY_PATH, wanted, &status));
   return status;
 }
 
