@@ -2,6 +2,7 @@
 #include <js/BuildId.h>
 #include <link.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 
 #include <condition_variable>
 #include <cstring>
@@ -14,6 +15,16 @@ namespace kivo::engine {
 namespace {
 
 constexpr size_t stack = 8 << 20;
+
+// With less address space than this the engine moves a memory that grows, while host
+// functions use it.
+constexpr rlim_t least_address_space = rlim_t(1) << 43;
+
+void check_address_space() {
+  rlimit limit;
+  if (!getrlimit(RLIMIT_AS, &limit) && limit.rlim_max < least_address_space)
+    throw Error("guests can't run with so little address space: raise the limit (ulimit -v)");
+}
 
 // Two builds of the engine may have one version, so the library's own mark is added.
 bool append_build_id(JS::BuildIdCharVector* id) {
@@ -75,6 +86,7 @@ class Root {
 
     std::unique_lock lock(lock_);
     try {
+      check_address_space();
       JS::SetProcessBuildIdOp(append_build_id);
       if (!JS_Init()) fail("not started");
       Context first(nullptr, {.guest_stack = stack / 2, .threads = true, .exceptions = true}, nullptr);
