@@ -118,6 +118,8 @@ int run(int count, char** arguments) {
   try {
     app.parse(count, arguments);
     launch.arguments = app.remaining();
+    if (!launch.arguments.empty() && launch.arguments[0] == "--")
+      launch.arguments.erase(launch.arguments.begin());
     if (launch.arguments.empty()) throw CLI::RequiredError("MODULE");
   } catch (const CLI::ParseError& error) {
     return app.exit(error);
