@@ -50,7 +50,8 @@ http::Handler api(http::Handler handler) {
       co_return co_await handler(request);
     } catch (const ApiError& error) {
       co_return error.response();
-    } catch (const Error& error) {
+    } catch (const std::exception&) {
+      const Error error = Error::current();
       if (error.code() == "closed" || error.code() == "bad_body") throw;  // the server's own to answer
       co_return refuse(400, error.message());
     }

@@ -40,13 +40,11 @@ void prune(SQLite::Database& store, const std::string& kind) {
       "('pending','running')",
       std::max<std::int64_t>(now() - seven_days, 0));
   if (kind.starts_with("mcp:"))
-    store.exec(
-        "DELETE FROM operations WHERE id IN (SELECT id FROM operations WHERE json_extract(document,'$.kind') "
-        "LIKE "
-        "'mcp:%' AND json_extract(document,'$.kind') != 'mcp:deploy_edge_function' AND "
-        "json_extract(document,'$.status') NOT IN ('pending','running') ORDER BY created DESC, id DESC LIMIT "
-        "-1 OFFSET "
-        "1023)");
+    store.exec(R"(DELETE FROM operations WHERE id IN (SELECT id FROM operations
+        WHERE json_extract(document,'$.kind') LIKE 'mcp:%'
+          AND json_extract(document,'$.kind') != 'mcp:deploy_edge_function'
+          AND json_extract(document,'$.status') NOT IN ('pending','running')
+        ORDER BY created DESC, id DESC LIMIT -1 OFFSET 1023))");
 }
 
 // By which a page tells failures of functions apart.
@@ -68,19 +66,17 @@ std::string_view error_code(std::string_view text) {
 
 Operations::Operations(const std::filesystem::path& folder)
     : key_((files::private_dir(folder), open_key(folder / "operation-hmac.key"))),
-      store_(sqlite::open(
-          folder / "operations.sqlite",
-          "PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; CREATE TABLE IF NOT EXISTS operations (id "
-          "TEXT PRIMARY KEY, fingerprint TEXT NOT NULL, document TEXT NOT NULL, created INTEGER NOT "
-          "NULL);")) {
-  run(store_,
-      "UPDATE operations SET "
-      "document=json_set(document,'$.status','interrupted','$.phase','interrupted','$.updatedAt',?1,'$.error'"
-      ",'The "
-      "service restarted before the outcome was recorded. Inspect project state before starting a new "
-      "action; this "
-      "request will not run again.') WHERE json_extract(document,'$.status') IN ('pending','running')",
-      now());
+      store_(sqlite::open(folder / "operations.sqlite", R"(
+          PRAGMA journal_mode=WAL;
+          PRAGMA synchronous=FULL;
+          CREATE TABLE IF NOT EXISTS operations (
+            id TEXT PRIMARY KEY, fingerprint TEXT NOT NULL, document TEXT NOT NULL, created INTEGER NOT NULL);)")) {
+  run(store_, R"(UPDATE operations SET document=json_set(document,
+        '$.status','interrupted','$.phase','interrupted','$.updatedAt',?1,'$.error',?2)
+      WHERE json_extract(document,'$.status') IN ('pending','running'))",
+      now(),
+      "The service restarted before the outcome was recorded. Inspect project state before starting a new "
+      "action; this request will not run again.");
 }
 
 bool Operations::accept(const std::string& key, const std::string& kind,
@@ -117,10 +113,9 @@ bool Operations::accept(const std::string& key, const std::string& kind,
 
 void Operations::phase(const std::string& id, const std::string& name) {
   std::lock_guard lock(mutex_);
-  run(store_,
-      "UPDATE operations SET document=json_set(document,'$.status','running','$.phase',?2,'$.updatedAt',?3) "
-      "WHERE "
-      "id=?1 AND json_extract(document,'$.status') IN ('pending','running')",
+  run(store_, R"(UPDATE operations SET document=json_set(document,
+        '$.status','running','$.phase',?2,'$.updatedAt',?3)
+      WHERE id=?1 AND json_extract(document,'$.status') IN ('pending','running'))",
       id, name, now());
 }
 
@@ -153,7 +148,7 @@ void Operations::finish(const std::string& id, const char* status, const Json& r
 }
 
 Json Operations::get(const std::string& id) {
-  std::unique_lock lock(mutex_);
+  std::lock_guard lock(mutex_);
   SQLite::Statement query(store_, "SELECT document FROM operations WHERE id=?1");
   SQLite::bind(query, id);
   if (!query.executeStep()) throw Error("Operation no longer available; inspect project state");

@@ -1,6 +1,7 @@
 #include "service/operations/runner.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
@@ -37,6 +38,8 @@ Task<> run(std::shared_ptr<Operations> journal, std::string id, Action action) {
       }
     });
   } catch (const Error&) {
+    error = std::current_exception();
+  } catch (const std::runtime_error&) {  // of a store or of the system, which say what is wrong
     error = std::current_exception();
   } catch (const std::exception& unexpected) {
     print_line("Operation " + id + " failed unexpectedly: " + unexpected.what());
