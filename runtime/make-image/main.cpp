@@ -10,7 +10,8 @@ int main(int count, char** arguments) {
     return 2;
   }
   try {
-    kivo::files::atomic_write(arguments[2], kivo::host::write_image(kivo::host::pack_directory(arguments[1])));
+    kivo::files::atomic_write(arguments[2],
+                              kivo::host::write_image(kivo::host::pack_directory(arguments[1])));
     return 0;
   } catch (const std::exception& error) {
     kivo::print_line(std::string("make-image: ") + error.what());

@@ -31,16 +31,16 @@ __attribute__((constructor)) static void enter(void) {
 }
 
 // The first socket that the server binds becomes the one that it was handed.
-int bind(int descriptor, const struct sockaddr *address, socklen_t size) {
+int bind(int descriptor, const struct sockaddr* address, socklen_t size) {
   if (!server || listener >= 0) return (int)syscall(SYS_bind, descriptor, address, size);
   listener = dup3(handed_listener, descriptor, O_CLOEXEC);
   close(handed_listener);
   return listener < 0 ? -1 : 0;
 }
 
-// The server is about to look for clients. It would send away those that have waited for it, until the process
-// that recovers the data has ended: so let that end first.
-int epoll_ctl(int set, int action, int descriptor, struct epoll_event *event) {
+// The server is about to look for clients. It would send away those that have waited for it, until the
+// process that recovers the data has ended: so let that end first.
+int epoll_ctl(int set, int action, int descriptor, struct epoll_event* event) {
   static int started;
   siginfo_t ended;
   if (descriptor == listener && getpid() == server && !started++) waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
@@ -58,8 +58,8 @@ int prctl(int option, unsigned long a, unsigned long b, unsigned long c, unsigne
 
 // A program finds its files by its own path, which is one through a descriptor: the real one may lead through
 // directories that its account can't enter.
-char *realpath(const char *path, char *resolved) {
+char* realpath(const char* path, char* resolved) {
   if (!strncmp(path, "/proc/self/fd/", 14)) return resolved ? strcpy(resolved, path) : strdup(path);
-  char *(*next)(const char *, char *) = (char *(*)(const char *, char *))dlsym(RTLD_NEXT, "realpath");
+  char* (*next)(const char*, char*) = (char* (*)(const char*, char*))dlsym(RTLD_NEXT, "realpath");
   return next(path, resolved);
 }
