@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "benchmarks/wrk.h"
 #include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -73,20 +74,6 @@ void hold(int port) {
   files::read(Fd(0), 1);
 }
 
-double requests_a_second(const http::Address& address, unsigned threads, int seconds) {
-  Pipe output = make_pipe();
-  Child load = start({.program = "/usr/bin/wrk",
-                      .arguments = {"-t" + std::to_string(threads), "-c64", "-d" + std::to_string(seconds),
-                                    "http://" + address.text() + "/"},
-                      .descriptors = {{1, output.write.get()}, {2, 2}}});
-  output.write.reset();
-  std::string report = files::read(output.read, 1 << 20);
-  std::size_t figure = report.find("Requests/sec:");
-  if (!load.wait().success() || figure == report.npos || report.find("Non-2xx") != report.npos)
-    throw Error("wrk failed: " + report);
-  return std::stod(report.substr(figure + 13));
-}
-
 void compare(const std::string& self, unsigned threads, int seconds) {
   http::Listener ours({"127.0.0.1", 0});
   http::Address our_address = ours.address();
@@ -117,8 +104,8 @@ void compare(const std::string& self, unsigned threads, int seconds) {
   std::cout << threads << " threads, " << idle_connections << " idle connections held\n";
   std::vector<double> ratios;
   for (int round = 0; round < 5; ++round) {
-    double we = requests_a_second(our_address, threads, seconds),
-           they = requests_a_second(their_address, threads, seconds);
+    const double we = load("http://" + our_address.text() + "/", 64, seconds).requests_a_second,
+                 they = load("http://" + their_address.text() + "/", 64, seconds).requests_a_second;
     std::cout << "kivo " << static_cast<long>(we) << "/s, nginx " << static_cast<long>(they) << "/s, ratio "
               << we / they << std::endl;
     ratios.push_back(we / they);
