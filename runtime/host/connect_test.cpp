@@ -66,7 +66,7 @@ TEST_F(Connects, FindAddresses) {
 }
 
 TEST_F(Connects, ReachNamesAndAddresses) {
-  for (std::string to : {"127.0.0.1:" + port, "localhost:" + port}) {
+  for (const std::string& to : {"127.0.0.1:" + port, "localhost:" + port}) {
     ASSERT_EQ(call("kivo_net.tcp_connect", to, 20000), 0);
     uint32_t fd = opened(POLLOUT);
     host.put(milliseconds, 99999999u);
