@@ -10,7 +10,7 @@ int main(int count, char** arguments) {
     return 2;
   }
   try {
-    kivo::files::atomic_write(arguments[2],
+    kivo::files::atomic_write(std::filesystem::absolute(arguments[2]),
                               kivo::host::write_image(kivo::host::pack_directory(arguments[1])));
     return 0;
   } catch (const std::exception& error) {

@@ -100,8 +100,10 @@ int run(int count, char** arguments) {
     auto [file, guest] = split(text, "::");
     launch.image_dirs.emplace_back(host::Image::map(file), guest);
   });
-  each("--file", "HOST::GUEST", "Single file",
-       [&](auto& text) { launch.file_mappings.push_back(split(text, "::")); });
+  each("--file", "HOST::GUEST", "Single file", [&](auto& text) {
+    auto [file, guest] = split(text, "::");
+    launch.file_mappings.emplace_back(std::filesystem::absolute(file), guest);
+  });
   each("--listen", "ADDRESS:PORT", "Listener, named in KIVO_LISTEN_FDS",
        [&](auto& text) { launch.listeners.push_back(listen_at(text)); });
   each("--port", "GUESTPORT=ADDRESS:PORT", "Port that the guest may bind to", [&](auto& text) {
