@@ -28,6 +28,7 @@ class RunGuest : public testing::Test {
     Fd out = files::private_file(output), err = files::private_file(messages);
     Child child = start({.program = program,
                          .arguments = std::move(arguments),
+                         .directory = folder_,
                          .descriptors = {{1, out.get()}, {2, err.get()}}});
     int status = child.wait().code;
     return {status, files::read(output, 1 << 20), files::read(messages, 1 << 20)};
@@ -59,12 +60,11 @@ TEST_F(RunGuest, ReportsWhatWentWrong) {
 TEST_F(RunGuest, ShowsFilesFromAllSources) {
   for (const char* name : {"directory", "image", "file"})
     files::atomic_write(folder_ / "files" / name, std::string(name) + " ");
-  const fs::path files = folder_ / "files", image = folder_ / "files.img";
-  EXPECT_EQ(run(MAKE_IMAGE, {files, image}).status, 0);
-  Result result =
-      run(RUN_GUEST, {"--dir", files.string() + "::/directory", "--image", image.string() + "::/image",
-                      "--file", (files / "file").string() + "::/the/file", guests / "print_files.wasm",
-                      "/directory/directory", "/image/image", "/the/file", "/etc/passwd"});
+  fs::copy_file(folder_ / "files/file", folder_ / "file");
+  EXPECT_EQ(run(MAKE_IMAGE, {"files", "files.img"}).status, 0);
+  Result result = run(RUN_GUEST, {"--dir", "files::/directory", "--image", "files.img::/image", "--file",
+                                  "file::/the/file", guests / "print_files.wasm", "/directory/directory",
+                                  "/image/image", "/the/file", "/etc/passwd"});
   EXPECT_EQ(result.output, "directory image file ");
   EXPECT_EQ(result.messages, "outcome: exit 4\n");
 }
