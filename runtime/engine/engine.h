@@ -66,7 +66,8 @@ class Module {
 
   // Throws an Error for bytes that are no module, or that need what `settings` lack.
   // `cache` is a folder of compiled code that only its owner can read, or empty. What is
-  // damaged there, or made by another build of the engine, is made anew.
+  // damaged there, or made by another build of the engine, is made anew. So is next time
+  // what can't be saved now.
   static Module compile(std::span<const uint8_t> bytes, const Settings& settings = plain,
                         const std::filesystem::path& cache = {});
 

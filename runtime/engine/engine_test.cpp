@@ -1,8 +1,10 @@
 #include "runtime/engine/engine.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <bit>
+#include <csignal>
 #include <fstream>
 
 #include "common/files.h"
@@ -235,6 +237,16 @@ TEST(CacheTest, KeepsCodeForItsOwnerAndTrustsNoDamage) {
     load();
     EXPECT_TRUE(saved() == renewed);
   }
+
+  std::filesystem::remove(file());
+  rlimit unlimited;
+  getrlimit(RLIMIT_FSIZE, &unlimited);
+  const rlimit full{100, unlimited.rlim_max};
+  std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &full);
+  EXPECT_NO_THROW(load()) << "without room for the code";
+  setrlimit(RLIMIT_FSIZE, &unlimited);
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
   std::filesystem::remove_all(folder);
 }
 

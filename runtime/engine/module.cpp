@@ -88,7 +88,10 @@ RefPtr<JS::WasmModule> compile_cached(const Settings& settings, Bytes bytes,
   }
   Receiver receiver;
   auto code = compile_stream(settings, bytes, &receiver);
-  if (!receiver.code.empty()) files::atomic_write(path, digest_of(receiver.code) + receiver.code);
+  try {
+    if (!receiver.code.empty()) files::atomic_write(path, digest_of(receiver.code) + receiver.code);
+  } catch (const Error&) {  // a full disk keeps no guest from running
+  }
   return code;
 }
 
