@@ -35,38 +35,29 @@ constexpr std::size_t sent_at_once = 16 * 1024;  // of a body, before the respon
 // Unused connections, of any thread, by address.
 struct Client::State : std::enable_shared_from_this<State> {
   struct Idle {
-    Socket socket;
+    Fd socket;
     Clock::time_point since;
   };
 
   explicit State(ClientOptions options) : options(options) {}
 
-  // One that the server has kept open, or a closed socket. Rather one of the same thread: it stays where it
-  // is in the event loop.
-  Socket take(const Address& address, const Executor& thread) {
+  // Empty when there is none that the server has kept open.
+  Fd take(const Address& address) {
     std::lock_guard lock(mutex);
     auto unused = idle.find(address.text());
     while (unused != idle.end() && !unused->second.empty()) {
-      std::vector<Idle>& all = unused->second;
-      auto of_thread = [&](Idle& each) { return each.socket.get_executor() == thread; };
-      auto last = std::find_if(all.rbegin(), all.rend(), of_thread);
-      const bool stays = last != all.rend();
-      if (!stays) last = all.rbegin();
-      Socket socket = std::move(last->socket);
-      all.erase(std::next(last).base());
+      Fd socket = std::move(unused->second.back().socket);
+      unused->second.pop_back();
       char byte;
-      if (::recv(socket.native_handle(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) >= 0 || errno != EAGAIN) continue;
-      if (stays) return socket;
-      return Socket(thread, to_endpoint(address).protocol(), socket.release());
+      if (::recv(socket.get(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN) return socket;
     }
-    return Socket(thread);
+    return {};
   }
 
-  void keep(const Address& address, Socket socket) {
+  void keep(const Address& address, Fd socket, const Executor& executor) {
     std::lock_guard lock(mutex);
-    if (!std::exchange(sweeping, true))
-      sweeper.start(socket.get_executor(), "HTTP client", sweep(weak_from_this()));
     idle[address.text()].push_back({std::move(socket), Clock::now()});
+    if (!std::exchange(sweeping, true)) sweeper.start(executor, "HTTP client", sweep(weak_from_this()));
   }
 
   // Returns whether any are left.
@@ -118,7 +109,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
     }
   }
 
-  void reuse(Socket unused) { socket_ = std::move(unused); }
+  void reuse(Fd socket) { socket_.assign(to_endpoint(to_).protocol(), socket.release()); }
 
   // Returns with the head of the response. False when the server closed the connection without a word.
   Task<bool> run(const Request& request) {
@@ -218,7 +209,9 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   void finish() {
     if (!sent_) return close();
     if (upgrade_ || !parser_->keep_alive() || !input_.content().empty() || !socket_.is_open()) return;
-    client_->keep(to_, std::move(socket_));
+    boost::system::error_code error;
+    Fd socket(socket_.release(error));
+    if (!error) client_->keep(to_, std::move(socket), socket_.get_executor());
   }
 
   std::shared_ptr<State> client_;
@@ -326,7 +319,7 @@ Task<std::shared_ptr<Client::State::Exchange>> Client::State::begin(std::shared_
     std::shared_ptr<Exchange> keep() { return std::exchange(exchange, nullptr); }
   };
   Executor thread = co_await asio::this_coro::executor;
-  if (Socket unused = upgrade ? Socket(thread) : client->take(to, thread); unused.is_open()) {
+  if (Fd unused = upgrade ? Fd() : client->take(to)) {
     CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, thread, upgrade)};
     attempt.exchange->reuse(std::move(unused));
     if (co_await attempt.exchange->run(request)) co_return attempt.keep();

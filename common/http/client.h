@@ -17,7 +17,7 @@ struct ClientOptions {
   Duration idle_time = std::chrono::seconds(90);   // how long an unused connection is kept
 };
 
-// Copies share their connections; any thread may use it. It has to go before the Runtime whose tasks used it.
+// Copies share their connections; any thread may use it.
 class Client {
  public:
   explicit Client(ClientOptions options = {});

@@ -69,8 +69,8 @@ TEST(Client, StreamsBothWaysThroughAProxy) {
     co_return Response{.headers = {{"x-method", request.method}},
                        .body = Body(std::make_shared<Pieces>(1000, 10'000))};
   });
-  TestServer front(proxy(Client(), upstream.address));
   Client client;
+  TestServer front(proxy(client, upstream.address));
   auto ask = [&](const Request& request) {
     return front.runtime.run(text_of(client, front.address, request));
   };
@@ -147,8 +147,8 @@ TEST(Client, UsesConnectionsAgainUnlessTheyWereClosed) {
     *last = request.peer;
     co_return reply(200, co_await request.body.text());
   };
-  Runtime runtime(1);
   Client client;
+  Runtime runtime(1);
   auto ask = [&](const Address& to) {
     return runtime.run(text_of(client, to, {.method = "POST", .body = "x"}));
   };
