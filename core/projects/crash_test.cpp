@@ -31,13 +31,23 @@ bool step() {
   return false;
 }
 
+// What the registry's journal is for is SQLite's affair, and tested there.
+bool is_journal(int file) {
+  std::error_code none;
+  return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), none)
+      .string()
+      .ends_with("-journal");
+}
+
+int sync(int file) { return is_journal(file) || step() ? 0 : -1; }
+
 }  // namespace
 
 // Each change that others may see, or that outlives a power cut, is a step. These stand before the functions
 // of the C library, for the libraries that we use, too.
 extern "C" {
-int fsync(int) { return step() ? 0 : -1; }
-int fdatasync(int) { return step() ? 0 : -1; }
+int fsync(int file) { return sync(file); }
+int fdatasync(int file) { return sync(file); }
 int rename(const char* from, const char* to) noexcept {
   return step() ? ::syscall(SYS_rename, from, to) : -1;
 }

@@ -134,10 +134,10 @@ Task<> Manager::start(const Turn&, std::string id) {
   telemetry_->lifecycle("start", !failure);
   if (!failure) co_return;
   if (closing()) {
-    registry_->set_state(id, State::stopped);
+    note_state(id, State::stopped);
     throw shutting_down();
   }
-  registry_->set_state(id, State::error, failure->message());
+  note_state(id, State::error, failure->message());
   throw *failure;
 }
 
@@ -198,11 +198,11 @@ Task<> Manager::stop(const Turn&, std::string id) {
   const State before = registry_->get(id).state;
   const bool kept = before == State::updating || before == State::deleting;
   power_->forget(id);
-  if (!kept && before != State::stopped) registry_->set_state(id, State::stopping);
+  if (!kept && before != State::stopped) note_state(id, State::stopping);
   const auto failure = co_await outcome(runtimes_.stop(id));
   if (before == State::running) telemetry_->lifecycle("stop", !failure);
   if (failure) {
-    if (!kept) registry_->set_state(id, State::error, failure->message());
+    if (!kept) note_state(id, State::error, failure->message());
     throw *failure;
   }
   if (!kept && before != State::stopped) registry_->set_state(id, State::stopped);

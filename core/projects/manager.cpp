@@ -91,11 +91,15 @@ void Manager::open_gateway(Runtime& threads) {
 Task<> Manager::recover(const Turn& turn, Project project) {
   const bool unwanted = project.state == State::deleting || project.restoring;
   const auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
-  if (!trouble) co_return;
+  if (trouble) note_state(project.id, unwanted ? State::deleting : State::error, trouble->message());
+}
+
+void Manager::note_state(const std::string& project, State state, std::optional<std::string> error) {
   try {
-    registry_->set_state(project.id, unwanted ? State::deleting : State::error, trouble->message());
-  } catch (const std::exception& error) {
-    print_line("Could not bring project " + project.id + " in order: " + error.what());
+    registry_->set_state(project, state, error);
+  } catch (const std::exception& trouble) {
+    print_line("Could not write down how project " + project + " stands" +
+               (error ? " (" + *error + ")" : "") + ": " + trouble.what());
   }
 }
 
@@ -124,6 +128,7 @@ Task<> Manager::shutdown() {
   power_->cancel();
   const Turn turn(co_await lifecycle_lock_.write());
   const auto failure = co_await outcome(stop_all(turn));
+  co_await runtimes_.close();
   co_await gateway_->stop(5s);
   if (failure) throw *failure;
 }

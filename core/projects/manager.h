@@ -121,6 +121,8 @@ class Manager {
   void open_gateway(Runtime& threads);
   Task<> recover(const Turn& turn, Project project);
   Task<> settle(Project project);
+  // For people to see. What happens to the project goes on if it can't be written.
+  void note_state(const std::string& project, State state, std::optional<std::string> error = {});
   bool take_pending_settings(const std::string& project);
   Task<> stop_all(const Turn& turn);
   Task<> collect_retired(std::optional<std::string> project = {});

@@ -44,10 +44,11 @@ void bring_up_to_date(SQLite::Database& database) {
   }
 }
 
+// The journal keeps its room on the disk, so that projects can be stopped and removed when that is full.
 SQLite::Database open_database(const fs::path& path) {
   return within("The project registry cannot be opened", [&] {
     auto database =
-        sqlite::open(path, "PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; PRAGMA foreign_keys=ON;");
+        sqlite::open(path, "PRAGMA journal_mode=PERSIST; PRAGMA synchronous=FULL; PRAGMA foreign_keys=ON;");
     std::string check = database.execAndGet("PRAGMA quick_check(1)").getString();
     if (check != "ok") throw Error("The file is damaged: " + check);
     bring_up_to_date(database);

@@ -1,6 +1,8 @@
 #include "core/projects/registry.h"
 
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include <fstream>
 
@@ -105,6 +107,23 @@ TEST(Registry, KnowsWhichSecretsNobodyUses) {
   registry.remove(old.id);
   EXPECT_EQ(registry.retired(old.id).size(), 2u);
   EXPECT_THAT(registry.retired(records::new_id()), IsEmpty());
+}
+
+// So that people can stop and remove projects when the disk is full.
+TEST(Registry, NeedsNoMoreRoomForChanges) {
+  Temporary folder;
+  Registry registry(folder.path());
+  const Project shop = project_named("Shop");
+  registry.add(shop, 1);
+
+  ::signal(SIGXFSZ, SIG_IGN);
+  rlimit before;
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit full = {std::filesystem::file_size(folder / "registry.sqlite"), before.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &full);
+  for (int i = 0; i < 20; i++) EXPECT_NO_THROW(registry.set_state(shop.id, State::stopping));
+  EXPECT_NO_THROW(registry.remove(shop.id));
+  ::setrlimit(RLIMIT_FSIZE, &before);
 }
 
 TEST(Registry, LeavesWhatItCannotReadAlone) {

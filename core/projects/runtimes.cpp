@@ -83,6 +83,8 @@ Task<> Runtimes::stop(std::string project) {
   if (watched->failure) throw *watched->failure;
 }
 
+Task<> Runtimes::close() { co_await tasks_.stop(); }
+
 std::optional<RunningRuntime> Runtimes::find(const std::string& project) const {
   std::lock_guard lock(table_->mutex);
   auto watched = table_->running.find(project);

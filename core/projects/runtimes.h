@@ -42,6 +42,9 @@ class Runtimes {
   // Does nothing for a project without a runtime. Throws when the runtime didn't end in order; it has ended.
   Task<> stop(std::string project);
 
+  // Kills what still runs. Afterwards nobody is told anything any more.
+  Task<> close();
+
   std::optional<RunningRuntime> find(const std::string& project) const;
   std::map<std::string, int> process_ids() const;
 
