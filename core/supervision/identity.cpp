@@ -1,18 +1,22 @@
 #include "core/supervision/identity.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
 
-#include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/desktop_protocol.h"
 #include "common/error.h"
-#include "common/files.h"
 #include "common/process.h"
 
 extern char** environ;
 
 namespace kivo::supervision {
+namespace asio = boost::asio;
 namespace {
 
 constexpr size_t largest_answer = 1 << 20;
@@ -27,6 +31,15 @@ std::map<std::string, std::string> own_environment() {
   return environment;
 }
 
+Task<std::string> read_to_end(Fd output) {
+  asio::posix::stream_descriptor stream(co_await asio::this_coro::executor, output.release());
+  std::string text;
+  boost::system::error_code end;
+  co_await asio::async_read(stream, asio::dynamic_buffer(text, largest_answer),
+                            asio::redirect_error(asio::use_awaitable, end));
+  co_return text;
+}
+
 Task<std::string> ask(std::filesystem::path program) {
   Pipe output = make_pipe();
   Child child = start({.program = program,
@@ -35,13 +48,9 @@ Task<std::string> ask(std::filesystem::path program) {
                        .descriptors = {{1, output.write.get()}},
                        .session = true});
   output.write.reset();
-  // The reader waits for the end of the output, which comes with the child's: killed at the latest.
-  auto answer = co_await at_most(std::chrono::seconds(10), [](Child& child, Fd& output) -> Task<std::string> {
-    const ExitStatus status = co_await child.ended();
-    if (!status.success())
-      throw Error("Runtime is missing the required desktop adapter; run the runtime preparation script");
-    co_return co_await blocking([&] { return files::read(output, largest_answer); });
-  }(child, output.read));
+  std::string answer = co_await read_to_end(std::move(output.read));
+  if (!(co_await child.ended()).success())
+    throw Error("Runtime is missing the required desktop adapter; run the runtime preparation script");
   co_return answer;
 }
 
@@ -64,7 +73,7 @@ Task<RuntimeProgram> check_runtime(std::filesystem::path program) {
   if (!std::filesystem::is_regular_file(path, error))
     throw Error("Kivo-wasm runtime missing. Prepare the runtime before starting the application.");
 
-  const std::string answer = co_await ask(path);
+  const std::string answer = co_await at_most(std::chrono::seconds(10), ask(path));
   const Json parsed = within("Invalid runtime identity", [&] { return json::parse(answer); });
   const Json identity = parsed.is_object() ? parsed : Json::object();
 

@@ -140,7 +140,7 @@ std::optional<http::Address> loopback_address(std::string_view text) {
   const std::string port(text.substr(colon + 1));
   const http::Address address = {std::string(host),
                                  static_cast<std::uint16_t>(std::strtoul(port.c_str(), nullptr, 10))};
-  if (!address.is_loopback() || address.text() != text) return std::nullopt;
+  if (!address.is_loopback() || host.starts_with("::ffff:") || address.text() != text) return std::nullopt;
   return address;
 }
 
@@ -205,14 +205,9 @@ struct Runtime::State {
   }
 
   Task<> hand_over(std::string text) {
-    asio::posix::stream_descriptor pipe(co_await asio::this_coro::executor, control.get());
-    try {
-      co_await asio::async_write(pipe, asio::buffer(text), asio::use_awaitable);
-      pipe.release();
-    } catch (...) {
-      pipe.release();
-      throw;
-    }
+    asio::posix::stream_descriptor pipe(co_await asio::this_coro::executor, control.release());
+    co_await asio::async_write(pipe, asio::buffer(text), asio::use_awaitable);
+    control = Fd(pipe.release());
   }
 
   // The first of the two that ends counts, so a failure is a result here.

@@ -112,6 +112,8 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {replaced(answer, "desktop-v2", "desktop-v1") + "read -r more", "Unsupported runtime handshake"},
       {replaced(answer, "127.0.0.1:8000", "0.0.0.0:8000") + "read -r more",
        "Runtime exposed a non-loopback listener"},
+      {replaced(answer, "127.0.0.1:8000", "[::ffff:127.0.0.1]:8000") + "read -r more",
+       "Runtime exposed a non-loopback listener"},
       {replaced(answer, "\"auth\":true", "\"auth\":false") + "read -r more",
        "Runtime is missing a required service"},
       {answer + "read -r more; exit 3", unclean + "exit status: 3); recovery will run at next start"},
