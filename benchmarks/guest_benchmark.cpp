@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 constexpr double mib = 1 << 20;
-constexpr int repetitions = 5;  // the best counts: what disturbs only adds time
+constexpr int repetitions = 7;  // the best counts: what disturbs only adds time
 
 engine::Module load(const char* name) {
   const std::string bytes = files::read(fs::path(GUESTS) / name, 1 << 20);
@@ -38,34 +38,37 @@ class Work {
   }
   ~Work() { fs::remove_all(folder_); }
 
-  double as_guest(const std::string& kind) {
-    return best([&] {
-      auto guest = host::start_general_guest({.name = "work",
-                                              .arguments = {"work", kind, "/result", "/input"},
-                                              .writable_dirs = {{folder_, "/"}},
-                                              .program = program_});
-      return guest.join().status == 0;
-    });
-  }
-  double natively(const std::string& kind) {
-    return best([&] {
-      Child child = start(
-          {.program = fs::path(GUESTS) / "work", .arguments = {kind, folder_ / "result", folder_ / "input"}});
-      return child.wait().success();
-    });
+  // The best times in nanoseconds. Both run in turn, so that what disturbs one disturbs the other.
+  struct Times {
+    double guest = 1e300, native = 1e300;
+  };
+  Times measure(const std::string& kind) {
+    Times best;
+    for (int i = 0; i < repetitions; ++i) {
+      best.guest = std::min(best.guest, as_guest(kind));
+      best.native = std::min(best.native, natively(kind));
+    }
+    return best;
   }
 
  private:
-  template <class Run>
-  double best(Run run) {
-    double least = 1e300;
-    for (int i = 0; i < repetitions; ++i) {
-      if (!run()) throw Error("the work failed");
-      double nanoseconds;
-      std::ifstream(folder_ / "result") >> nanoseconds;
-      least = std::min(least, nanoseconds);
-    }
-    return least;
+  double as_guest(const std::string& kind) {
+    auto guest = host::start_general_guest({.name = "work",
+                                            .arguments = {"work", kind, "/result", "/input"},
+                                            .writable_dirs = {{folder_, "/"}},
+                                            .program = program_});
+    return result(guest.join().status == 0);
+  }
+  double natively(const std::string& kind) {
+    Child child = start(
+        {.program = fs::path(GUESTS) / "work", .arguments = {kind, folder_ / "result", folder_ / "input"}});
+    return result(child.wait().success());
+  }
+  double result(bool success) {
+    if (!success) throw Error("the work failed");
+    double nanoseconds;
+    std::ifstream(folder_ / "result") >> nanoseconds;
+    return nanoseconds;
   }
 
   const fs::path folder_;
@@ -73,7 +76,8 @@ class Work {
 };
 
 void compare(Work& work, const char* what, const char* kind, const char* aim) {
-  line(what, work.as_guest(kind) / work.natively(kind), "x", aim);
+  const auto [guest, native] = work.measure(kind);
+  line(what, guest / native, "x", aim);
 }
 
 double start_time(const engine::Module& program) {
@@ -125,7 +129,7 @@ void run() {
   line("start and end of a small guest", start_time(wait), "ms", "< 10");
   line("each of 100 guests, beyond its own memory", size_of_guest(wait), "MiB", "< 1");
   Work work;
-  line("a host call (args_sizes_get)", work.as_guest("call") / 1e6, "ns", "< 60");
+  line("a host call (args_sizes_get)", work.measure("call").guest / 1e6, "ns", "< 60");
   compare(work, "SHA-256, against native", "hash", "< 1.25");
   compare(work, "sorting, against native", "sort", "< 1.25");
   compare(work, "reading a large file, against native", "read", "< 2");

@@ -7,54 +7,23 @@
 #include <time.h>
 #include <unistd.h>
 
+#include "guests/lib/crypto.h"
+
 static uint32_t next_random(void) {
   static uint32_t state = 1;
   state ^= state << 13, state ^= state >> 17, state ^= state << 5;
   return state;
 }
 
-static uint32_t rotate(uint32_t x, int n) { return x >> n | x << (32 - n); }
-
-static void sha256_block(uint32_t h[8], const uint8_t* data) {
-  static const uint32_t k[64] = {
-      0x428a2f98, 0x71374491, 0xb5c0fbcf, 0xe9b5dba5, 0x3956c25b, 0x59f111f1, 0x923f82a4, 0xab1c5ed5,
-      0xd807aa98, 0x12835b01, 0x243185be, 0x550c7dc3, 0x72be5d74, 0x80deb1fe, 0x9bdc06a7, 0xc19bf174,
-      0xe49b69c1, 0xefbe4786, 0x0fc19dc6, 0x240ca1cc, 0x2de92c6f, 0x4a7484aa, 0x5cb0a9dc, 0x76f988da,
-      0x983e5152, 0xa831c66d, 0xb00327c8, 0xbf597fc7, 0xc6e00bf3, 0xd5a79147, 0x06ca6351, 0x14292967,
-      0x27b70a85, 0x2e1b2138, 0x4d2c6dfc, 0x53380d13, 0x650a7354, 0x766a0abb, 0x81c2c92e, 0x92722c85,
-      0xa2bfe8a1, 0xa81a664b, 0xc24b8b70, 0xc76c51a3, 0xd192e819, 0xd6990624, 0xf40e3585, 0x106aa070,
-      0x19a4c116, 0x1e376c08, 0x2748774c, 0x34b0bcb5, 0x391c0cb3, 0x4ed8aa4a, 0x5b9cca4f, 0x682e6ff3,
-      0x748f82ee, 0x78a5636f, 0x84c87814, 0x8cc70208, 0x90befffa, 0xa4506ceb, 0xbef9a3f7, 0xc67178f2};
-  uint32_t w[64], v[8];
-  for (int i = 0; i < 16; ++i)
-    w[i] = (uint32_t)data[4 * i] << 24 | data[4 * i + 1] << 16 | data[4 * i + 2] << 8 | data[4 * i + 3];
-  for (int i = 16; i < 64; ++i) {
-    uint32_t a = w[i - 15], b = w[i - 2];
-    w[i] = w[i - 16] + w[i - 7] + (rotate(a, 7) ^ rotate(a, 18) ^ a >> 3) +
-           (rotate(b, 17) ^ rotate(b, 19) ^ b >> 10);
-  }
-  memcpy(v, h, sizeof v);
-  for (int i = 0; i < 64; ++i) {
-    uint32_t a = v[0], e = v[4];
-    uint32_t one =
-        v[7] + (rotate(e, 6) ^ rotate(e, 11) ^ rotate(e, 25)) + ((e & v[5]) ^ (~e & v[6])) + k[i] + w[i];
-    uint32_t two = (rotate(a, 2) ^ rotate(a, 13) ^ rotate(a, 22)) + ((a & v[1]) ^ (a & v[2]) ^ (v[1] & v[2]));
-    memmove(v + 1, v, 7 * sizeof *v);
-    v[0] = one + two;
-    v[4] += one;
-  }
-  for (int i = 0; i < 8; ++i) h[i] += v[i];
-}
-
 static uint32_t hash(void) {
   enum { size = 1 << 20, rounds = 64 };
-  uint8_t* data = malloc(size);
-  uint32_t h[8] = {0x6a09e667, 0xbb67ae85, 0x3c6ef372, 0xa54ff53a,
-                   0x510e527f, 0x9b05688c, 0x1f83d9ab, 0x5be0cd19};
+  uint8_t *data = malloc(size), hash[hash_size];
   for (int i = 0; i < size; ++i) data[i] = (uint8_t)next_random();
-  for (int round = 0; round < rounds; ++round)
-    for (int at = 0; at < size; at += 64) sha256_block(h, data + at);
-  return h[0];
+  for (int round = 0; round < rounds; ++round) {
+    sha256(data, size, hash);
+    data[0] ^= hash[0];
+  }
+  return hash[0];
 }
 
 static void sort(uint32_t* from, uint32_t* to) {
