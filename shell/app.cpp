@@ -127,13 +127,15 @@ void App::request_shutdown() {
 }
 
 Task<> App::shut_down() {
-  co_await start_up_.stop();  // what isn't open by now never will be
-  if (administration_) co_await administration_->stop();
-  if (manager_)
-    if (auto failure = co_await outcome(manager_->shutdown()))
+  const auto step = [](Task<> task) -> Task<> {
+    if (const auto failure = co_await outcome(std::move(task)))
       print_line("Shutdown: " + std::string(failure->what()));
-  if (administration_) co_await administration_->finish();
-  co_await tasks_.stop();
+  };
+  co_await step(start_up_.stop());  // what isn't open by now never will be
+  if (administration_) co_await step(administration_->stop());
+  if (manager_) co_await step(manager_->shutdown());
+  if (administration_) co_await step(administration_->finish());
+  co_await step(tasks_.stop());
   platform::stop();
 }
 

@@ -50,7 +50,7 @@ class App {
   Task<> keep_tray_current();
   Task<> shut_down();
 
-  void run(std::string name, Task<> task);
+  void run(std::string name, Task<> task);  // on the main thread; nothing begins once it ends
   static Task<> answer(Task<std::string> command, platform::Reply reply);
   Task<> toggle(std::string project);
   Task<> answer_launch(platform::Reply reply);

@@ -3,6 +3,7 @@
 #include <gio/gunixfdlist.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <memory>
@@ -85,7 +86,10 @@ void start_at_login(bool wanted) {
 }
 
 void open_address(const std::string& address, std::function<void(bool)> done) {
-  GSubprocess* child = g_subprocess_new({}, nullptr, "open", address.c_str(), nullptr);
+  g_autoptr(GSubprocessLauncher) launcher = g_subprocess_launcher_new({});
+  g_subprocess_launcher_set_child_setup(
+      launcher, [](void*) { ::signal(SIGPIPE, SIG_DFL); }, nullptr, nullptr);
+  GSubprocess* child = g_subprocess_launcher_spawn(launcher, nullptr, "open", address.c_str(), nullptr);
   if (!child) return done(false);
   auto ended = [](GObject* child, GAsyncResult* result, void* data) {
     std::unique_ptr<std::function<void(bool)>> done(static_cast<std::function<void(bool)>*>(data));
