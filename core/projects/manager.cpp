@@ -170,9 +170,9 @@ std::string Manager::local_url(const Project& project) const {
   return "http://" + project.hostname + ":" + std::to_string(api_port_);
 }
 
-ProjectView Manager::view(Project project) const {
+ProjectView Manager::view(Project project, std::int64_t organization) const {
   ProjectView view;
-  view.organization_id = registry_->organization_of(project.id);
+  view.organization_id = organization;
   view.local_api_url = local_url(project);
   view.api_url = project.public_api_url.value_or(view.local_api_url);
   view.data_directory = registry_->project_directory(project.id);
@@ -183,7 +183,8 @@ ProjectView Manager::view(Project project) const {
 
 std::vector<ProjectView> Manager::list_all() const {
   std::vector<ProjectView> views;
-  for (Project& project : registry_->list()) views.push_back(view(std::move(project)));
+  for (auto& [project, organization] : registry_->list_with_organizations())
+    views.push_back(view(std::move(project), organization));
   return views;
 }
 
@@ -199,7 +200,9 @@ Project Manager::settled(const std::string& project) const {
   return found;
 }
 
-ProjectView Manager::get(const std::string& project) const { return view(settled(project)); }
+ProjectView Manager::get(const std::string& project) const {
+  return view(settled(project), registry_->organization_of(project));
+}
 
 std::vector<std::string> Manager::project_states() const {
   std::vector<std::string> states;

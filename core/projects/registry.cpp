@@ -207,13 +207,20 @@ fs::path Registry::project_directory(const std::string& project) const {
 }
 
 std::vector<Project> Registry::list() const {
+  std::vector<Project> projects;
+  for (auto& [project, organization] : list_with_organizations()) projects.push_back(std::move(project));
+  return projects;
+}
+
+std::vector<std::pair<Project, std::int64_t>> Registry::list_with_organizations() const {
   return store_->use([&] {
-    std::vector<Project> projects;
-    auto row = store_->ask("SELECT id, document FROM projects ORDER BY rowid");
+    std::vector<std::pair<Project, std::int64_t>> projects;
+    auto row = store_->ask("SELECT id, document, organization FROM projects ORDER BY rowid");
     while (row.executeStep())
-      projects.push_back(
+      projects.emplace_back(
           within("The registry's entry of project " + row.getColumn(0).getString() + " is damaged",
-                 [&] { return record::from_text<Project>(row.getColumn(1).getString()); }));
+                 [&] { return record::from_text<Project>(row.getColumn(1).getString()); }),
+          row.getColumn(2).getInt64());
     return projects;
   });
 }

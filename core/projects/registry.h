@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/records/project.h"
@@ -44,6 +45,7 @@ class Registry {
 
   // Projects, in the order in which they were added.
   std::vector<Project> list() const;
+  std::vector<std::pair<Project, std::int64_t>> list_with_organizations() const;
   Project get(const std::string& project) const;
   bool has(const std::string& project) const;
   std::int64_t organization_of(const std::string& project) const;
