@@ -194,6 +194,8 @@ TEST_F(Services, StorageKeepsFilesAsPoliciesAllow) {
       {{"GET", "/storage/v1" + url, "", ""}, "200 anyone's"},
       {{"GET", "/storage/v1" + url + "x", "", ""}, StartsWith("400 ")},
       {{"GET", objects + "sign/drop/a/b%20c?token=" + anon_key, "", ""}, StartsWith("400 ")},
+      {{"POST", objects + "sign/drop/a/b%20c", R"({"expiresIn":60,"transform":{"width":9}})"},
+       HasSubstr("/render/image/sign/drop/a/b%20c?token=")},
       {{"POST", "/storage/v1/bucket/drop/empty"}, StartsWith("200 ")},
       {{"DELETE", "/storage/v1/bucket/drop"}, StartsWith("200 ")},
   });

@@ -83,16 +83,31 @@ static long long lifetime(const struct call *call) {
   return 0;
 }
 
+// How an image is to be changed on its way, as the one who changes it reads it: "width:200,resize:fill".
+// Null when nobody asked for that.
+static const char *transformations(const struct call *call) {
+  const char *wishes = json_member(call->body, "transform"), *text = 0;
+  if (!wishes || *wishes != '{') return 0;
+  for (const char *name = json_first(wishes), *value; name; name = json_next(value)) {
+    value = json_next(name);
+    text = textf("%s%s%s:%s", text ?: "", text ? "," : "", json_text(name),
+                 json_text(value) ?: json_source(value));
+  }
+  return text;
+}
+
 // A path that everybody can get the object from; null if the caller can't see it.
 static const char *signed_url(const struct call *call, const char *name, long long seconds) {
   struct rows rows =
       ask(database, call->caller, "select from storage.objects where bucket_id = $1 and name = $2",
           call->bucket, name);
   if (rows.code || !rows.count) return 0;
-  const char *path = textf("%s/%s", call->bucket, name);
+  const char *path = textf("%s/%s", call->bucket, name), *changes = transformations(call);
   const long long now = time(0);
-  const char *claims = textf("{\"url\":%s,\"iat\":%lld,\"exp\":%lld}", json_quoted(path), now, now + seconds);
-  return textf("/object/sign/%s?token=%s", percent_encoded(path), new_token(claims, secret));
+  const char *claims = textf("{\"url\":%s,\"transformations\":%s,\"iat\":%lld,\"exp\":%lld}",
+                             json_quoted(path), json_quoted(changes), now, now + seconds);
+  return textf("/%s/sign/%s?token=%s", changes ? "render/image" : "object", percent_encoded(path),
+               new_token(claims, secret));
 }
 
 void sign_url(const struct call *call) {
