@@ -4,6 +4,7 @@
 #include "common/crypto.h"
 #include "common/http/client.h"
 #include "common/http/server.h"
+#include "common/http/wire.h"
 #include "common/temporary.h"
 #include "core/gateway/handler.h"
 #include "core/images/codecs.h"
@@ -61,6 +62,10 @@ class GatewayTest : public testing::Test {
       response.headers.set("cache-control", "no-cache");
       co_return response;
     }
+    if (request.path() == "/rest/v1/slow") {
+      co_await request.gone.wait();
+      left_alone.raise();
+    }
     std::string text = request.method + " " + request.target + "\n";
     for (const auto header : request.headers)
       text += std::string(header.name) + ": " + std::string(header.value) + "\n";
@@ -69,6 +74,8 @@ class GatewayTest : public testing::Test {
     response.headers.set("access-control-allow-origin", "*");
     co_return response;
   }
+
+  static inline Signal left_alone;  // the runtime, by a client that asked for something slow
 
   struct Answer {
     int status;
@@ -257,6 +264,15 @@ TEST_F(GatewayTest, CarriesWebSocketsBothWays) {
         co_return echoed + std::string(co_await stream.read());
       }(client, address, own_host, secrets.anon_key));
   EXPECT_EQ(echoed, "hello");
+}
+
+TEST_F(GatewayTest, LetsGoWithAClientThatHangsUp) {
+  http::Wire(address).send("GET /rest/v1/slow HTTP/1.1\r\nHost: " + own_host +
+                           "\r\napikey: " + secrets.anon_key + "\r\n\r\n");
+  loop.run(at_most(20s, left_alone.wait()));
+  std::vector<std::string> entries;
+  while (entries.empty()) entries = telemetry->logs().read(id, 0, INT64_MAX);
+  EXPECT_EQ(json::parse(entries[0])["metadata"]["status_code"], 499);
 }
 
 TEST_F(GatewayTest, LogsAndCountsEachRequest) {

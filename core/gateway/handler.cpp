@@ -137,6 +137,7 @@ class Gateway {
       co_return co_await until(request.gone,
                                exchange(std::move(forwarded), route->runtime->http, upgrade, rendering));
     } catch (const std::exception&) {
+      if (request.gone.raised()) throw Refusal{499, "client_gone"};  // for the log alone
       throw Refusal{502, "runtime_unavailable"};
     }
   }
