@@ -4,6 +4,14 @@
 #include <boost/locale/utf.hpp>
 
 namespace kivo {
+namespace {
+
+constexpr std::string_view spaces[] = {" ",      "\t",     "\n",     "\v",     "\f",     "\r",     "\u0085",
+                                       "\u00a0", "\u1680", "\u2000", "\u2001", "\u2002", "\u2003", "\u2004",
+                                       "\u2005", "\u2006", "\u2007", "\u2008", "\u2009", "\u200a", "\u2028",
+                                       "\u2029", "\u202f", "\u205f", "\u3000"};
+
+}  // namespace
 
 bool is_utf8(std::string_view text) {
   using Utf8 = boost::locale::utf::utf_traits<char>;
@@ -11,6 +19,24 @@ bool is_utf8(std::string_view text) {
   while ((at = std::find_if(at, text.end(), [](char c) { return c < 0; })) != text.end())
     if (!boost::locale::utf::is_valid_codepoint(Utf8::decode(at, text.end()))) return false;
   return true;
+}
+
+size_t leading_space(std::string_view text) {
+  for (std::string_view space : spaces)
+    if (text.starts_with(space)) return space.size();
+  return 0;
+}
+
+std::string_view trim_end(std::string_view text) {
+  auto ends = [&](std::string_view space) { return text.ends_with(space); };
+  for (auto space = std::begin(spaces); (space = std::ranges::find_if(spaces, ends)) != std::end(spaces);)
+    text.remove_suffix(space->size());
+  return text;
+}
+
+std::string_view trim(std::string_view text) {
+  while (const size_t size = leading_space(text)) text.remove_prefix(size);
+  return trim_end(text);
 }
 
 }  // namespace kivo

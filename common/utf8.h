@@ -7,4 +7,12 @@ namespace kivo {
 // Whether the text is well-formed UTF-8: no cut or overlong sequence, no surrogate.
 bool is_utf8(std::string_view text);
 
+// Bytes of the white space character that the text begins with; 0 when it begins with another one. People
+// paste more kinds of it than ASCII has.
+size_t leading_space(std::string_view text);
+
+// The text without white space at its end, or at both ends.
+std::string_view trim_end(std::string_view text);
+std::string_view trim(std::string_view text);
+
 }  // namespace kivo

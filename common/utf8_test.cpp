@@ -13,5 +13,11 @@ TEST(Utf8, RefusesWhatIsNotWellFormed) {
     EXPECT_FALSE(is_utf8(bad)) << bad;
 }
 
+TEST(Utf8, TrimsAllKindsOfWhiteSpace) {
+  EXPECT_EQ(trim(" \t\u00a0\u2003B\u00fccher \u3000und\u2029\r\n"), "B\u00fccher \u3000und");
+  EXPECT_EQ(trim("\u0085 "), "");
+  EXPECT_EQ(leading_space("\u2003x"), 3u);
+}
+
 }  // namespace
 }  // namespace kivo

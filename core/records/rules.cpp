@@ -6,25 +6,10 @@
 
 #include "common/error.h"
 #include "common/ids.h"
+#include "common/utf8.h"
 
 namespace kivo::records {
 namespace {
-
-// White space beyond ASCII, which people paste along with a name.
-constexpr std::string_view spaces[] = {" ",      "\t",     "\n",     "\v",     "\f",     "\r",     "\u0085",
-                                       "\u00a0", "\u1680", "\u2000", "\u2001", "\u2002", "\u2003", "\u2004",
-                                       "\u2005", "\u2006", "\u2007", "\u2008", "\u2009", "\u200a", "\u2028",
-                                       "\u2029", "\u202f", "\u205f", "\u3000"};
-
-std::string_view trim(std::string_view text) {
-  auto leads = [&](std::string_view space) { return text.starts_with(space); };
-  auto ends = [&](std::string_view space) { return text.ends_with(space); };
-  for (auto space = std::begin(spaces); (space = std::ranges::find_if(spaces, leads)) != std::end(spaces);)
-    text.remove_prefix(space->size());
-  for (auto space = std::begin(spaces); (space = std::ranges::find_if(spaces, ends)) != std::end(spaces);)
-    text.remove_suffix(space->size());
-  return text;
-}
 
 size_t count_characters(std::string_view utf8) {
   return std::ranges::count_if(utf8, [](char byte) { return (byte & 0xc0) != 0x80; });

@@ -7,6 +7,7 @@
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
+#include "common/utf8.h"
 #include "core/supervision/failures.h"
 
 namespace kivo::supervision {
@@ -21,11 +22,6 @@ std::string redact(std::string line, const std::vector<std::string>& secrets) {
     for (size_t at = line.find(secret); at != line.npos; at = line.find(secret, at + mark.size()))
       line.replace(at, secret.size(), mark);
   return redact_token(line);
-}
-
-std::string trimmed(std::string line) {
-  line.erase(line.find_last_not_of(" \t\r\n\f\v") + 1);
-  return line;
 }
 
 void record_line(const std::string& line, const Capture& capture) {
@@ -65,7 +61,7 @@ Task<> capture_runtime_stderr(Fd output, Capture capture) {
       too_long = too_long || line.size() + piece.size() > longest_line;
       if (!too_long) line += piece;
       if (piece.back() != '\n') break;
-      if (!too_long) record_line(trimmed(line), capture);
+      if (!too_long) record_line(std::string(trim_end(line)), capture);
       line.clear();
       too_long = false;
     }

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <charconv>
-#include <vector>
+
+#include "common/utf8.h"
 
 namespace kivo::supervision {
 namespace {
@@ -21,18 +22,6 @@ std::optional<int> read_code(std::string_view text) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), code);
   if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
   return code;
-}
-
-// Bytes of the white space character at the front of the text; 0 when another one is there.
-size_t white_space(std::string_view text) {
-  if (text.empty()) return 0;
-  if (text[0] == ' ' || (text[0] >= '\t' && text[0] <= '\r')) return 1;
-  constexpr std::string_view wide[] = {"\u0085", "\u00a0", "\u1680", "\u2000", "\u2001", "\u2002", "\u2003",
-                                       "\u2004", "\u2005", "\u2006", "\u2007", "\u2008", "\u2009", "\u200a",
-                                       "\u2028", "\u2029", "\u202f", "\u205f", "\u3000"};
-  for (std::string_view space : wide)
-    if (text.starts_with(space)) return space.size();
-  return 0;
 }
 
 }  // namespace
@@ -61,12 +50,12 @@ std::optional<std::string> failure_category(std::string_view line) {
 std::string redact_token(std::string_view line) {
   std::string redacted;
   while (!line.empty()) {
-    if (const size_t space = white_space(line)) {
+    if (const size_t space = leading_space(line)) {
       line.remove_prefix(space);
       continue;
     }
     size_t size = 0;
-    while (size < line.size() && !white_space(line.substr(size))) ++size;
+    while (size < line.size() && !leading_space(line.substr(size))) ++size;
     const std::string_view word = line.substr(0, size);
     line.remove_prefix(size);
     const bool token = word.find("eyJ") != word.npos && std::count(word.begin(), word.end(), '.') >= 2;
