@@ -57,7 +57,11 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
   manager->open_gateway(threads);
 
   const fs::path data = manager->registry_->data_directory();
-  manager->telemetry_->logs().open(data / "administration");
+  try {
+    manager->telemetry_->logs().open(data / "administration");
+  } catch (const Error& error) {  // with a full disk, say, which projects are removed to mend
+    print_line("Nothing will be logged: " + std::string(error.what()));
+  }
   const auto turn = co_await manager->turn();
   for (const Project& project : manager->registry_->list()) co_await manager->recover(turn, project);
   co_await manager->collect_retired();

@@ -211,6 +211,15 @@ TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
   EXPECT_THAT(manager->list(), SizeIs(1));
 }
 
+TEST_F(Managed, OpensEvenWhenNothingCanBeLogged) {
+  close();
+  const fs::path log = folder / "data/administration/diagnostics.sqlite";
+  fs::remove(log);
+  fs::create_directory(log);
+  open();
+  EXPECT_EQ(create().state, State::running);
+}
+
 TEST_F(Managed, ChangesTakeTurnsUntilTheApplicationCloses) {
   const std::string id = create(false).id;
   misbehave(id, "never ready");
