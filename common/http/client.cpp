@@ -115,6 +115,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   Task<bool> run(const Request& request) {
     is_head_ = request.method == "HEAD";
     std::string head = request_head(request);
+    be_patient();
     if (const std::string* content = request.body.content(); content && content->size() <= sent_at_once) {
       // A server that refuses early may not take all of it, but has answered.
       head += *content;
@@ -125,7 +126,9 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
                      asio::bind_cancellation_slot(stop_upload_.slot(),
                                                   [self = shared_from_this()](const std::exception_ptr&) {}));
     }
-    co_return co_await read_head();
+    const bool answered = co_await read_head();
+    patience_.reset();
+    co_return answered;
   }
 
   Response response();
@@ -170,10 +173,24 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   std::string request_head(const Request& request) const;
   static Task<> upload(std::shared_ptr<Exchange> self, std::string head, Body body);
 
+  // Gives the server time for the head of its response, from now on.
+  void be_patient() {
+    if (!patience_) patience_.emplace(socket_.get_executor());
+    patience_->expires_after(client_->options.head_time);
+    patience_->async_wait([self = weak_from_this()](boost::system::error_code aborted) {
+      auto exchange = self.lock();
+      if (aborted || !exchange || !exchange->patience_) return;
+      exchange->timed_out_ = true;
+      boost::system::error_code ignored;
+      exchange->socket_.close(ignored);
+    });
+  }
+
   // False at the end of the connection.
   Task<bool> receive() {
     auto [error, count] = co_await socket_.async_read_some(input_.space(1, largest_head), result);
     if (upload_error_) std::rethrow_exception(upload_error_);
+    if (timed_out_) throw Error("Timed out", "timed_out");
     if (error == asio::error::operation_aborted) throw boost::system::system_error(error);
     input_.received(count);
     co_return !error;
@@ -220,6 +237,8 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   InputBuffer input_;
   Response response_;
   std::optional<Parser<false>> parser_;
+  std::optional<asio::steady_timer> patience_;  // until the head is there
+  bool timed_out_ = false;
   std::string early_, piece_;  // of the body: what came with the head
   const bool upgrade_;
   bool is_head_ = false;
@@ -288,6 +307,7 @@ Task<> Client::State::Exchange::upload(std::shared_ptr<Exchange> self, std::stri
     Buffers parts = {asio::buffer(head), asio::buffer(piece), asio::buffer(tail)};
     auto [error, count] = co_await asio::async_write(self->socket_, parts, result);
     if (error) co_return;  // the response may say why
+    if (self->patience_) self->be_patient();
     head.clear();
   }
   self->sent_ = true;
@@ -337,15 +357,13 @@ Client::Client(ClientOptions options) : state_(std::make_shared<State>(options))
 
 Task<Response> Client::send(Address to, Request request) const {
   auto state = state_;
-  auto exchange = co_await at_most(state->options.head_time,
-                                   State::begin(state, std::move(to), std::move(request), false));
+  auto exchange = co_await State::begin(state, std::move(to), std::move(request), false);
   co_return exchange->response();
 }
 
 Task<Client::Upgrade> Client::upgrade(Address to, Request request) const {
   auto state = state_;
-  auto exchange = co_await at_most(state->options.head_time,
-                                   State::begin(state, std::move(to), std::move(request), true));
+  auto exchange = co_await State::begin(state, std::move(to), std::move(request), true);
   Upgrade upgrade{exchange->response(), {}};
   if (upgrade.response.status == 101) upgrade.stream = exchange->stream();
   co_return upgrade;

@@ -13,7 +13,7 @@ namespace kivo::http {
 
 struct ClientOptions {
   Duration connect_time = std::chrono::seconds(3);
-  Duration head_time = std::chrono::seconds(120);  // from the call to the head of the response
+  Duration head_time = std::chrono::seconds(120);  // for the response's head, from the last piece sent
   Duration idle_time = std::chrono::seconds(90);   // how long an unused connection is kept
 };
 

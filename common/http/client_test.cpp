@@ -107,6 +107,28 @@ TEST(Client, HoldsBackASenderThatNobodyReads) {
   EXPECT_LT(taken, 5'000);
 }
 
+TEST(Client, GivesLongUploadsTheirTime) {
+  TestServer server([](Request& request) -> Task<Response> {
+    std::string text = co_await request.body.text();
+    if (request.path() == "/never") co_await request.gone.wait();
+    co_return reply(200, text);
+  });
+  struct Slow : Body::Source {
+    int left = 20;
+    Task<std::string_view> read() override {
+      co_await sleep_for(40ms);
+      co_return left-- > 0 ? "x" : "";
+    }
+  };
+  const Client client({.head_time = 600ms});
+  auto ask = [&](const std::string& path) {
+    return server.runtime.run(text_of(
+        client, server.address, {.method = "POST", .target = path, .body = Body(std::make_shared<Slow>())}));
+  };
+  EXPECT_EQ(ask("/"), "200 " + std::string(20, 'x'));
+  EXPECT_THROW(ask("/never"), Error);
+}
+
 TEST(Client, JoinsUpgradedConnections) {
   TestServer upstream([](Request& request) -> Task<Response> {
     if (!is_websocket_upgrade(request.headers)) co_return reply(426);
