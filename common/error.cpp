@@ -1,5 +1,6 @@
 #include "common/error.h"
 
+#include <boost/system/system_error.hpp>
 #include <cerrno>
 #include <system_error>
 
@@ -18,6 +19,10 @@ Error Error::current() {
     if (other.code().category() == std::generic_category() ||
         other.code().category() == std::system_category())
       error.number_ = other.code().value();
+    return error;
+  } catch (const boost::system::system_error& other) {  // its what() tells where in Boost it was thrown
+    Error error(other.code().message());
+    if (other.code().category() == boost::system::system_category()) error.number_ = other.code().value();
     return error;
   } catch (const std::exception& other) {
     return Error(other.what());

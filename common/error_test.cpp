@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/system/system_error.hpp>
+
 namespace kivo {
 namespace {
 
@@ -22,6 +24,15 @@ TEST(Error, KeepsCausesOutermostFirstWithCodeAndNumber) {
                  "No such file or directory");
     EXPECT_EQ(error.code(), "store_unavailable");
     EXPECT_EQ(error.number(), ENOENT);
+  }
+}
+
+TEST(Error, TellsReasonsOfTheSystemForPeople) {
+  try {
+    throw boost::system::system_error(ECONNREFUSED, boost::system::system_category(), "connect");
+  } catch (...) {
+    EXPECT_STREQ(Error::current().what(), "Connection refused");
+    EXPECT_EQ(Error::current().number(), ECONNREFUSED);
   }
 }
 
