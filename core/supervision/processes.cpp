@@ -4,9 +4,11 @@
 
 #include <charconv>
 #include <filesystem>
-#include <fstream>
 #include <optional>
 #include <sstream>
+
+#include "common/error.h"
+#include "common/files.h"
 
 namespace kivo::supervision {
 namespace {
@@ -19,8 +21,12 @@ struct Process {
 };
 
 std::optional<Process> read_process(const std::filesystem::path& folder) {
-  std::ifstream file(folder / "stat");
-  std::string text((std::istreambuf_iterator<char>(file)), {});
+  std::string text;
+  try {
+    text = files::read(folder / "stat", 4096);
+  } catch (const Error&) {  // it has ended meanwhile
+    return std::nullopt;
+  }
   const size_t name_end = text.rfind(')');  // the name may hold anything
   if (name_end == text.npos) return std::nullopt;
   std::istringstream fields(text.substr(name_end + 1));

@@ -206,7 +206,8 @@ struct Runtime::State {
 
   Task<> hand_over(std::string text) {
     asio::posix::stream_descriptor pipe(co_await asio::this_coro::executor, control.release());
-    co_await asio::async_write(pipe, asio::buffer(text), asio::use_awaitable);
+    boost::system::error_code gone;  // how the runtime ended will tell more
+    co_await asio::async_write(pipe, asio::buffer(text), asio::redirect_error(asio::use_awaitable, gone));
     control = Fd(pipe.release());
   }
 

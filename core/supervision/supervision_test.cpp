@@ -104,6 +104,7 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
   const std::string unclean = "Runtime did not shut down cleanly (";
   const std::pair<std::string, std::string> cases[] = {
       {"read -r line; exit 1", "Runtime exited before it was ready ("},
+      {"exit 1", "Runtime exited before it was ready ("},
       {"read -r line; echo 'bind: Address already in use' >&2; exit 1",
        "A configured local port is already in use: Runtime exited before it was ready ("},
       {"read -r line; echo nonsense >&3; sleep 9", "Invalid runtime readiness response: "},
