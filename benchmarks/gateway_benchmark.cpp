@@ -76,7 +76,8 @@ void compare(const std::string& self, int seconds) {
     const Fd socket = listener.release();
     children.push_back(start({.program = self,
                               .arguments = std::move(arguments),
-                              .descriptors = {{0, life.read.get()}, {2, 2}, {3, socket.get()}}}));
+                              .descriptors = {{0, life.read.get()}, {2, 2}, {3, socket.get()}},
+                              .session = true}));  // as nginx: the system shares itself out among sessions
     return port;
   };
   const auto secrets = secrets::make_secrets("benchmark");
