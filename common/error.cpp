@@ -41,11 +41,9 @@ Error Error::because(std::string message, std::string code) {
 }
 
 Error Error::system(std::string message, int number) {
-  try {
-    throw std::system_error(number, std::generic_category());
-  } catch (...) {
-    return because(std::move(message));
-  }
+  Error error(std::move(message) + ": " + std::generic_category().message(number));
+  error.number_ = number;
+  return error;
 }
 
 Error Error::system(std::string message) {

@@ -30,7 +30,7 @@ class Error : public std::exception {
   // The exception being handled, whatever its type.
   static Error current();
 
-  // "cannot write settings", with errno's text as its cause.
+  // "cannot write settings: No space left on device", by errno.
   static Error system(std::string message, int number);
   static Error system(std::string message);  // takes errno
 
