@@ -2,7 +2,7 @@
 """Uses kivo-desktop as people and desktops do: under a display of its own, with a panel, a key ring
 and power management. The environment names the programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME, which
 starts in milliseconds."""
-import contextlib, http.client, json, os, re, shutil, signal, socket, subprocess, tempfile
+import contextlib, http.client, json, os, random, re, shutil, signal, socket, subprocess, tempfile
 import time, unittest, urllib.parse
 import dbus, dbus.mainloop.glib
 from dbusmock import DBusTestCase as Bus, MOCK_IFACE
@@ -37,9 +37,11 @@ def until(condition, what, limit=60):
 
 
 def free_port():
-    with socket.socket() as found:
-        found.bind(("127.0.0.1", 0))
-        return str(found.getsockname()[1])
+    """One that no outgoing connection takes meanwhile."""
+    while True:
+        with socket.socket() as trial, contextlib.suppress(OSError):
+            trial.bind(("127.0.0.1", random.randrange(10000, 32768)))
+            return str(trial.getsockname()[1])
 
 
 def serve(*command):
@@ -155,9 +157,11 @@ class Application:
         return until(lambda: ended(self.call("GET", "operations/" + identifier)), "operation doesn't end")
 
 
-def find_menu():
+def find_menu(process):
     """The tray menu, as a panel gets it."""
-    for name in set(bus.list_names()) - {bus.get_unique_name()}:
+    names = bus.get_object("org.freedesktop.DBus", "/org/freedesktop/DBus")
+    for name in bus.list_names():
+        if names.GetConnectionUnixProcessID(name) != process.pid: continue  # others may never answer
         item = bus.get_object(name, "/org/ayatana/NotificationItem/kivo_desktop/Menu", introspect=False)
         found = dbus.Interface(item, "com.canonical.dbusmenu")
         with contextlib.suppress(dbus.DBusException): return found.GetLayout(0, 0, dbus.Array([], "s")) and found
@@ -169,7 +173,9 @@ def entries(menu, number=0):
     return {str(item[1].get("label", "")).replace("__", "_"): item[0] for item in layout[2]}  # as panels do
 
 
-def click(menu, number):
+def choose(menu, *titles):
+    number = 0
+    for title in titles: number = entries(menu, number)[title]
     menu.Event(number, "clicked", dbus.Int32(0, variant_level=1), dbus.UInt32(0))
 
 
@@ -181,6 +187,7 @@ class Desktop(unittest.TestCase):
     maxDiff = None
 
     def test_window_and_tray(self):
+        """The page in the window and the tray menu do what people ask for."""
         app = Application("window")
         until(focused, "no window, though there is no browser")
 
@@ -196,8 +203,9 @@ class Desktop(unittest.TestCase):
             "projects": [], "state": "running", "connections": "a long enough password", "stop": "stopped",
             "start": "running", "update": "R&D_1", "delete": None, "login": [None, True],
             "unknown": "Command format_disk not found",
-            "incomplete": ["Command start_project got no valid id: invalid type: null, expected a string",
-                           "Command set_launch_at_login got no valid enabled: invalid type: string, expected a boolean"],
+            "incomplete": [
+                "Command start_project got no valid id: invalid type: null, expected a string",
+                "Command set_launch_at_login got no valid enabled: invalid type: string, expected a boolean"],
             "missing": "Project not found", "foreignScript": "refused"})
 
         output("wmctrl", "-c", "Kivo Desktop")
@@ -206,26 +214,26 @@ class Desktop(unittest.TestCase):
         until(focused, "a second launch, as at login, doesn't show the window")
         self.assertEqual(app.ask(), "Kivo Desktop is running; its administration opens.")
 
-        menu = until(find_menu, "no menu")
+        menu = until(lambda: find_menu(app.process), "no menu")
         until(lambda: "●  R&D_1" in entries(menu), "the menu doesn't show the project")
         self.assertEqual(list(entries(menu)), ["Open administration…", "New project…", "", "●  R&D_1",
                                                "About Kivo Desktop…", "Quit and stop all projects"])
-        project = entries(menu, entries(menu)["●  R&D_1"])
-        self.assertRegex(list(project)[0], r"^Running · http://\S+\.localhost:\d+$")
-        self.assertEqual(list(project)[1:], ["Connection details…", "Stop project", "Project settings…",
-                                             "Delete project…"])
-        click(menu, project["Stop project"])
+        state, *actions = entries(menu, entries(menu)["●  R&D_1"])
+        self.assertRegex(state, r"^Running · http://\S+\.localhost:\d+$")
+        self.assertEqual(actions, ["Connection details…", "Stop project", "Project settings…",
+                                   "Delete project…"])
+        choose(menu, "●  R&D_1", "Stop project")
         until(lambda: "○  R&D_1" in entries(menu), "the menu doesn't stop the project")
-        click(menu, entries(menu, entries(menu)["○  R&D_1"])["Start project"])
+        choose(menu, "○  R&D_1", "Start project")
         until(lambda: "●  R&D_1" in entries(menu), "the menu doesn't start the project")
-        click(menu, entries(menu, entries(menu)["●  R&D_1"])["Connection details…"])
+        choose(menu, "●  R&D_1", "Connection details…")
         self.assertRegex(reported(), "^view:[0-9a-f]{32}$")
         output("xdotool", "key", "ctrl+n")
         self.assertEqual(reported(), "new")
-        click(menu, entries(menu)["About Kivo Desktop…"]), click(menu, entries(menu)["About Kivo Desktop…"])
+        for _ in range(2): choose(menu, "About Kivo Desktop…")
         until(lambda: "About" in windows(), "no About")
         self.assertEqual(windows().count("About"), 1)
-        click(menu, entries(menu)["Quit and stop all projects"])
+        choose(menu, "Quit and stop all projects")
         app.ends()
 
     def test_display_that_goes(self):
@@ -237,7 +245,7 @@ class Desktop(unittest.TestCase):
         app.ends()
 
     def test_sleep(self):
-        """A project whose runtime dies in sleep runs again after it, with its secrets from the key ring."""
+        """A project whose runtime dies in sleep runs again after it. The key ring keeps its secrets."""
         app = Application("sleep", DISPLAY="")
         app.sign_in()
         project = self.finished(app, app.create("Sleeper"))["result"]["id"]
@@ -245,6 +253,7 @@ class Desktop(unittest.TestCase):
 
         def delays(): return len(logind.ListInhibitors(dbus_interface="org.freedesktop.login1.Manager"))
         def sleep(begins): logind.EmitSignal("", "PrepareForSleep", "b", [begins], dbus_interface=MOCK_IFACE)
+        until(lambda: delays() == 1, "sleep won't wait")
         sleep(True)
         until(lambda: delays() == 0, "sleep is still delayed")
         os.kill(app.runtimes()[0], signal.SIGKILL)
@@ -256,6 +265,9 @@ class Desktop(unittest.TestCase):
         app.says(r"healthy: 1, restarted: 0, failed: 0, skipped: 0 }")
         app.process.terminate()
         app.ends()
+        app.launch()
+        app.sign_in()
+        self.finished(app, app.call("POST", f"projects/{project}/start")["operationId"])
 
     def test_without_a_desktop(self):
         """Secrets lie in the vault, and a kill leaves an honest record of what was under way."""
@@ -299,6 +311,7 @@ class Desktop(unittest.TestCase):
             self.assertIn(app.operation(operation)["status"], ("complete", "failed"))
 
     def test_silent_key_ring(self):
+        """Quitting doesn't wait for a key ring that waits for its user."""
         keys.send_signal(signal.SIGSTOP)
         try:
             app = Application("silent", DISPLAY="")
