@@ -98,8 +98,8 @@ struct Registry::Store {
     std::lock_guard guard(mutex);
     try {
       return action();
-    } catch (const SQLite::Exception&) {
-      throw Error::because("The project registry cannot be read or written");
+    } catch (const SQLite::Exception& error) {
+      throw Error("The project registry cannot be read or written: " + std::string(error.what()));
     }
   }
 
@@ -191,7 +191,8 @@ struct Registry::Store {
   }
 };
 
-Registry::Registry(const fs::path& data_directory) {
+Registry::Registry(const fs::path& given) {
+  const fs::path data_directory = fs::absolute(given);  // runtimes work elsewhere
   Fd lock = take(data_directory);
   store_.reset(
       new Store{data_directory, std::move(lock), open_database(data_directory / "registry.sqlite"), {}});

@@ -55,7 +55,8 @@ TEST(Registry, KeepsProjectsAndTheirOrganizations) {
     registry.set_setting("port", "1");
     registry.set_setting("port", "2");
   }
-  Registry registry(folder.path());
+  Registry registry(std::filesystem::relative(folder.path()));
+  EXPECT_TRUE(registry.project_directory(blog.id).is_absolute());
   EXPECT_THAT(registry.list(), ElementsAre(shop, blog));
   EXPECT_EQ(registry.setting("port"), "2");
   EXPECT_EQ(registry.organization("j-rg-s-hne").id, registry.organization_of(blog.id));
