@@ -1,7 +1,9 @@
-// Runs in the window beside the page's own scripts: uses every command but the last one, and
-// reports by opening addresses, which go to the browser.
+// Runs in the window beside the page's own scripts: uses every command, and reports by opening
+// addresses, which go to the browser.
 const report = (value) => (location.href = "http://report/?" + encodeURIComponent(JSON.stringify(value)));
-addEventListener("select-project", ({ detail }) => report(detail));
+addEventListener("select-project", ({ detail }) =>
+  detail.startsWith("delete:") ? call("quit_app") : report(detail),
+);
 
 async function call(command, parameters) {
   const text = JSON.stringify({ command, arguments: parameters });

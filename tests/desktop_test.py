@@ -233,6 +233,13 @@ class Desktop(unittest.TestCase):
         for _ in range(2): choose(menu, "About Kivo Desktop…")
         until(lambda: "About" in windows(), "no About")
         self.assertEqual(windows().count("About"), 1)
+        choose(menu, "●  R&D_1", "Delete project…")  # at which the script quits
+        app.ends()
+
+        app.launch("--background")
+        menu = until(lambda: find_menu(app.process), "no menu")
+        until(lambda: "○  R&D_1" in entries(menu), "the menu doesn't show the project")
+        self.assertNotIn("Kivo Desktop", windows())
         choose(menu, "Quit and stop all projects")
         app.ends()
 
