@@ -64,10 +64,11 @@ std::string_view error_code(std::string_view text) {
 
 }  // namespace
 
+// As in the registry, the journal keeps its room for the day when the disk is full.
 Operations::Operations(const std::filesystem::path& folder)
     : key_((files::private_dir(folder), open_key(folder / "operation-hmac.key"))),
       store_(sqlite::open(folder / "operations.sqlite", R"(
-          PRAGMA journal_mode=WAL;
+          PRAGMA journal_mode=PERSIST;
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS operations (
             id TEXT PRIMARY KEY, fingerprint TEXT NOT NULL, document TEXT NOT NULL, created INTEGER NOT NULL);)")) {
