@@ -9,7 +9,7 @@
 #include "guests/lib/http_parse.h"
 #include "guests/lib/net.h"
 
-enum { most_clients = 256, most_unsent = 4 << 20 };
+enum { most_clients = 1000, most_unsent = 4 << 20 };
 
 struct client {
   int socket, listener;
@@ -60,20 +60,29 @@ static void drop(int number) {
   clients[number] = clients[--client_count];
 }
 
-static void greet(int listener, int number) {
-  int socket = net_accept(listener);
-  if (socket < 0) return;
-  if (client_count == most_clients) {  // whoever was silent longest makes room
-    int oldest = 0;
-    for (int i = 1; i < client_count; i++)
-      if (clients[i]->last < clients[oldest]->last) oldest = i;
-    drop(oldest);
+// Of those who wait for nothing, the one who was silent longest: it makes room for others. -1: nobody.
+static int find_idle(void) {
+  int oldest = -1;
+  for (int i = 0; i < client_count; i++) {
+    const struct client *client = clients[i];
+    const bool idle = client->state == leaving || (client->state == reading_head && !client->size);
+    if (idle && (oldest < 0 || client->last < clients[oldest]->last)) oldest = i;
   }
+  return oldest;
+}
+
+static bool has_room(void) { return client_count < most_clients || find_idle() >= 0; }
+
+static bool greet(int listener, int number) {
+  if (!has_room()) return false;
+  int socket = net_accept(listener);
+  if (socket < 0) return false;
+  if (client_count == most_clients) drop(find_idle());
   struct client *client = calloc(1, sizeof *client);
   if (!client || fcntl(socket, F_SETFL, O_NONBLOCK)) {
     close(socket);
     free(client);
-    return;
+    return false;
   }
   client->socket = socket;
   client->listener = number;
@@ -81,6 +90,7 @@ static void greet(int listener, int number) {
   client->file = client->answer_file = -1;
   start_over(client);
   clients[client_count++] = client;
+  return true;
 }
 
 // Answers ---------------------------------------------------------------------------------
@@ -270,7 +280,8 @@ int serve_http(const struct http_service *chosen, const int *listeners, int coun
   for (;;) {
     struct pollfd waits[most_clients + 8] = {{signals, POLLIN, 0}};
     const int first = count + 1, last = first + client_count;
-    for (int i = 0; i < count; i++) waits[i + 1] = (struct pollfd){listeners[i], POLLIN, 0};
+    const short greeting = has_room() ? POLLIN : 0;  // else new clients wait for their turn
+    for (int i = 0; i < count; i++) waits[i + 1] = (struct pollfd){listeners[i], greeting, 0};
     for (int i = first; i < last; i++) {
       struct client *client = clients[i - first];
       bool full = client->sent < client->out.size || client->file_left;
@@ -286,7 +297,8 @@ int serve_http(const struct http_service *chosen, const int *listeners, int coun
       client->last = ++turns;
       if ((waits[i].events == POLLIN && !receive(client)) || !send_out(client)) drop(i - first);
     }
-    for (int i = 0; i < count; i++)
-      if (waits[i + 1].revents) greet(listeners[i], i);
+    for (int i = 1; i <= count; i++)  // all who came: the next turn may be long
+      while (waits[i].revents && greet(listeners[i - 1], i - 1))
+        if (poll(&waits[i], 1, 0) < 0) return 1;
   }
 }

@@ -7,7 +7,7 @@
 #include "guests/lib/crypto.h"
 #include "guests/lib/net.h"
 
-enum { largest_message = 256 << 20 };
+enum { largest_message = 256 << 20, longest_wait = 25000 };  // the server itself gives up before
 
 struct database {
   const char *host, *user, *password, *name, *program;
@@ -93,6 +93,9 @@ static bool send_all(struct database *database, const struct text *out) {
 static bool receive(struct database *database, char *to, size_t size) {
   while (size) {
     if (database->begin == database->end) {
+      // A server that has died may never answer, and we may be asked to end meanwhile.
+      struct pollfd waits[] = {{database->socket, POLLIN, 0}, {net_signals(), POLLIN, 0}};
+      if (poll(waits, 2, longest_wait) < 0 || !waits[0].revents) return false;
       ssize_t count = read(database->socket, database->received, sizeof database->received);
       if (count <= 0) return false;
       database->begin = 0;
