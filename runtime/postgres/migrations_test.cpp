@@ -18,7 +18,7 @@ class MigrationsTest : public testing::Test {
  protected:
   struct Idle : services::GuestRun {
     void stop(int) override {}
-    bool kill() override { return true; }
+    void kill() override {}
   };
 
   services::MigrationJob job(const std::string& label) {

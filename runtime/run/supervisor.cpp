@@ -64,7 +64,7 @@ void Supervisor::advance() {
       !shutdown_ && !migrations_ && (!run_.tier || run_.tier->state()->status() == Status::Awake);
   for (const auto& service : run_.table->services()) {
     if (may_start) attempt([&] { service->start_if_due(); });
-    attempt([&] { service->check(now); });
+    service->check(now);
     failed_ |= service->failed();
   }
 }
@@ -145,6 +145,7 @@ void Supervisor::check_deadline() {
   if (!shutdown_ || forced_ || Clock::now() < shutdown_->deadline) return;
   std::vector<std::string> names = running();
   if (run_.tier && run_.tier->running()) names.push_back("database");
+  if (draining_) names.push_back("proxy");
   std::sort(names.begin(), names.end());
   say("shutdown deadline passed; still running: " + Json(names).dump() +
       ", proxy draining: " + (draining_ ? "true" : "false"));

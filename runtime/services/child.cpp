@@ -103,10 +103,7 @@ void GuestChild::ask(Request request) {
 
 void GuestChild::stop(int) { process_->control.reset(); }
 
-bool GuestChild::kill() {
-  process_->child.kill();
-  return true;
-}
+void GuestChild::kill() { process_->child.kill(); }
 
 Launch in_child(Executor loop, ChildPlan plan) {
   return [=](std::function<void(End)> ended) {

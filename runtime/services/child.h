@@ -37,7 +37,7 @@ class GuestChild : public GuestRun {
   pid_t id() const;
   void ask(Request request);
   void stop(int signal = 0) override;  // closes the pipe; another call does nothing
-  bool kill() override;
+  void kill() override;
 
  private:
   struct Process;

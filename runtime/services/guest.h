@@ -22,11 +22,10 @@ struct End {
 
 class GuestRun {
  public:
-  // A child that still runs is killed. A guest on a thread can't be: it is left behind.
-  virtual ~GuestRun() = default;
+  virtual ~GuestRun() = default;  // kills a guest that still runs
 
   virtual void stop(int signal) = 0;  // asks it to end
-  virtual bool kill() = 0;            // false where that isn't possible
+  virtual void kill() = 0;
 };
 
 // Starts the guest anew at each call, or throws an Error. `ended` is called on the run's thread, once,

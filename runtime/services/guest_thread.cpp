@@ -38,7 +38,10 @@ GuestThread::GuestThread(Executor loop, host::Launch launch, std::function<void(
   waiter.detach();
 }
 
-GuestThread::~GuestThread() { shared_->take(); }
+GuestThread::~GuestThread() {
+  shared_->take();
+  kill();
+}
 
 void GuestThread::stop(int signal) {
   try {
@@ -47,6 +50,8 @@ void GuestThread::stop(int signal) {
     // It has just ended, or never listened: then the time limit of its stop tells.
   }
 }
+
+void GuestThread::kill() { shared_->guest.kill(); }
 
 Launch on_thread(Executor loop, GuestProgram program) {
   return [=](std::function<void(End)> ended) {

@@ -21,7 +21,7 @@ class GuestThread : public GuestRun {
   ~GuestThread() override;
 
   void stop(int signal) override;
-  bool kill() override { return false; }
+  void kill() override;
 
  private:
   struct Shared;  // with the thread that waits for the end

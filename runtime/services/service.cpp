@@ -65,10 +65,8 @@ Task<> Service::wait_until_ready(Readiness readiness, Signal stop) {
 
 void Service::check(Clock::time_point now) {
   if (stop_deadline_ && now >= *stop_deadline_) {
-    stop_deadline_.reset();
-    if (!guest_->kill()) throw Error(plan_.name + " did not stop within " + text(stop_limit));
-    killed_ = true;
     say(plan_.label + " did not stop within " + text(stop_limit) + "; killing it");
+    kill();
   }
   if (ready_deadline_ && now >= *ready_deadline_) {
     say(plan_.label + " was not ready within " + text(ready_limit_) +
@@ -110,7 +108,8 @@ void Service::stop(int signal) {
 }
 
 void Service::kill() {
-  if (!guest_ || killed_ || !guest_->kill()) return;
+  if (!guest_ || killed_) return;
+  guest_->kill();
   killed_ = true;
   stop_deadline_.reset();
 }

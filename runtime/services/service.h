@@ -55,8 +55,7 @@ class Service {
   // Starts the guest if it should run and doesn't. Throws an Error "starting postgrest: ...".
   void start_if_due();
 
-  // Acts on what has become idle or too late by `now`. Throws an Error if a guest doesn't stop that
-  // can't be killed.
+  // Acts on what has become idle or too late by `now`.
   void check(Clock::time_point now);
   Deadline next_deadline() const;
 

@@ -22,7 +22,7 @@ struct ServiceTest : testing::Test {
   struct FakeGuest : GuestRun {
     explicit FakeGuest(ServiceTest& test) : test(test) {}
     void stop(int signal) override { test.signals.push_back(signal); }
-    bool kill() override { return ++test.kills, test.killable; }
+    void kill() override { ++test.kills; }
     ServiceTest& test;
   };
 
@@ -65,7 +65,6 @@ struct ServiceTest : testing::Test {
   std::vector<std::string> answers;
   std::vector<int> signals;
   int starts = 0, kills = 0;
-  bool killable = true;
 };
 
 TEST_F(ServiceTest, StartsForARequestAndStopsWhenUnused) {
@@ -132,13 +131,6 @@ TEST_F(ServiceTest, GivesUpOnAGuestThatDoesNotGetReadyOrDoesNotStop) {
 
   pass(*service, 31s);
   EXPECT_EQ(kills, 1);
-  end({.code = 137});
-
-  killable = false;
-  visit(*service);
-  for (int i = 0; i < 2; ++i) pass(*service);
-  service->stop(SIGINT);
-  EXPECT_THROW(pass(*service, 31s), Error);
 }
 
 }  // namespace
