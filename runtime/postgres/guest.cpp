@@ -131,12 +131,12 @@ int port_of(const Fd& listener) {
   return ntohs(address.sin_port);
 }
 
-// The server keeps its state in the eighth line of a file.
-bool ready(const fs::path& directory) {
-  const std::string state = files::read_if_present(directory / "postmaster.pid", 10'000).value_or("");
+// The server keeps its state in the eighth line of a file: "starting", "ready", "stopping".
+bool server_is(const std::string& state, const fs::path& directory) {
+  const std::string file = files::read_if_present(directory / "postmaster.pid", 10'000).value_or("");
   size_t line = 0;
-  for (int i = 0; i < 7 && line != state.npos; ++i) line = state.find('\n', line + 1);
-  return line != state.npos && state.compare(line + 1, 5, "ready") == 0;
+  for (int i = 0; i < 7 && line != file.npos; ++i) line = file.find('\n', line + 1);
+  return line != file.npos && file.compare(line + 1, state.size(), state) == 0;
 }
 
 struct Outcome {
@@ -158,10 +158,12 @@ Outcome run_server(const Database& database, Watch& watch, const std::function<v
   Outcome outcome;
   std::optional<Clock::time_point> deadline;
   for (Event event; (event = watch.next(server, changes, deadline)) != Event::ended;) {
-    if (event == Event::changed && ready(database.directory)) {
-      outcome.was_ready = true;
-      changes.reset();
-      when_ready();
+    if (event == Event::changed && !outcome.was_ready) {
+      outcome.was_ready = server_is("ready", database.directory);
+      if (outcome.was_ready) when_ready();
+    } else if (event == Event::changed) {
+      // Told by others to stop, it would refuse new clients until the last old one goes, which may be never.
+      if (!outcome.stopped && server_is("stopping", database.directory)) server.signal(SIGINT);
     } else if (event == Event::stop) {
       outcome.stopped = true;
       server.signal(SIGINT);  // ends the sessions, then writes everything to the disk

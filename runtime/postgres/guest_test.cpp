@@ -98,6 +98,14 @@ TEST_F(GuestTest, LosesNothingThatWasAcknowledged) {
   }
 }
 
+TEST_F(GuestTest, EndsWithAServerThatOthersStop) {
+  Served served(listener_, data_);
+  EXPECT_EQ(served.status(), "ready\n");
+  Client idle = connect(port_);
+  kill(server(), SIGTERM);
+  EXPECT_TRUE(served.child().wait().success());
+}
+
 TEST_F(GuestTest, TellsWhyItDoesNotServe) {
   std::ofstream(data_.path / "postgresql.conf") << "nonsense\n";
   Served served(listener_, data_, "any", false);
