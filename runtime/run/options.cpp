@@ -206,7 +206,10 @@ Parsed parse_options(int count, const char* const* arguments) {
 
   try {
     app.parse(count, arguments);
-    if (options.subcommand == "help") throw CLI::CallForHelp();
+    if (options.subcommand == "help") {
+      app.clear();  // else this were the help for `help`
+      throw CLI::CallForHelp();
+    }
     if (options.subcommand.empty() && !options.desktop && !options.jwt_secret)
       throw CLI::RequiredError("--jwt-secret <JWT_SECRET>");
   } catch (const CLI::ParseError& error) {

@@ -9,13 +9,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
-Parsed parse(std::vector<const char*> arguments) {
+Parsed parse(std::vector<const char*> arguments, std::string* shown = nullptr) {
   arguments.insert(arguments.begin(), "kivo-wasm");
   testing::internal::CaptureStderr();
   testing::internal::CaptureStdout();
   Parsed parsed = parse_options(int(arguments.size()), arguments.data());
-  testing::internal::GetCapturedStdout();
+  const std::string output = testing::internal::GetCapturedStdout();
   testing::internal::GetCapturedStderr();
+  if (shown) *shown = output;
   return parsed;
 }
 
@@ -59,9 +60,17 @@ TEST(Options, RefuseWhatTheyDoNotUnderstand) {
     EXPECT_FALSE(parsed.options) << testing::PrintToString(arguments);
     EXPECT_EQ(parsed.status, 2);
   }
-  EXPECT_EQ(parse({"--help"}).status, 0);
   EXPECT_EQ(parse({"licenses"}).options->subcommand, "licenses");
   EXPECT_EQ(parse({"compute-guest", "api"}).options->guest_name, "api");
+}
+
+TEST(Options, ExplainThemselves) {
+  std::string asked_for, commanded;
+  EXPECT_EQ(parse({"--help"}, &asked_for).status, 0);
+  EXPECT_EQ(parse({"help"}, &commanded).status, 0);
+  EXPECT_EQ(asked_for, commanded);
+  EXPECT_NE(asked_for.find("desktop-info"), asked_for.npos);
+  EXPECT_EQ(asked_for.find("-guest"), asked_for.npos);
 }
 
 TEST(Options, ReadIdleLimits) {
