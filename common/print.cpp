@@ -1,5 +1,6 @@
 #include "common/print.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -22,6 +23,14 @@ void print_line(std::string_view line) {
       done += count;
     else if (errno != EINTR)
       return;
+  }
+}
+
+void open_standard_streams() {
+  while (true) {
+    const int number = open("/dev/null", O_RDWR);
+    if (number > STDERR_FILENO) close(number);
+    if (number < 0 || number > STDERR_FILENO) return;
   }
 }
 

@@ -8,4 +8,8 @@ namespace kivo {
 // inside become spaces, and a failure to print never matters.
 void print_line(std::string_view line);
 
+// Opens those of the descriptors 0, 1 and 2 that are closed, at the start of a program. Else
+// files of ours would get their numbers, and with them what is meant for people.
+void open_standard_streams();
+
 }  // namespace kivo

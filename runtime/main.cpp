@@ -22,15 +22,6 @@
 namespace kivo::run {
 namespace {
 
-// Else files of ours would get their numbers, and with them what is meant for people.
-void open_standard_streams() {
-  while (true) {
-    const int number = open("/dev/null", O_RDWR);
-    if (number > STDERR_FILENO) close(number);
-    if (number < 0 || number > STDERR_FILENO) return;
-  }
-}
-
 int describe(const Options&) {
   files::write(Fd(STDOUT_FILENO), json::to_text(describe_desktop()) + "\n");
   return 0;
@@ -83,7 +74,7 @@ const std::map<std::string, Road> roads = {
 
 int main(int count, char** arguments) {
   using namespace kivo;
-  run::open_standard_streams();
+  open_standard_streams();
   std::signal(SIGPIPE, SIG_IGN);
   std::signal(SIGXFSZ, SIG_IGN);  // a file that grows too large is the writer's error
   const run::Parsed parsed = run::parse_options(count, arguments);

@@ -146,6 +146,7 @@ int run(int count, char** arguments) {
 }  // namespace kivo
 
 int main(int count, char** arguments) {
+  kivo::open_standard_streams();
   try {
     return kivo::run(count, arguments);
   } catch (const std::exception& error) {
