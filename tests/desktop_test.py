@@ -60,8 +60,16 @@ def screen():
 def message_bus(): return serve("dbus-daemon", "--session", "--nofork", "--print-address=")[0]
 
 
+def unlock_keys():
+    global keys
+    keys = start("gnome-keyring-daemon", "--unlock", "--foreground", "--components=secrets", stdin=subprocess.PIPE)
+    keys.stdin.write("password")
+    keys.stdin.close()
+    until(lambda: bus.name_has_owner("org.freedesktop.secrets"), "no key ring")
+
+
 def setUpModule():
-    global bus, logind, keys
+    global bus, logind
     unittest.addModuleCleanup(ending.close)
     os.makedirs(home + "/bin")
     os.makedirs(programs)
@@ -90,10 +98,8 @@ def setUpModule():
     bus.get_object(panel, "/StatusNotifierWatcher").AddMethod(
         "", "RegisterStatusNotifierItem", "s", "", "", dbus_interface=MOCK_IFACE)
     start("openbox")
-    keys = start("gnome-keyring-daemon", "--unlock", "--foreground", "--components=secrets", stdin=subprocess.PIPE)
-    keys.stdin.write("password")
-    keys.stdin.close()
-    until(lambda: output("wmctrl", "-m") and bus.name_has_owner("org.freedesktop.secrets"), "no desktop")
+    unlock_keys()
+    until(lambda: output("wmctrl", "-m"), "no desktop")
 
 
 class Application:
@@ -274,6 +280,12 @@ class Desktop(unittest.TestCase):
         app.ends()
         app.launch()
         app.sign_in()
+        self.finished(app, app.call("POST", f"projects/{project}/start")["operationId"])
+
+        self.finished(app, app.call("POST", f"projects/{project}/stop")["operationId"])
+        keys.kill(), keys.wait()
+        until(lambda: not bus.name_has_owner("org.freedesktop.secrets"), "the key ring isn't gone")
+        unlock_keys()
         self.finished(app, app.call("POST", f"projects/{project}/start")["operationId"])
 
     def test_without_a_desktop(self):

@@ -11,8 +11,9 @@ namespace {
 
 const std::string application = "com.kivo.desktop";  // never changed: secrets are found by it
 
+// A key ring that hasn't been unlocked yet knows its secrets by attributes, but not by the schema's name.
 const SecretSchema schema = {application.c_str(),
-                             SECRET_SCHEMA_NONE,
+                             SECRET_SCHEMA_DONT_MATCH_NAME,
                              {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING},
                               {"account", SECRET_SCHEMA_ATTRIBUTE_STRING},
                               {nullptr, SECRET_SCHEMA_ATTRIBUTE_STRING}},
@@ -27,9 +28,23 @@ const SecretSchema schema = {application.c_str(),
 
 void check(GError* error) {
   if (!error) return;
+  const bool lost =
+      error->domain == G_DBUS_ERROR || g_error_matches(error, G_IO_ERROR, G_IO_ERROR_DBUS_ERROR);
   const std::string message = error->message;
   g_error_free(error);
-  throw Error(message);
+  throw Error(message, lost ? "connection_lost" : "");
+}
+
+// The library keeps to the service that it found first, also when that has been started anew.
+template <class Action>
+auto reconnecting(Action action) {
+  try {
+    return action();
+  } catch (const Error& error) {
+    if (error.code() != "connection_lost") throw;
+  }
+  secret_service_disconnect();
+  return action();
 }
 
 class DesktopService : public Place {
@@ -39,7 +54,7 @@ class DesktopService : public Place {
 
   std::string read(const Kind& kind, const std::string& reference) override {
     return within(kind.unreadable, [&] {
-      auto text = find(kind, reference);
+      auto text = reconnecting([&] { return find(kind, reference); });
       if (!text) throw Error("no such secret");
       return *text;
     });
@@ -47,16 +62,19 @@ class DesktopService : public Place {
 
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {
     within(kind.unsaved, [&] {
-      GError* error = nullptr;
-      secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, "Kivo Desktop", text.c_str(),
-                                 stopped_.get(), &error, "service", service(kind).c_str(), "account",
-                                 reference.c_str(), nullptr);
-      check(error);
+      reconnecting([&] {
+        GError* error = nullptr;
+        secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, "Kivo Desktop", text.c_str(),
+                                   stopped_.get(), &error, "service", service(kind).c_str(), "account",
+                                   reference.c_str(), nullptr);
+        check(error);
+      });
     });
   }
 
   void remove(const Kind& kind, const std::string& reference) override {
-    if (!find(kind, reference)) return;  // throws if it stays locked, where the next call does nothing
+    if (!reconnecting([&] { return find(kind, reference); }))
+      return;  // throws if it stays locked, where the next call does nothing
     GError* error = nullptr;
     secret_password_clear_sync(&schema, stopped_.get(), &error, "service", service(kind).c_str(), "account",
                                reference.c_str(), nullptr);
