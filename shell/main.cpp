@@ -67,6 +67,7 @@ platform::Application describe(shell::App& app) {
 }  // namespace
 
 int main(int count, char** arguments) try {
+  open_standard_streams();
   bool background = false;
   for (int i = 1; i < count; ++i) {
     const std::string argument = arguments[i];
