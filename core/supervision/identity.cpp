@@ -73,7 +73,13 @@ Task<RuntimeProgram> check_runtime(std::filesystem::path program) {
   if (!std::filesystem::is_regular_file(path, error))
     throw Error("Kivo-wasm runtime missing. Prepare the runtime before starting the application.");
 
-  const std::string answer = co_await at_most(std::chrono::seconds(10), ask(path));
+  std::string answer;
+  try {
+    answer = co_await at_most(std::chrono::seconds(10), ask(path));
+  } catch (const Error& failure) {
+    if (failure.code() == "timed_out") throw Error::because("Runtime did not answer within ten seconds");
+    throw;
+  }
   const Json parsed = within("Invalid runtime identity", [&] { return json::parse(answer); });
   const Json identity = parsed.is_object() ? parsed : Json::object();
 
