@@ -32,7 +32,7 @@ void line(const char* what, double value, const char* unit, const char* aim) {
 
 class Work {
  public:
-  Work() : folder_(fs::temp_directory_path() / ("guest-benchmark-" + std::to_string(getpid()))) {
+  Work() : folder_(fs::temp_directory_path() / ("guest_benchmark-" + std::to_string(getpid()))) {
     fs::create_directory(folder_);
     std::ofstream(folder_ / "input") << std::string(size_t(512 * mib), 'x');
   }

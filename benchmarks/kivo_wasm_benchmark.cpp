@@ -1,16 +1,23 @@
-// The embedded database of a finished kivo-wasm: how soon it is there, and what its port costs, against
+// The finished kivo-wasm: how soon it is there, what it takes, and what the database's port costs, against
 // HAProxy before the same server. Needs Debian's haproxy and postgresql-contrib (for pgbench).
 //
-//   build/database_benchmark [seconds]
+//   build/kivo_wasm_benchmark [seconds]
+
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <string>
 #include <vector>
 
+#include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/http/client.h"
 #include "common/http/server.h"
 #include "common/process.h"
 #include "common/temporary.h"
@@ -79,6 +86,35 @@ void start_and_wake(const Temporary& folder) {
             << " ms (at most 500 are asked)" << std::endl;
 }
 
+// In megabytes: of the program and its children, but not of the database that it runs.
+long resident(const Child& run) {
+  long pages = 0;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+    const pid_t id = std::atoi(entry.path().filename().c_str());
+    std::error_code gone;
+    if (id == 0 || getsid(id) != run.id() || read_symlink(entry.path() / "exe", gone) != KIVO_WASM) continue;
+    long size = 0, part = 0;
+    std::ifstream(entry.path() / "statm") >> size >> part;
+    pages += part;
+  }
+  return pages * sysconf(_SC_PAGESIZE) / 1'000'000;
+}
+
+void memory(const Temporary& folder) {
+  Program program = run(folder, "off");
+  const http::Address address{.port = port_in(program.wait_for("listening on http://"))};
+  std::cout << "takes " << resident(program.process()) << " MB after its start, ";
+  Runtime loop(1);
+  for (const char* path : {"/rest/v1/", "/auth/v1/health", "/storage/v1/status", "/realtime/v1/api/health"}) {
+    auto wake = [](http::Address service, std::string path) -> Task<> {
+      co_await http::Client().send(service, {.target = path});
+    };
+    loop.run(wake(address, path));
+  }
+  std::cout << resident(program.process()) << " MB with all services awake (at most 150 are asked)"
+            << std::endl;
+}
+
 void compare(const Temporary& folder, int seconds) {
   Program program = run(folder, "off");
   const std::uint16_t ours = port_in(program.wait_for("postgres listening on "));
@@ -111,6 +147,7 @@ void compare(const Temporary& folder, int seconds) {
 int main(int count, char** arguments) try {
   kivo::Temporary folder;
   kivo::start_and_wake(folder);
+  kivo::memory(folder);
   kivo::compare(folder, count > 1 ? std::stoi(arguments[1]) : 5);
 } catch (const std::exception& error) {
   std::cerr << error.what() << "\n";
