@@ -68,7 +68,8 @@ size_t move_all(std::span<const iovec> places, const std::function<size_t(std::s
 Channel::Channel(Fd host, bool readable, bool writable, Mode mode)
     : Descriptor(readable, writable), host_(std::move(host)), mode_(mode) {
   int flags = fcntl(host_.get(), F_GETFL);
-  if (flags < 0 || fcntl(host_.get(), F_SETFL, flags | O_NONBLOCK)) throw from_errno(errno);
+  if (flags < 0) throw from_errno(errno);
+  if (!(flags & O_NONBLOCK) && fcntl(host_.get(), F_SETFL, flags | O_NONBLOCK)) throw from_errno(errno);
 }
 
 void Channel::set_flags(uint16_t flags) {

@@ -36,7 +36,7 @@ uint32_t socket(Call& call, int32_t domain, uint32_t type, int32_t protocol) {
   if (!known) throw Errno::protonosupport;
 
   int kind = plain == datagram ? SOCK_DGRAM : SOCK_STREAM;
-  Fd host(::socket(domain == ipv4_domain ? AF_INET : AF_INET6, kind | SOCK_CLOEXEC, 0));
+  Fd host(::socket(domain == ipv4_domain ? AF_INET : AF_INET6, kind | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (!host) throw from_errno(errno);
   auto mode = type & nonblocking ? Channel::Mode::nonblocking : Channel::Mode::blocking;
   return call.guest.descriptors.insert(std::make_shared<GuestSocket>(std::move(host), mode));
@@ -183,7 +183,7 @@ std::shared_ptr<Socket> find_socket(Call& call, uint32_t fd) {
 Fd accept_connection(Guest& guest, Socket& listener, Address& peer) {
   return Fd(int(when_ready(guest, listener.socket(), POLLIN, listener.blocks(), [&] {
     socklen_t length = sizeof peer.v6;
-    return accept4(listener.socket(), &peer.any, &length, SOCK_CLOEXEC);
+    return accept4(listener.socket(), &peer.any, &length, SOCK_CLOEXEC | SOCK_NONBLOCK);
   })));
 }
 
