@@ -94,6 +94,9 @@ TEST_F(BeneathTest, LinksAsTheLastComponent) {
     }
     EXPECT_EQ(int(got), int(expected)) << path;
   }
+  EXPECT_TRUE(S_ISREG(beneath::status(root.get(), "fine", true).stx_mode));
+  EXPECT_THROW(beneath::status(root.get(), "stolen", true), Errno);
+  EXPECT_THROW(beneath::status(root.get(), std::string("file\0", 5), true), Errno);
   // Themselves, not what they lead to.
   EXPECT_TRUE(S_ISLNK(beneath::status(root.get(), "stolen", false).stx_mode));
   EXPECT_EQ(beneath::read_link(root.get(), "stolen"), "../outside/secret");
