@@ -161,9 +161,12 @@ Task<> Manager::stop_all(const Turn& turn) {
 Task<> Manager::collect_retired(std::optional<std::string> project) {
   co_await outcome(blocking([&] {
     for (const Retired& secrets : registry_->retired(project)) {
-      if (!registry_->has(secrets.project)) fs::remove_all(registry_->project_directory(secrets.project));
-      options_.secrets->remove(secrets.reference);
-      registry_->forget_retired(secrets.reference);
+      try {
+        if (!registry_->has(secrets.project)) fs::remove_all(registry_->project_directory(secrets.project));
+        options_.secrets->remove(secrets.reference);
+        registry_->forget_retired(secrets.reference);
+      } catch (const std::exception&) {  // the next ones may go
+      }
     }
   }));
 }

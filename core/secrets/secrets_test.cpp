@@ -128,6 +128,10 @@ TEST_F(Vault, TakesTheVaultWhereTheDesktopKeepsNoSecrets) {
   const Secrets secrets = make_secrets("p");
   open_application_store(folder)->put(reference, secrets);
   EXPECT_EQ(open_application_store(folder)->get(reference), secrets);
+  open_application_store(folder)->remove(other);
+  files::private_file(folder / "administration/secrets-in-desktop-service");
+  EXPECT_EQ(failure([&] { open_application_store(folder)->remove(other); }),
+            "Credential store unavailable or project credentials missing");
 }
 
 }  // namespace

@@ -77,6 +77,8 @@ class ApplicationPlace : public Place {
  public:
   ApplicationPlace(std::filesystem::path folder, const Signal& stop)
       : folder_(std::move(folder)), service_(open_desktop_service(stop)) {
+    files::private_dir(folder_);
+    if (service_) files::private_file(used_service());
     if (!service_ || std::filesystem::exists(key_file())) open_vault();
   }
 
@@ -88,14 +90,16 @@ class ApplicationPlace : public Place {
     place_of(kind, reference).write(kind, reference, text);
   }
   void remove(const Kind& kind, const std::string& reference) override {
+    if (!service_ && !vault_->holds(kind, reference) && std::filesystem::exists(used_service()))
+      throw Error(kind.unreadable);  // it may lie there
     place_of(kind, reference).remove(kind, reference);
   }
 
  private:
   std::filesystem::path key_file() const { return folder_ / "vault.key"; }
+  std::filesystem::path used_service() const { return folder_ / "secrets-in-desktop-service"; }
 
   void open_vault() {
-    files::private_dir(folder_);
     if (!std::filesystem::exists(std::filesystem::symlink_status(key_file())))
       files::atomic_write(key_file(), crypto::random_bytes(32));
     vault_.emplace(folder_ / "vault", key_file());

@@ -52,7 +52,8 @@ std::shared_ptr<SecretStore> open_vault(const std::filesystem::path& folder,
 // that can keep a secret, a vault in the data directory whose key is made at first
 // use. What the vault once holds stays there, so a project finds its secrets
 // whichever way the application was started. The service may ask the user to unlock a key
-// ring: `stop` ends such waits, and all use of the service.
+// ring: `stop` ends such waits, and all use of the service. Where it was once used and is gone, deleting what
+// the vault doesn't have fails.
 std::shared_ptr<SecretStore> open_application_store(const std::filesystem::path& data_directory,
                                                     const Signal& stop = {});
 
