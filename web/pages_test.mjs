@@ -167,13 +167,25 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
   await press("Discard");
 });
 
+test("what somebody typed outlives the session", async () => {
+  await page.getByLabel("Name", { exact: true }).fill("Library");
+  await page.context().clearCookies();
+  await see("Sign in again");
+  const { pathname, hash } = new URL(page.url());
+  await page.evaluate((address) => void (location.href = address), await launchAddress());
+  await page.getByRole("button", { name: "Save" }).waitFor();
+  assert.equal(await page.getByLabel("Name", { exact: true }).inputValue(), "Library");
+  assert.equal(page.url(), new URL(pathname + hash, base).href);
+  await press("Discard");
+});
+
 test("a failure is told in plain words", async () => {
   await press("Stop Book shop");
   await see("Stopped");
   const [{ dataDirectory }] = await projects();
   writeFileSync(dataDirectory + "/misbehave", "refuse");
   await press("Start Book shop");
-  await see("The project isn’t running, because something went wrong.");
+  await see("The project ended while it was starting.");
   rmSync(dataDirectory + "/misbehave");
   await press("Start Book shop");
   await see("Running");

@@ -1,6 +1,6 @@
 import { Application } from "./application";
 import { NewProject } from "./new_project";
-import { Icon, Logo, Notice, Title } from "./parts";
+import { Icon, Logo, Notice, Reason, Title } from "./parts";
 import { Gone, ProjectPage } from "./project";
 import { Projects } from "./projects";
 import type { Project } from "./records";
@@ -36,10 +36,8 @@ function Opening({ trouble }: { trouble: string | null }) {
   );
 }
 
-export function App({ refused }: { refused: boolean }) {
-  const { projects, trouble, signedOut, failure } = useView();
-  if (signedOut) return <SignIn refused={refused} />;
-  if (!projects) return <Opening trouble={trouble} />;
+function Pages({ projects }: { projects: Project[] }) {
+  const { trouble, failure } = useView();
   return (
     <>
       <header className="bar">
@@ -60,11 +58,27 @@ export function App({ refused }: { refused: boolean }) {
         )}
         {failure && (
           <Notice tone="bad" title="That didn’t work." onClose={() => show({ failure: null })}>
-            <p>{failure}</p>
+            <Reason text={failure} />
           </Notice>
         )}
         <Page projects={projects} />
       </main>
+    </>
+  );
+}
+
+// The pages outlive the session, with all that somebody has typed into them.
+export function App() {
+  const { projects, trouble, signedOut } = useView();
+  return (
+    <>
+      {signedOut && <SignIn />}
+      {!signedOut && !projects && <Opening trouble={trouble} />}
+      {projects && (
+        <div hidden={signedOut}>
+          <Pages projects={projects} />
+        </div>
+      )}
     </>
   );
 }

@@ -19,6 +19,7 @@ async function ask<T>(method: string, path: string, body?: unknown, headers = {}
         ...headers,
       },
       body: JSON.stringify(body),
+      signal: method === "GET" ? AbortSignal.timeout(10_000) : null, // an answer is always at hand
     });
   } catch {
     throw new Unavailable("Kivo Desktop doesn’t answer. Start it again, if it isn’t running.");
@@ -56,9 +57,12 @@ async function run<T>(method: string, path: string, body?: unknown): Promise<T> 
     throw error;
   });
   for (let wait = 50; ; wait = Math.min(wait * 1.5, 1000)) {
-    const operation = await ask<Operation>("GET", "operations/" + operationId);
-    if (operation.status === "complete") return operation.result as T;
-    if (operation.status === "failed" || operation.status === "interrupted")
+    const operation = await ask<Operation>("GET", "operations/" + operationId).catch((error) => {
+      if (error instanceof Unavailable || error instanceof SignedOut) return null; // it goes on all the same
+      throw error;
+    });
+    if (operation?.status === "complete") return operation.result as T;
+    if (operation?.status === "failed" || operation?.status === "interrupted")
       throw new Error(operation.error ?? "This was interrupted");
     await pause(wait);
   }

@@ -1,6 +1,6 @@
 // What was done with a project, as the application recorded it.
 import { useEffect, useState } from "react";
-import { Notice } from "./parts";
+import { Notice, Reason } from "./parts";
 import type { Operation, Project } from "./records";
 import { backend } from "./store";
 
@@ -54,7 +54,11 @@ export function History({ project }: { project: Project }) {
           <span>{kinds[kind] ?? kind}</span>
           <span className={"state " + status}>{ends[status]}</span>
           <time dateTime={new Date(createdAt * 1000).toISOString()}>{time.format(createdAt * 1000)}</time>
-          {error && <p>{error}</p>}
+          {error && (
+            <div>
+              <Reason text={error} project={project} />
+            </div>
+          )}
         </li>
       ))}
     </ol>

@@ -1,7 +1,7 @@
 import { useEffect, useState, type FormEvent } from "react";
-import { Back, Copy, Field, Icon, Notice, Switch, Title } from "./parts";
+import { Back, Copy, Field, Icon, Notice, Reason, Switch, Title } from "./parts";
 import type { Project } from "./records";
-import { go, linkTo } from "./route";
+import { goOn, linkTo } from "./route";
 import { backend, refresh } from "./store";
 
 // 24 letters and digits: about 140 bits, and nothing that an address or a shell would change.
@@ -35,7 +35,7 @@ export function PasswordField({
       >
         <Icon name={visible ? "hidden" : "eye"} />
       </button>
-      <Copy what="password" text={() => value} />
+      {value && <Copy what="password" text={() => value} />}
     </Field>
   );
 }
@@ -53,7 +53,7 @@ export function NewProject({ projects }: { projects: Project[] }) {
     before &&
     projects.find(({ id, name: its }) => its === name.trim() && !before.some((old) => old.id === id));
   useEffect(() => {
-    if (created) go(linkTo(created.id));
+    if (created) goOn(linkTo(created.id));
   }, [created]);
 
   const create = async (event: FormEvent) => {
@@ -76,11 +76,12 @@ export function NewProject({ projects }: { projects: Project[] }) {
     <>
       <Back />
       <Title>New project</Title>
-      <form onSubmit={create}>
+      <form onSubmit={create} onChange={() => setFailure("")}>
         <fieldset className="card" disabled={busy}>
           <Field
             label="Name"
             required
+            dir="auto"
             maxLength={80}
             value={name}
             onChange={setName}
@@ -96,7 +97,7 @@ export function NewProject({ projects }: { projects: Project[] }) {
           <Switch label="Start with Kivo Desktop" checked={autoStart} onChange={setAutoStart} />
           {failure && (
             <Notice tone="bad" title="The project wasn’t created.">
-              <p>{failure}</p>
+              <Reason text={failure} />
             </Notice>
           )}
           <footer>

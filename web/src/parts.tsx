@@ -1,5 +1,6 @@
 // The small parts that all pages are made of.
 import { useEffect, useId, useRef, useState, type ReactNode } from "react";
+import { inPlainWords } from "./plain_words";
 import { isBusy } from "./store";
 import type { Project, State } from "./records";
 
@@ -39,7 +40,9 @@ let shown = false; // the first page takes no focus
 export function Title({ children }: { children: string }) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
+    const before = document.title;
     document.title = `${children} · Kivo Desktop`;
+    return () => void (document.title = before);
   }, [children]);
   useEffect(() => {
     const page = heading.current?.closest("main");
@@ -79,6 +82,21 @@ export const Notice = ({ tone = "plain", title, children, onClose }: NoticeProps
     )}
   </div>
 );
+
+// Why something failed: for people, with the application's own words below.
+export function Reason({ text, project }: { text: string; project?: Project }) {
+  const plain = inPlainWords(text, project);
+  if (!plain) return <p>{text}</p>;
+  return (
+    <>
+      <p>{plain}</p>
+      <details>
+        <summary>Technical details</summary>
+        {text}
+      </details>
+    </>
+  );
+}
 
 // ---------------------------------------------------------------------------- Projects
 

@@ -5,7 +5,7 @@ import { Back, Field, Notice, StateBadge, Title } from "./parts";
 import { ProjectSettings } from "./project_settings";
 import { Toggle, Trouble } from "./projects";
 import type { Project, State } from "./records";
-import { go, linkTo, type Tab } from "./route";
+import { goOn, linkTo, type Tab } from "./route";
 import { act, backend, isBusy } from "./store";
 
 const tabs: [Tab, string][] = [
@@ -47,16 +47,18 @@ function DeleteDialog({ project }: { project: Project }) {
     shown.showModal();
     return () => shown.close(); // gives the focus back
   }, []);
-  const close = () => go(linkTo(project.id, "settings"));
+  const close = () => goOn(linkTo(project.id, "settings"));
   const remove = (event: FormEvent) => {
     event.preventDefault();
     act(project, backend.remove);
-    go("#/");
+    goOn("#/");
   };
   return (
     <dialog ref={dialog} aria-labelledby="delete-title" onCancel={close}>
       <form onSubmit={remove}>
-        <h2 id="delete-title">Delete {project.name}?</h2>
+        <h2 id="delete-title">
+          Delete <bdi>{project.name}</bdi>?
+        </h2>
         <p>Its database, users and files are removed from this computer. Nobody can bring them back.</p>
         <Field label={`Type “${project.name}” to confirm`} value={typed} onChange={type} autoFocus />
         <footer>

@@ -1,9 +1,9 @@
 import { useState, type FormEvent } from "react";
 import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Edits, type Value } from "./edits";
 import { PasswordField } from "./new_project";
-import { Copy, Field, Notice, Section, Switch } from "./parts";
+import { Copy, Field, Notice, Reason, Section, Switch } from "./parts";
 import type { Project } from "./records";
-import { go, linkTo } from "./route";
+import { goOn, linkTo } from "./route";
 import { backend, isBusy, refresh } from "./store";
 
 const providers: Record<string, string> = {
@@ -203,7 +203,7 @@ export function ProjectSettings({ project }: { project: Project }) {
   return (
     <form onSubmit={save}>
       <Section title="Project">
-        <Field label="Name" required maxLength={80} {...bind.text("name")} />
+        <Field label="Name" required dir="auto" maxLength={80} {...bind.text("name")} />
         <Switch label="Start with Kivo Desktop" {...bind.truth("autoStart")} />
       </Section>
       <Section title="Web addresses" hint="Where your own pages run, and how the project is known outside.">
@@ -245,7 +245,7 @@ export function ProjectSettings({ project }: { project: Project }) {
       <Mail bind={bind} project={project} />
       <Providers bind={bind} project={project} />
       <Section title="Delete" hint="Takes the database and all files of the project.">
-        <button type="button" className="danger" onClick={() => go(linkTo(project.id, "delete"))}>
+        <button type="button" className="danger" onClick={() => goOn(linkTo(project.id, "delete"))}>
           Delete project…
         </button>
       </Section>
@@ -262,7 +262,7 @@ export function ProjectSettings({ project }: { project: Project }) {
           )}
           {said.failure && (
             <Notice tone="bad" title="Nothing was saved." onClose={() => say({})}>
-              <p>{said.failure}</p>
+              <Reason text={said.failure} project={project} />
             </Notice>
           )}
           {said.saved && (

@@ -1,5 +1,5 @@
 // All projects, and the way to a new one.
-import { Icon, Logo, Notice, StateBadge, Title } from "./parts";
+import { Icon, Logo, Notice, Reason, StateBadge, Title } from "./parts";
 import type { Project } from "./records";
 import { linkTo } from "./route";
 import { act, backend, dismiss, isBusy, useView } from "./store";
@@ -32,12 +32,12 @@ export function Trouble({ project }: { project: Project }) {
     <>
       {lastError && (
         <Notice tone={state === "stopped" ? "plain" : "bad"} title={titles[state]}>
-          <p>{lastError}</p>
+          <Reason text={lastError} project={project} />
         </Notice>
       )}
       {failure && !lastError?.includes(failure) && (
         <Notice tone="bad" title="That didn’t work." onClose={() => dismiss(project.id)}>
-          <p>{failure}</p>
+          <Reason text={failure} project={project} />
         </Notice>
       )}
     </>

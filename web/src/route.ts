@@ -31,6 +31,9 @@ export function linkOf(selection: string) {
 
 export const go = (link: string) => void (location.hash = link);
 
+// Nobody wants to go back to where he is now.
+export const goOn = (link: string) => location.replace(link);
+
 const subscribe = (reader: () => void) => {
   addEventListener("hashchange", reader);
   return () => removeEventListener("hashchange", reader);

@@ -1,16 +1,14 @@
 import { useEffect } from "react";
-import { signIn } from "./browser";
 import { Logo, Title } from "./parts";
+import { enter } from "./session";
+import { useView } from "./store";
 
 // Waits for a session: a launch link that is opened in another tab signs this one in, too.
-export function SignIn({ refused }: { refused: boolean }) {
+export function SignIn() {
+  const { projects, refused } = useView();
   useEffect(() => {
     const look = () => {
-      if (!document.hidden)
-        signIn(null).then(
-          () => location.reload(),
-          () => {},
-        );
+      if (!document.hidden) enter();
     };
     addEventListener("focus", look);
     document.addEventListener("visibilitychange", look);
@@ -22,12 +20,13 @@ export function SignIn({ refused }: { refused: boolean }) {
   return (
     <main className="sign-in">
       <Logo size={64} />
-      <Title>{refused ? "This link no longer works" : "Sign in"}</Title>
+      <Title>{refused ? "This link no longer works" : projects ? "Sign in again" : "Sign in"}</Title>
       <p>
         {refused
-          ? "A link from Kivo Desktop signs in once, within a minute. Ask for a new one:"
-          : "Kivo Desktop opens these pages for you, signed in:"}
+          ? "It signs in once, within a minute."
+          : projects && "Kivo Desktop was started anew, or eight hours have passed. What you typed is kept."}
       </p>
+      <p>Let Kivo Desktop open these pages for you:</p>
       <ul>
         <li>
           choose <strong>Open administration…</strong> in its menu beside the clock,

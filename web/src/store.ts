@@ -12,11 +12,19 @@ export interface View {
   projects: Project[] | null; // null until they were read
   trouble: string | null; // why they can't be read now
   signedOut: boolean;
+  refused: boolean; // the link that should have signed in
   failures: Record<string, string>; // of the last action on a project, by its identifier
   failure: string | null; // of an action that began elsewhere
 }
 
-let view: View = { projects: null, trouble: null, signedOut: false, failures: {}, failure: null };
+let view: View = {
+  projects: null,
+  trouble: null,
+  signedOut: false,
+  refused: false,
+  failures: {},
+  failure: null,
+};
 const readers = new Set<() => void>();
 
 export function show(change: Partial<View>) {

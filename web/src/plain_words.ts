@@ -1,0 +1,61 @@
+// What failures mean to people who don't know how Kivo Desktop works inside.
+import type { Project } from "./records";
+
+const again = "Try it again in a moment.";
+const broken = "A part of Kivo Desktop is missing, or belongs to another version. Install it again.";
+const closing = "The project’s database is still closing. " + again;
+const forced = "The project had to be ended by force. Its database checks itself at the next start.";
+
+const meanings: [part: string, meaning: string | ((project: Project) => string)][] = [
+  [
+    "configured local port is already in use",
+    ({ sqlPort }) =>
+      `Another program uses port ${sqlPort}, where this project’s database should be. End that program, then start the project again.`,
+  ],
+  ["run out of disk space", "The disk is full. Make some room, then try it again."],
+  ["No space left on device", "The disk is full. Make some room, then try it again."],
+  ["database or disk is full", "The disk is full. Make some room, then try it again."],
+  [
+    "cannot access a required file",
+    ({ dataDirectory }) => `The project may not read or write all of its files. They lie in ${dataDirectory}.`,
+  ],
+  ["still holds this project's database lock", closing],
+  ["still owns this project's data", closing],
+  ["did not shut down cleanly", forced],
+  ["exceeded its shutdown deadline", forced],
+  ["exited before it was ready", "The project ended while it was starting. Start it again."],
+  ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
+  ["runtime ended unexpectedly", "The project ended by itself. Start it again."],
+  ["Runtime binary not found", broken],
+  ["runtime missing", broken],
+  ["Runtime is missing", broken],
+  ["Runtime lacks", broken],
+  ["Runtime build/protocol", broken],
+  ["runtime handshake", broken],
+  ["Invalid runtime", broken],
+  ["requires a different runtime", "Another version of Kivo Desktop made this project. Only that one can start it."],
+  [
+    "previous settings were restored",
+    "The project didn’t start with these settings, so it goes back to the ones before.",
+  ],
+  [
+    "service restarted before the outcome",
+    "Kivo Desktop ended before this was done. See how the project is, then do it again if you still want it.",
+  ],
+  ["Operation failed unexpectedly", "Kivo Desktop made a mistake. See how the project is, then try it again."],
+  ["Too many pending operations", "Too many things are being done at once. " + again],
+  ["Application is shutting down", "Kivo Desktop is quitting."],
+  ["Sign in to Kivo Desktop", "You were signed out. Try it again now."],
+  ["between 12 and 256 bytes", "The database password needs 12 to 256 characters."],
+  [
+    "Enabled SMTP requires",
+    "To send through a mail server, fill in its name and port, user and password, and the sender’s address and name.",
+  ],
+];
+
+// None for what is plain already.
+export function inPlainWords(text: string, project?: Project) {
+  const meaning = meanings.find(([part]) => text.includes(part))?.[1];
+  if (typeof meaning !== "function") return meaning;
+  return project && meaning(project);
+}
