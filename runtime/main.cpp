@@ -10,7 +10,6 @@
 
 #include "common/error.h"
 #include "common/files.h"
-#include "common/print.h"
 #include "runtime/postgres/guest.h"
 #include "runtime/run/checks.h"
 #include "runtime/run/desktop.h"
@@ -18,6 +17,7 @@
 #include "runtime/run/realtime_guest.h"
 #include "runtime/run/run.h"
 #include "runtime/services/artifacts.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
@@ -83,7 +83,7 @@ int main(int count, char** arguments) {
   try {
     return road.follow(*parsed.options);
   } catch (const std::exception& error) {
-    print_line("kivo-wasm: " + std::string(road.failure) + error.what());
+    services::say(std::string(road.failure) + error.what());
     return 1;
   }
 }

@@ -11,7 +11,7 @@
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
-#include "common/print.h"
+#include "runtime/services/say.h"
 
 namespace kivo::postgres {
 namespace {
@@ -70,12 +70,12 @@ struct Migrations::Run {
     try {
       remember(data_dir);
     } catch (const Error& error) {
-      print_line("kivo-wasm: cannot record the migrations in " + data_dir.string() + ": " + error.what());
+      services::say("cannot record the migrations in " + data_dir.string() + ": " + error.what());
     }
     char seconds[40];
     snprintf(seconds, sizeof seconds, "%.2f",
              std::chrono::duration<double>(AwakeClock::now() - begin).count());
-    print_line("kivo-wasm: " + list(jobs) + " migrated in " + seconds + " s");
+    services::say(list(jobs) + " migrated in " + seconds + " s");
   }
 };
 

@@ -14,9 +14,9 @@
 #include <utility>
 
 #include "common/error.h"
-#include "common/print.h"
 #include "common/process.h"
 #include "common/utf8.h"
+#include "runtime/services/say.h"
 
 namespace kivo::postgres {
 namespace {
@@ -24,14 +24,13 @@ namespace {
 namespace asio = boost::asio;
 using namespace std::chrono_literals;
 using services::Clock;
+using services::say;
 using services::Status;
 
 constexpr auto start_limit = 300s, stop_limit = 30s;
 constexpr auto crash_window = 60s;
 constexpr size_t crash_limit = 3;
 const std::string crashing = "postgres keeps crashing (3 times in 60s)";
-
-void say(const std::string& line) { print_line("kivo-wasm: " + line); }
 
 }  // namespace
 

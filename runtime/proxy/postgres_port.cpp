@@ -16,7 +16,7 @@
 #include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/http/address.h"
-#include "common/print.h"
+#include "runtime/services/say.h"
 
 namespace kivo::proxy {
 
@@ -224,7 +224,7 @@ Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
       failure = error.what();
     }
     if (failure.empty() || stop.raised()) continue;
-    print_line("kivo-wasm: postgres proxy accept: " + failure);
+    services::say("postgres proxy accept: " + failure);
     co_await sleep_for(50ms);
   }
   co_await sessions.stop();

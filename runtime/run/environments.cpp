@@ -15,10 +15,9 @@
 namespace kivo::run {
 namespace {
 
-using services::say;
-
 namespace fs = std::filesystem;
 using services::Environment;
+using services::say;
 
 void set(Environment& environment, const std::string& name, std::string value) {
   std::erase_if(environment, [&](const auto& entry) { return entry.first == name; });

@@ -7,9 +7,8 @@
 namespace kivo::run {
 namespace {
 
-using services::say;
-
 namespace fs = std::filesystem;
+using services::say;
 
 // `variable` names the directory itself, else it lies below the home directory.
 std::optional<fs::path> user_dir(const char* variable, const char* below_home) {

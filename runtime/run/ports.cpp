@@ -8,11 +8,8 @@
 #include "runtime/services/say.h"
 
 namespace kivo::run {
-namespace {
 
 using services::say;
-
-}  // namespace
 
 std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd> readiness) {
   Json record = describe_desktop();

@@ -13,10 +13,9 @@
 namespace kivo::run {
 namespace {
 
-using services::say;
-
 namespace fs = std::filesystem;
 using services::GuestProgram;
+using services::say;
 using services::ServicePlan;
 
 // Compiles in the background. None if this build doesn't carry the guest.

@@ -12,9 +12,8 @@
 namespace kivo::run {
 namespace {
 
-using services::say;
-
 using services::Clock;
+using services::say;
 using services::Service;
 using services::Status;
 
