@@ -158,6 +158,7 @@ bool on_this_machine(const tcp::socket& client) {
 
 Task<> serve_client(tcp::socket client, const PostgresPort& port) {
   client.set_option(tcp::no_delay(true));
+  client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network
   client.non_blocking(true);
   auto read_within_limit = [](auto& stream) { return at_most(start_limit, read_start(stream)); };
   Start start = co_await read_within_limit(client);
