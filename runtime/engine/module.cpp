@@ -114,7 +114,12 @@ Module Module::compile(std::span<const uint8_t> bytes, const Settings& settings,
   if (interface.start) bytes = changed = with_start_exported(bytes, *interface.start);
   RefPtr<JS::WasmModule> code;
   if (cache.empty()) {
-    on_new_thread(settings, [&](JSContext* cx) { code = compile_here(cx, bytes); });
+    on_new_thread(settings, [&](JSContext* cx) {
+      // Code that nobody saves may be compiled twice: a large module starts at once, and runs at
+      // full speed when the optimising compiler is through with it.
+      JS::ContextOptionsRef(cx).setWasmBaseline(true);
+      code = compile_here(cx, bytes);
+    });
   } else {
     code = compile_cached(settings, bytes, cache);
   }
