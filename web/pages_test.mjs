@@ -169,6 +169,8 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
 
 test("what somebody typed outlives the session", async () => {
   await page.getByLabel("Name", { exact: true }).fill("Library");
+  await open("History");
+  await open("Settings");
   await page.context().clearCookies();
   await see("Sign in again");
   const { pathname, hash } = new URL(page.url());
@@ -185,7 +187,7 @@ test("a failure is told in plain words", async () => {
   const [{ dataDirectory }] = await projects();
   writeFileSync(dataDirectory + "/misbehave", "refuse");
   await press("Start Book shop");
-  await see("The project ended while it was starting.");
+  await see("A part of the project ended with an error.");
   rmSync(dataDirectory + "/misbehave");
   await press("Start Book shop");
   await see("Running");

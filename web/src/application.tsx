@@ -1,6 +1,6 @@
 // Settings of the application itself.
 import { useEffect, useState, type FormEvent } from "react";
-import { Back, Copy, Field, Notice, Section, Switch, Title } from "./parts";
+import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts";
 import type { Metrics, Settings } from "./records";
 import { backend, show } from "./store";
 
@@ -41,7 +41,7 @@ export function Application() {
   useEffect(() => follow(backend.settings()), []);
   const signOut = async () => {
     await backend.signOut!().catch(() => {});
-    show({ signedOut: true, projects: null });
+    show({ signedOut: true, projects: null, drafts: {} });
   };
 
   return (
@@ -50,7 +50,7 @@ export function Application() {
       <Title>Preferences</Title>
       {failure && (
         <Notice tone="bad" onClose={() => setFailure("")}>
-          <p>{failure}</p>
+          <Reason text={failure} />
         </Notice>
       )}
       {settings && (

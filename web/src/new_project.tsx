@@ -63,8 +63,9 @@ export function NewProject({ projects }: { projects: Project[] }) {
     setBefore(projects);
     setTimeout(refresh, 50);
     try {
-      await backend.create({ name, databasePassword: password, autoStart, start: true });
+      const { id } = await backend.create({ name, databasePassword: password, autoStart, start: true });
       await refresh();
+      if (location.hash === "#/new") goOn(linkTo(id));
     } catch (error) {
       await refresh(); // a project that was created and didn't start tells so itself
       setFailure((error as Error).message);

@@ -6,6 +6,9 @@ const broken = "A part of Kivo Desktop is missing, or belongs to another version
 const closing = "The project’s database is still closing. " + again;
 const forced = "The project had to be ended by force. Its database checks itself at the next start.";
 
+const damaged = ({ dataDirectory }: Project) =>
+  `A part of the project ended with an error. Start it again; if that doesn’t help, its files may be damaged. They lie in ${dataDirectory}.`;
+
 const meanings: [part: string, meaning: string | ((project: Project) => string)][] = [
   [
     "configured local port is already in use",
@@ -23,7 +26,9 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["still owns this project's data", closing],
   ["did not shut down cleanly", forced],
   ["exceeded its shutdown deadline", forced],
-  ["exited before it was ready", "The project ended while it was starting. Start it again."],
+  ["exited before it was ready", damaged],
+  ["service exited with code", damaged],
+  ["service failed during shutdown", damaged],
   ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
   ["runtime ended unexpectedly", "The project ended by itself. Start it again."],
   ["Runtime binary not found", broken],
@@ -43,6 +48,11 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "Kivo Desktop ended before this was done. See how the project is, then do it again if you still want it.",
   ],
   ["Operation failed unexpectedly", "Kivo Desktop made a mistake. See how the project is, then try it again."],
+  ["Enter a valid site URL", "The site needs its whole address, such as http://localhost:3000."],
+  ["HTTP or HTTPS origin", "Allowed origins need their beginning, too, such as http://localhost:3000."],
+  ["exact HTTPS origin", "The public address begins with https:// and ends before the first slash after that."],
+  ["Metrics requires", "Choose a port between 1 and 65535."],
+  ["Cannot bind metrics port", "Another program uses this port. Choose another one."],
   ["Too many pending operations", "Too many things are being done at once. " + again],
   ["Application is shutting down", "Kivo Desktop is quitting."],
   ["Sign in to Kivo Desktop", "You were signed out. Try it again now."],

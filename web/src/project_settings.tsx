@@ -1,10 +1,10 @@
-import { useState, type FormEvent } from "react";
-import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Edits, type Value } from "./edits";
+import type { FormEvent } from "react";
+import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Value } from "./edits";
 import { PasswordField } from "./new_project";
 import { Copy, Field, Notice, Reason, Section, Switch } from "./parts";
 import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
-import { backend, isBusy, refresh } from "./store";
+import { backend, changeDraft, draftOf, isBusy, refresh, useView } from "./store";
 
 const providers: Record<string, string> = {
   apple: "Apple",
@@ -35,6 +35,7 @@ const withOwnUrl = ["azure", "gitlab", "keycloak"];
 type Bind = {
   text: (name: string) => { value: string; onChange: (value: string) => void };
   truth: (name: string) => { checked: boolean; onChange: (checked: boolean) => void };
+  touched: (group: string) => boolean;
 };
 
 // Secrets are replaced or forgotten, never shown.
@@ -99,8 +100,7 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
 );
 
 function Providers({ bind, project }: { bind: Bind; project: Project }) {
-  const [added, add] = useState<string[]>([]);
-  const isShown = (name: string) => name in project.auth.providers || added.includes(name);
+  const isShown = (name: string) => name in project.auth.providers || bind.touched(name);
   const names = Object.keys(providers);
   const address = project.apiUrl + "/auth/v1/callback";
   return (
@@ -108,7 +108,7 @@ function Providers({ bind, project }: { bind: Bind; project: Project }) {
       {names.some(isShown) && (
         <div className="providers">
           {names.filter(isShown).map((name) => (
-            <details key={name} open={added.includes(name)}>
+            <details key={name} open={bind.touched(name)}>
               <summary>
                 {providers[name]}
                 {bind.truth(name + ".enabled").checked && <span className="state running">On</span>}
@@ -140,7 +140,11 @@ function Providers({ bind, project }: { bind: Bind; project: Project }) {
           ))}
         </div>
       )}
-      <select aria-label="Add a provider" value="" onChange={(event) => add([...added, event.target.value])}>
+      <select
+        aria-label="Add a provider"
+        value=""
+        onChange={(event) => bind.truth(event.target.value + ".enabled").onChange(true)}
+      >
         <option value="">Add a provider…</option>
         {names
           .filter((name) => !isShown(name))
@@ -155,20 +159,18 @@ function Providers({ bind, project }: { bind: Bind; project: Project }) {
 }
 
 export function ProjectSettings({ project }: { project: Project }) {
-  const [typed, setTyped] = useState<Edits>({});
-  const [revision, setRevision] = useState(project.configurationRevision); // that the user has seen
-  const [said, say] = useState<{ failure?: string; saved?: boolean }>({});
-  const [busy, setBusy] = useState(false);
-
+  useView();
+  const { typed, revision, saving, saved, failure } = draftOf(project);
   const settings = settingsOf(project);
   const edits = realEdits(typed, settings);
   const changed = Object.keys(edits).length > 0;
-  const conflict = changed && !busy && revision < project.configurationRevision;
+  const conflict = changed && !saving && revision < project.configurationRevision;
 
   const set = (name: string, value: Value) => {
-    if (!changed) setRevision(Math.max(revision, project.configurationRevision));
-    setTyped({ ...edits, [name]: value });
-    say({});
+    changeDraft(project, {
+      typed: { ...edits, [name]: value },
+      revision: changed ? revision : Math.max(revision, project.configurationRevision),
+    });
   };
   const bind: Bind = {
     text: (name) => ({
@@ -179,25 +181,28 @@ export function ProjectSettings({ project }: { project: Project }) {
       checked: Boolean(typed[name] ?? settings[name]),
       onChange: (checked) => set(name, checked),
     }),
+    touched: (group) => Object.keys(typed).some((name) => name.startsWith(group + ".")),
   };
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    setBusy(true);
-    say({});
+    changeDraft(project, { saving: true });
     setTimeout(refresh, 50);
     try {
-      const saved = await backend.update(project.id, updateOf(edits, project, revision));
+      const { configurationRevision } = await backend.update(project.id, updateOf(edits, project, revision));
       await refresh();
-      setRevision(saved.configurationRevision);
-      setTyped((typed) => withoutEdits(typed, edits)); // what was typed meanwhile stays
-      say({ saved: true });
+      changeDraft(project, {
+        typed: withoutEdits(draftOf(project).typed, edits), // what was typed meanwhile stays
+        revision: configurationRevision,
+        saving: false,
+        saved: true,
+      });
     } catch (error) {
-      const { message } = error as Error;
-      if (!message.startsWith("Settings changed in another tab")) say({ failure: message }); // else it shows itself
       await refresh();
+      const { message } = error as Error;
+      const shown = message.startsWith("Settings changed in another tab"); // by the new settings themselves
+      changeDraft(project, { saving: false, failure: shown ? undefined : message });
     }
-    setBusy(false);
   };
 
   return (
@@ -250,27 +255,27 @@ export function ProjectSettings({ project }: { project: Project }) {
         </button>
       </Section>
 
-      {(changed || busy || said.failure || said.saved) && (
+      {(changed || saving || failure || saved) && (
         <footer className="save">
           {conflict && (
             <Notice title="These settings were changed elsewhere meanwhile.">
               <p>You see the new ones now, with what you typed on top. Have a look, then go on.</p>
-              <button type="button" onClick={() => setRevision(project.configurationRevision)}>
+              <button type="button" onClick={() => changeDraft(project, { revision: project.configurationRevision })}>
                 Keep what I typed
               </button>
             </Notice>
           )}
-          {said.failure && (
-            <Notice tone="bad" title="Nothing was saved." onClose={() => say({})}>
-              <Reason text={said.failure} project={project} />
+          {failure && (
+            <Notice tone="bad" title="Nothing was saved." onClose={() => changeDraft(project, {})}>
+              <Reason text={failure} project={project} />
             </Notice>
           )}
-          {said.saved && (
-            <Notice tone="good" onClose={() => say({})}>
+          {saved && (
+            <Notice tone="good" onClose={() => changeDraft(project, {})}>
               <p>Saved.</p>
             </Notice>
           )}
-          {(changed || busy) && (
+          {(changed || saving) && (
             <div className="actions">
               <p className="hint">
                 {needsRestart(edits) &&
@@ -278,11 +283,11 @@ export function ProjectSettings({ project }: { project: Project }) {
                     ? "Saving restarts the project."
                     : "Saving starts the project for a moment.")}
               </p>
-              <button type="button" disabled={busy} onClick={() => setTyped({})}>
+              <button type="button" disabled={saving} onClick={() => changeDraft(project, { typed: {} })}>
                 Discard
               </button>
-              <button className="primary" disabled={busy || conflict || isBusy(project)}>
-                {busy ? "Saving…" : "Save"}
+              <button className="primary" disabled={saving || conflict || isBusy(project)}>
+                {saving ? "Saving…" : "Save"}
               </button>
             </div>
           )}

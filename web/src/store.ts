@@ -3,6 +3,7 @@
 import { useSyncExternalStore } from "react";
 import { SignedOut, Unavailable } from "./backend";
 import { browser } from "./browser";
+import type { Edits } from "./edits";
 import type { Project, State } from "./records";
 import { inWindow, ownWindow } from "./window";
 
@@ -15,6 +16,16 @@ export interface View {
   refused: boolean; // the link that should have signed in
   failures: Record<string, string>; // of the last action on a project, by its identifier
   failure: string | null; // of an action that began elsewhere
+  drafts: Record<string, Draft>; // of settings, by their projects' identifiers
+}
+
+// What was typed and not saved. It stays while the user looks at other pages.
+export interface Draft {
+  typed: Edits;
+  revision: number; // of the settings that the user has seen
+  saving?: boolean;
+  saved?: boolean;
+  failure?: string;
 }
 
 let view: View = {
@@ -24,6 +35,7 @@ let view: View = {
   refused: false,
   failures: {},
   failure: null,
+  drafts: {},
 };
 const readers = new Set<() => void>();
 
@@ -65,6 +77,17 @@ export async function refresh() {
   if (!document.hidden) timer = window.setTimeout(refresh, next);
 }
 document.addEventListener("visibilitychange", () => !document.hidden && !view.signedOut && refresh());
+
+// ------------------------------------------------------------------------------- Drafts
+
+export const draftOf = (project: Project): Draft =>
+  view.drafts[project.id] ?? { typed: {}, revision: project.configurationRevision };
+
+// Forgets how the last saving ended, unless the change tells.
+export const changeDraft = (project: Project, change: Partial<Draft>) => {
+  const { typed, revision, saving } = draftOf(project);
+  show({ drafts: { ...view.drafts, [project.id]: { typed, revision, saving, ...change } } });
+};
 
 // ------------------------------------------------------------------------------- Acting
 
