@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <boost/asio/this_coro.hpp>
@@ -63,12 +65,28 @@ TEST(Runtime, DropsWhatStillRunsButWaitsForBlockingWork) {
   Tasks tasks;
   {
     Runtime runtime(2);
-    tasks.start(runtime.next(), "wait", wait({}));
-    tasks.start(runtime.next(), "block", block());
+    tasks.start(runtime.thread(0), "wait", wait({}));
+    tasks.start(runtime.thread(0), "block", block());
     begun.get_future().wait();
+    for (int i = 0; i < 1000; ++i) tasks.start(runtime.next(), "hardly begin", sleep_for(1h));
   }
+  EXPECT_EQ(tasks.running(), 0u);
   EXPECT_TRUE(dropped);
   EXPECT_TRUE(finished);
+}
+
+TEST(Runtime, DoesBlockingWorkWhereThreadsHaveRunOut) {
+  auto scenario = [] {
+    Runtime runtime(1);
+    // Root has no such limit.
+    if (getuid() == 0 && setuid(65534) != 0) _exit(2);
+    const rlimit none = {0, 0};
+    setrlimit(RLIMIT_NPROC, &none);
+    auto work = []() -> Task<int> { co_return co_await blocking([] { return 7; }); };
+    _exit(runtime.run(work()) == 7 && runtime.run(work()) == 7 ? 0 : 1);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(scenario(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Tasks, StopEndsAllAndErrorsArePrinted) {

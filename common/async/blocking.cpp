@@ -12,6 +12,7 @@
 #include <deque>
 #include <mutex>
 
+#include "common/error.h"
 #include "common/thread.h"
 
 namespace kivo {
@@ -29,15 +30,21 @@ class Pool {
   }
 
   void run(std::function<void()> work) {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     queue_.push_back(std::move(work));
-    if (queue_.size() <= idle_ || threads_ == most_threads) {
-      ready_.notify_one();
-    } else {
-      ++threads_;
+    if (queue_.size() <= idle_ || threads_ == most_threads) return ready_.notify_one();
+    try {
       Thread(
           "blocking", [this] { serve(); }, stack)
           .detach();
+      ++threads_;
+    } catch (const Error&) {
+      // The machine has no room for another thread: the work waits for one of ours, or holds up this one.
+      if (threads_ > 0) return;
+      work = std::move(queue_.back());
+      queue_.pop_back();
+      lock.unlock();
+      work();
     }
   }
 

@@ -96,17 +96,18 @@ struct Tasks::State {
   Condition ended;
   std::vector<std::shared_ptr<Entry>> entries;
 
-  static Task<> run(std::shared_ptr<State> state, std::shared_ptr<Entry> entry, std::string name,
-                    Task<> task) {
-    struct End {
-      State& state;
-      std::shared_ptr<Entry>& entry;
-      ~End() {
-        std::lock_guard lock(state.mutex);
-        std::erase(state.entries, entry);
-        if (state.entries.empty()) state.ended.notify_all();
-      }
-    } end{*state, entry};
+  // Counts a task until it's gone, be it that it has ended or that its thread ended before it began.
+  static std::shared_ptr<void> place(std::shared_ptr<State> state, std::shared_ptr<Entry> entry) {
+    std::lock_guard lock(state->mutex);
+    state->entries.push_back(entry);
+    return std::shared_ptr<void>(entry.get(), [state, entry](void*) {
+      std::lock_guard lock(state->mutex);
+      std::erase(state->entries, entry);
+      if (state->entries.empty()) state->ended.notify_all();
+    });
+  }
+
+  static Task<> run(std::shared_ptr<void> /*place*/, std::string name, Task<> task) {
     auto cancellation = co_await asio::this_coro::cancellation_state;
     try {
       co_await std::move(task);
@@ -121,11 +122,7 @@ Tasks::~Tasks() { abort(); }
 
 void Tasks::start(Executor where, std::string name, Task<> task) {
   auto entry = std::make_shared<State::Entry>(where);
-  {
-    std::lock_guard lock(state_->mutex);
-    state_->entries.push_back(entry);
-  }
-  auto body = State::run(state_, entry, std::move(name), std::move(task));
+  auto body = State::run(State::place(state_, entry), std::move(name), std::move(task));
   asio::post(where, [where, entry, body = std::move(body)]() mutable {
     asio::co_spawn(where, std::move(body),
                    asio::bind_cancellation_slot(entry->abort.slot(), [entry](const std::exception_ptr&) {}));
