@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <sstream>
 #include <thread>
 
 #include "common/crypto.h"
@@ -114,18 +115,32 @@ TEST_F(Projects, DataOutlivesRestartsAndCrashes) {
 // What the application's processes show to others, and its files to whoever copies them.
 TEST_F(Projects, SecretsAppearNowhereInTheClear) {
   Application application(folder.path());
+  const std::string function_secret = "known to functions", mail_password = "known to mail servers",
+                    client_secret = "known to providers";
+  const records::AuthUpdate auth = {
+      .smtp = records::SmtpUpdate{.enabled = true,
+                                  .host = "127.0.0.1",
+                                  .username = "me",
+                                  .sender_email = "me@shop.example",
+                                  .sender_name = "Shop",
+                                  .password = mail_password},
+      .providers = {{"github", {.enabled = true, .client_id = "shop", .secret = client_secret}}}};
+  application.run(application.manager->update(
+      application.id, {.function_secrets = {{{"KEY", function_secret}}}, .auth = auth}));
   const ConnectionDetails details = application.run(application.manager->connections(application.id));
   const gateway::RouteRuntime runtime = application.manager->routes()
                                             .find(application.manager->get(application.id).hostname)
                                             ->runtime.value_or(gateway::RouteRuntime());
   application.sql("SELECT 'a statement in the log'");
+  EXPECT_EQ(application.health(), 200);
 
   auto search = [&](const fs::path& file) {
-    std::ifstream stream(file, std::ios::binary);
-    const std::string content(std::istreambuf_iterator<char>(stream), {});
+    std::ostringstream read;  // nothing of a process that ends just now
+    read << std::ifstream(file, std::ios::binary).rdbuf();
+    const std::string content = read.str();
     for (const std::string& secret :
-         {password, details.anon_key, details.service_role_key, details.s3_secret_access_key,
-          runtime.jwt_secret, runtime.desktop_token})
+         {password, function_secret, mail_password, client_secret, details.anon_key, details.service_role_key,
+          details.s3_secret_access_key, runtime.jwt_secret, runtime.desktop_token})
       EXPECT_EQ(content.find(secret), content.npos) << file;
   };
   size_t processes = 0;
