@@ -63,9 +63,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
 ];
 
-// None for what is plain already.
+// None for what is plain already. Where a failure tells its causes, what it begins with counts.
 export function inPlainWords(text: string, project?: Project) {
-  const meaning = meanings.find(([part]) => text.includes(part))?.[1];
+  const place = ([part]: [string, unknown]) => text.indexOf(part);
+  const meaning = meanings.filter((one) => place(one) >= 0).sort((a, b) => place(a) - place(b))[0]?.[1];
   if (typeof meaning !== "function") return meaning;
   return project && meaning(project);
 }
