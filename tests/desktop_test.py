@@ -87,6 +87,7 @@ def setUpModule():
 
     for name in ("WAYLAND_DISPLAY", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"):
         os.environ.pop(name, None)
+    os.environ["PGSERVICE"] = "another database"  # as users have it who work with PostgreSQL
     os.environ.update(HOME=home, PATH=f"{home}/bin:{os.environ['PATH']}", NO_AT_BRIDGE="1", DISPLAY=screen()[0],
                       DBUS_SESSION_BUS_ADDRESS=message_bus(), DBUS_SYSTEM_BUS_ADDRESS=message_bus())
     dbus.mainloop.glib.DBusGMainLoop(set_as_default=True)

@@ -1,11 +1,16 @@
 #include "core/projects/password_check.h"
 
 #include <libpq-fe.h>
+#include <unistd.h>
 
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <cstdlib>
 #include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include "common/async/signal.h"
 #include "common/error.h"
@@ -14,6 +19,17 @@ namespace kivo::projects {
 namespace asio = boost::asio;
 using namespace std::chrono_literals;
 namespace {
+
+// The library would apply what users have set for their own databases: PGSERVICE, PGOPTIONS and others. They
+// go before main(), while no thread reads the environment.
+const bool settings_dropped = [] {
+  std::vector<std::string> names;
+  for (char** entry = environ; *entry; entry++)
+    if (const std::string_view text = *entry; text.starts_with("PG"))
+      names.emplace_back(text.substr(0, text.find('=')));
+  for (const std::string& name : names) ::unsetenv(name.c_str());
+  return true;
+}();
 
 using Connection = std::unique_ptr<PGconn, decltype(&PQfinish)>;
 using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
