@@ -9,6 +9,7 @@ from dbusmock import DBusTestCase as Bus, MOCK_IFACE
 from gi.repository import GLib
 
 work = tempfile.TemporaryDirectory(prefix="kivo-desktop-")
+tempfile.tempdir = os.environ["TMPDIR"] = work.name
 home = work.name + "/all of $HOME"  # which breaks careless quoting
 programs = home + "/programs"
 program, log = programs + "/kivo-desktop", open(work.name + "/log", "w+")
@@ -57,7 +58,8 @@ def screen():
     return ":" + number, server
 
 
-def message_bus(): return serve("dbus-daemon", "--session", "--nofork", "--print-address=")[0]
+def message_bus():
+    return serve("dbus-daemon", "--session", "--nofork", "--address=unix:dir=" + work.name, "--print-address=")[0]
 
 
 def unlock_keys():
