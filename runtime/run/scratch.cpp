@@ -15,11 +15,12 @@ namespace fs = std::filesystem;
 
 constexpr const char* prefix = "kivo-scratch-";
 
-// Nothing for a directory that isn't ours or is in use.
+// Nothing for a directory that isn't ours, is in use, or was thrown away before it could be locked.
 Fd take(const fs::path& directory) {
   Fd opened(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
-  if (opened && fstat(opened.get(), &status) == 0 && status.st_uid == geteuid() && files::try_lock(opened))
+  if (opened && files::try_lock(opened) && fstat(opened.get(), &status) == 0 && status.st_uid == geteuid() &&
+      status.st_nlink != 0)
     return opened;
   return {};
 }
@@ -28,8 +29,10 @@ Fd take(const fs::path& directory) {
 
 ScratchDirectory::ScratchDirectory() {
   std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(fs::temp_directory_path(), ignored))
-    if (entry.path().filename().string().starts_with(prefix) && take(entry)) fs::remove_all(entry, ignored);
+  for (const auto& entry : fs::directory_iterator(fs::temp_directory_path(), ignored)) {
+    if (!entry.path().filename().string().starts_with(prefix)) continue;
+    if (const Fd lock = take(entry)) fs::remove_all(entry, ignored);
+  }
 
   while (!lock_) {  // another run may take a new one for an old one
     std::string made = fs::temp_directory_path() / (std::string(prefix) + "XXXXXX");

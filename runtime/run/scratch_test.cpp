@@ -4,6 +4,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <fstream>
+#include <thread>
+#include <vector>
+
 #include "common/files.h"
 #include "common/process.h"
 
@@ -26,6 +31,21 @@ TEST(ScratchDirectory, IsThrownAwayByTheNextRunWhenItsOwnWasKilled) {
   const ScratchDirectory next;
   EXPECT_FALSE(std::filesystem::exists(left));
   EXPECT_TRUE(std::filesystem::exists(used.path()));
+}
+
+// Each run looks for old directories while the others make theirs.
+TEST(ScratchDirectory, IsNeverTakenByAnotherRunThatStarts) {
+  std::vector<std::jthread> runs;
+  std::atomic<int> lost = 0;
+  for (int run = 0; run < 8; ++run)
+    runs.emplace_back([&] {
+      for (int i = 0; i < 300; ++i) {
+        const ScratchDirectory made;
+        lost += !std::ofstream(made.path() / "file");
+      }
+    });
+  runs.clear();
+  EXPECT_EQ(lost, 0);
 }
 
 }  // namespace
