@@ -46,6 +46,15 @@ class KivoWasm : public testing::Test {
   Runtime loop{1};
 };
 
+TEST_F(KivoWasm, StopsAServiceThatNobodyUses) {
+  Program program({"--db-url", "postgres://one:secret@127.0.0.1:1/none", "--listen", "127.0.0.1:0",
+                   "--cache-dir", folder / "cache", "--storage-dir", folder / "files", "--auth-idle-stop",
+                   "1"});
+  EXPECT_EQ(get(port_in(program.wait_for("listening on http://")), "/auth/v1/health"), 200);
+  program.wait_for("stopping Auth after 1s without requests");
+  EXPECT_EQ(program.end(), 0);
+}
+
 TEST_F(KivoWasm, ServesWhatSleeps) {
   Program program(arguments({"--db-idle-stop", "1", "--auth-idle-stop", "1"}));
   const std::uint16_t database = port_in(program.wait_for("postgres listening on "));

@@ -27,8 +27,9 @@ std::string text(seconds time) { return std::to_string(time.count()) + "s"; }
 Service::Service(Executor loop, ServicePlan plan)
     : loop_(std::move(loop)),
       plan_(std::move(plan)),
-      state_(
-          ServiceState::make(plan_.name, [this] { boost::asio::post(loop_, [this] { wanted_ = true; }); })),
+      state_(ServiceState::make(
+          plan_.name, [this] { boost::asio::post(loop_, [this] { wanted_ = true; }); },
+          [loop = loop_] { boost::asio::post(loop, [] {}); })),  // the loop looks at the deadlines anew
       wanted_(!plan_.idle_limit) {}
 
 void Service::start_if_due() {
