@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <optional>
 
 #include "common/async/runtime.h"
 #include "common/crypto.h"
@@ -29,19 +28,7 @@ const std::string
 
 class Services : public testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    folder.emplace();
-    program.emplace(std::vector<std::string>{"--data-dir", *folder / "db", "--cache-dir", *folder / "cache",
-                                             "--storage-dir", *folder / "storage", "--listen", "127.0.0.1:0",
-                                             "--db-listen", "127.0.0.1:0", "--db-password", password});
-    database = port_in(program->wait_for("postgres listening on "));
-    port = port_in(program->wait_for("listening on http://"));
-  }
-  static void TearDownTestSuite() {
-    EXPECT_EQ(program->end(), 0);
-    program.reset();
-    folder.reset();
-  }
+  ~Services() override { EXPECT_EQ(program.end(), 0); }
 
   struct Call {
     std::string method, target, body = "", key = service_key;
@@ -70,9 +57,12 @@ class Services : public testing::Test {
           << one.call.method << " " << one.call.target << " " << one.call.body;
   }
 
-  static inline std::optional<Temporary> folder;
-  static inline std::optional<Program> program;
-  static inline std::uint16_t port, database;
+  Temporary folder;
+  Program program{{"--data-dir", folder / "db", "--cache-dir", folder / "cache", "--storage-dir",
+                   folder / "storage", "--listen", "127.0.0.1:0", "--db-listen", "127.0.0.1:0",
+                   "--db-password", password}};
+  const std::uint16_t database = port_in(program.wait_for("postgres listening on ")),
+                      port = port_in(program.wait_for("listening on http://"));
   Runtime loop{1};
   http::Client client;
 };
@@ -200,7 +190,7 @@ TEST_F(Services, StorageKeepsFilesAsPoliciesAllow) {
       {{"DELETE", "/storage/v1/bucket/drop"}, StartsWith("200 ")},
   });
   std::vector<std::string> left;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(*folder / "storage"))
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder / "storage"))
     if (entry.is_regular_file()) left.push_back(entry.path());
   EXPECT_THAT(left, IsEmpty());
 }
