@@ -33,9 +33,22 @@ GtkWidget* fill_menu(GtkWidget* menu, const std::vector<Entry>& entries) {
   return menu;
 }
 
+// Whether a panel shows the icons of the session. The bus knows at once; a busy panel may be slow to tell.
+bool has_panel() {
+  g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+  if (!bus) return false;
+  const char* const daemon = "org.freedesktop.DBus";
+  g_autoptr(GVariant) reply =
+      g_dbus_connection_call_sync(bus, daemon, "/org/freedesktop/DBus", daemon, "NameHasOwner",
+                                  g_variant_new("(s)", "org.kde.StatusNotifierWatcher"),
+                                  G_VARIANT_TYPE("(b)"), G_DBUS_CALL_FLAGS_NONE, 1000, nullptr, nullptr);
+  gboolean owned = FALSE;
+  if (reply) g_variant_get(reply, "(b)", &owned);
+  return owned;
+}
+
 gboolean look_for_tray(void*) {
-  gboolean shown = FALSE;
-  g_object_get(tray, "connected", &shown, nullptr);
+  bool shown = has_panel();
   if (!shown && display && GDK_IS_X11_DISPLAY(display)) {  // the library also serves the older kind of tray
     Display* x = GDK_DISPLAY_XDISPLAY(display);
     shown = XGetSelectionOwner(x, XInternAtom(x, "_NET_SYSTEM_TRAY_S0", False)) != None;
