@@ -183,7 +183,7 @@ TEST(Client, UsesConnectionsAgainUnlessTheyWereClosed) {
 }
 
 TEST(Client, SaysWhatWentWrong) {
-  // Answers every connection with the same bytes.
+  // Answers every connection with the same bytes, or listens to the end if there are none.
   Listener listener({"127.0.0.1", 0});
   Address address = listener.address();
   Fd socket = listener.release();
@@ -195,7 +195,7 @@ TEST(Client, SaysWhatWentWrong) {
       if (!client || ::recv(client.get(), request, sizeof request, 0) <= 0) return;
       std::string_view text = answer.load();
       ::send(client.get(), text.data(), text.size(), MSG_NOSIGNAL);
-      if (text.empty()) ::recv(client.get(), request, sizeof request, 0);
+      while (text.empty() && ::recv(client.get(), request, sizeof request, 0) > 0) continue;
     }
   });
   Runtime runtime(1);
@@ -224,6 +224,7 @@ TEST(Client, SaysWhatWentWrong) {
   EXPECT_EQ(code(address, {.target = "/ HTTP/1.1\r\nx: "}), "invalid_request");
   Body limited(std::make_shared<Pieces>(100, 10));
   limited.limit(500);
+  answer = "";
   EXPECT_EQ(code(address, {.method = "POST", .body = limited}), "body_too_large");
   ::shutdown(socket.get(), SHUT_RDWR);
   server.join();
