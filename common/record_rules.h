@@ -49,7 +49,7 @@ enum class Names {
 struct Rules {
   Names names = Names::camel_case;
 
-  // Members that a record given as an object doesn't have to have.
+  // Members of an object that the record doesn't have.
   Unknown unknown = Unknown::refused;
 
   // May be absent: then they are as in a new record (`T()`).
