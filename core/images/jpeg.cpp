@@ -1,6 +1,7 @@
 // clang-format off
 #include <cstdio>
 #include <jpeglib.h>  // wants the one above
+#include <jerror.h>   // and this one both
 // clang-format on
 
 #include <algorithm>
@@ -79,6 +80,15 @@ Bitmap upright(Bitmap image, int orientation) {
 
 // -------------------------------------------------------------------------- Reading
 
+// A picture that sharpens while it loads comes in about ten scans. Each may take a few bytes only, but
+// costs a walk through the whole picture.
+constexpr int most_scans = 100;
+
+void refuse_endless_scans(j_common_ptr info) {
+  if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > most_scans)
+    ERREXIT(info, JERR_BAD_PROGRESSION);
+}
+
 // Print shops' colours, which most programs store inverted.
 void to_rgb(std::uint8_t* row, int width, bool inverted) {
   for (std::uint8_t* pixel = row; pixel < row + width * 4; pixel += 4) {
@@ -94,6 +104,7 @@ class Decoder {
     info_.err = &failure_;
     if (setjmp(failure_.place)) throw_failure();
     jpeg_create_decompress(&info_);
+    info_.progress = &progress_;
     jpeg_mem_src(&info_, reinterpret_cast<const unsigned char*>(file_.data()), file_.size());
     jpeg_save_markers(&info_, JPEG_APP0 + 1, 0xffff);
     jpeg_read_header(&info_, TRUE);
@@ -147,6 +158,7 @@ class Decoder {
 
   std::string_view file_;
   Failure failure_;
+  jpeg_progress_mgr progress_ = {.progress_monitor = refuse_endless_scans};
   jpeg_decompress_struct info_ = {};
   int turned_ = 1;
 };

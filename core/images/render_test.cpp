@@ -121,9 +121,35 @@ TEST(RenderImage, KeepsTransparencyCleanAndPhotographsUpright) {
   EXPECT_EQ(color(result, 0.9, 0.5) + color(result, 0.3, 0.25) + color(result, 0.3, 0.75), "grb");
 }
 
+TEST(RenderImage, ShowsTheFirstPictureOfAnAnimation) {
+  auto number = [](std::uint32_t value, int bytes) {
+    std::string text;
+    for (; bytes--; value >>= 8) text += char(value);
+    return text;
+  };
+  auto chunk = [&](const char* name, const std::string& content) {
+    return name + number(std::uint32_t(content.size()), 4) + content;
+  };
+  const std::string sizes = number(63, 3) + number(63, 3);  // each less one
+  std::string content = "WEBP" + chunk("VP8X", number(2, 4) + sizes) + chunk("ANIM", number(0, 6));
+  Bitmap white(64, 64);
+  std::fill(white.pixels.begin(), white.pixels.end(), 255);
+  for (const Bitmap& image : {picture(64, 64), white})
+    content += chunk("ANMF", number(0, 6) + sizes + number(100, 4) + webp.encode(image, 90).substr(12));
+  const Bitmap result = decoded(render_image(chunk("RIFF", content), {}, ""));
+  EXPECT_EQ(color(result, 0.25, 0.6) + color(result, 0.75, 0.6) + color(result, 0.5, 0.1), "rbg");
+}
+
 TEST(RenderImage, RefusesWhatIsDamagedOrTooLarge) {
   std::string bomb = png.encode(picture(8, 8), 0);
   bomb.replace(16, 8, std::string("\0\0\x75\x30\0\0\x75\x30", 8));  // says that it is 30000 by 30000
+  std::string endless = jpeg.encode(picture(64, 64), 80);
+  endless[endless.find("\xff\xc0") + 1] = '\xc2';  // comes in several scans
+  const size_t scan = endless.find("\xff\xda");
+  endless[scan + 12] = 0;  // each of which tells the basic colours only
+  const std::string again = endless.substr(scan, endless.size() - scan - 2);
+  EXPECT_NO_THROW(render_image(endless, {}, ""));
+  for (int i = 0; i < 200; ++i) endless.insert(scan, again);
   for (const Codec* codec : {&jpeg, &png, &webp, &avif, &gif}) {
     const std::string whole = codec->encode(picture(64, 64), 80);
     for (size_t size = 0; size < whole.size(); size += 1 + whole.size() / 50) try {
@@ -131,7 +157,7 @@ TEST(RenderImage, RefusesWhatIsDamagedOrTooLarge) {
       } catch (const Error&) {  // or what could still be read
       }
   }
-  for (const std::string& source : {std::string("no image"), bomb, std::string()})
+  for (const std::string& source : {std::string("no image"), bomb, endless, std::string()})
     EXPECT_THROW(render_image(source, {}, ""), Error);
 }
 

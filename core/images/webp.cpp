@@ -1,5 +1,10 @@
+// The first picture where there are several.
+
 #include <webp/decode.h>
+#include <webp/demux.h>
 #include <webp/encode.h>
+
+#include <memory>
 
 #include "common/error.h"
 #include "core/images/codecs.h"
@@ -24,10 +29,16 @@ Size size(std::string_view file) {
 
 Bitmap decode(std::string_view file, Size) {
   const Size whole = size(file);
+  const WebPData data = {bytes(file), file.size()};
+  const std::unique_ptr<WebPDemuxer, decltype(&WebPDemuxDelete)> pictures(WebPDemux(&data), WebPDemuxDelete);
   Bitmap bitmap(whole.width, whole.height);
-  if (!WebPDecodeRGBAInto(bytes(file), file.size(), bitmap.pixels.data(), bitmap.pixels.size(),
-                          whole.width * 4))
-    throw Error("damaged WebP image");
+  WebPIterator first;
+  if (!pictures || !WebPDemuxGetFrame(pictures.get(), 1, &first)) throw Error("damaged WebP image");
+  const size_t start = (size_t(first.y_offset) * whole.width + first.x_offset) * 4;
+  const bool read = WebPDecodeRGBAInto(first.fragment.bytes, first.fragment.size, &bitmap.pixels[start],
+                                       bitmap.pixels.size() - start, whole.width * 4);
+  WebPDemuxReleaseIterator(&first);
+  if (!read) throw Error("damaged WebP image");
   return bitmap;
 }
 
