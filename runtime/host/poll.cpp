@@ -3,6 +3,7 @@
 #include <poll.h>
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "runtime/host/imports.h"
 
@@ -25,6 +26,7 @@ struct Subscription {  // as it lies in guest memory
 };
 static_assert(sizeof(Subscription) == 48 && offsetof(Subscription, flags) == 40);
 constexpr uint32_t subscription_size = sizeof(Subscription), event_size = 32;
+constexpr uint32_t most_subscriptions = 1 << 20;  // the host keeps a record of each
 
 // One subscription while the call waits.
 struct Awaited {
@@ -33,6 +35,10 @@ struct Awaited {
   Clock::time_point deadline = Clock::time_point::max();  // of a clock
   std::shared_ptr<Descriptor> descriptor = nullptr;       // null for a number that isn't open
   Wait wait = {};
+  size_t entry = 0;  // where the host reports on it, if it is polled
+
+  bool polled() const { return wait.host >= 0; }
+  short events() const { return tag == fd_read || wait.notification ? POLLIN : POLLOUT; }
 };
 
 struct Event {
@@ -107,18 +113,25 @@ int until(Clock::time_point deadline) {
   return int(std::max<int64_t>(left, 0));
 }
 
-// Waits for the first of `awaited`, and returns whether it was the earliest clock. Entry n of
-// `entries` is what the host says of subscription n.
-bool wait(Latch& latch, const std::vector<Awaited>& awaited, std::vector<pollfd>& entries) {
-  bool polls = false, ready = false;
+// Waits for the first of `awaited`, and returns whether it was the earliest clock. What the host
+// reports is left in `entries`.
+bool wait(Latch& latch, std::vector<Awaited>& awaited, std::vector<pollfd>& entries) {
+  // One entry for each host descriptor, as the host takes no more than a process may have open.
+  std::unordered_map<int, size_t> entry_of;
+  bool ready = false;
   auto deadline = Clock::time_point::max();
-  for (const Awaited& one : awaited) {
-    bool reads = one.tag == fd_read || one.wait.notification;
-    entries.push_back({one.wait.host, short(reads ? POLLIN : POLLOUT), 0});
+  for (Awaited& one : awaited) {
     deadline = std::min(deadline, one.deadline);
-    if (one.tag != clock) (one.wait.host < 0 ? ready : polls) = true;
+    if (!one.polled()) {
+      ready |= one.tag != clock;
+      continue;
+    }
+    auto [known, added] = entry_of.try_emplace(one.wait.host, entries.size());
+    if (added) entries.push_back({one.wait.host, 0, 0});
+    one.entry = known->second;
+    entries[one.entry].events |= one.events();
   }
-  if (!polls && !ready) {
+  if (entries.empty() && !ready) {
     if (latch.wait_for(std::max(deadline - Clock::now(), nanoseconds(0)))) throw Errno::intr;
     return true;
   }
@@ -138,12 +151,11 @@ bool wait(Latch& latch, const std::vector<Awaited>& awaited, std::vector<pollfd>
   }
 }
 
-std::optional<Event> event_of(const Awaited& one, short reported) {
+std::optional<Event> event_of(const Awaited& one, const std::vector<pollfd>& entries) {
+  const short reported = one.polled() ? entries[one.entry].revents : 0;
   if (!one.descriptor || reported & POLLNVAL) return Event{0, hang_up};
+  if (one.polled() && !(reported & (one.events() | POLLERR | POLLHUP))) return {};
   const uint64_t bytes = one.tag == fd_read ? one.descriptor->available() : 0;
-  if (one.wait.host < 0) return Event{bytes};
-  bool reads = one.tag == fd_read || one.wait.notification;
-  if (!(reported & ((reads ? POLLIN : POLLOUT) | POLLERR | POLLHUP))) return {};
   return Event{bytes, uint16_t(!one.wait.notification && reported & POLLHUP ? hang_up : 0)};
 }
 
@@ -170,10 +182,11 @@ void poll_oneoff(Call& call, uint32_t in, uint32_t out, uint32_t count, uint32_t
   call.memory.check(in, size, alignof(uint64_t));
   call.memory.check(out, uint64_t(count) * event_size, alignof(uint64_t));
   call.memory.check(count_out, sizeof(uint32_t), alignof(uint32_t));
+  if (count > most_subscriptions) throw Errno::inval;
   if (latch.take_interrupt()) throw Errno::intr;
   if (count == 1 && sleep(call, in, out)) return call.memory.write(count_out, uint32_t(1));
 
-  const std::vector<Awaited> awaited = parse(call, in, count);
+  std::vector<Awaited> awaited = parse(call, in, count);
   std::vector<pollfd> entries;
   const bool timed_out = wait(latch, awaited, entries);
 
@@ -185,7 +198,7 @@ void poll_oneoff(Call& call, uint32_t in, uint32_t out, uint32_t count, uint32_t
   for (auto one = awaited.begin(); one != awaited.end(); ++one) {
     if (one->tag == clock) {
       if (one->deadline <= now || (timed_out && one == earliest)) events.write(one->userdata, clock, {});
-    } else if (auto event = event_of(*one, entries[size_t(one - awaited.begin())].revents)) {
+    } else if (auto event = event_of(*one, entries)) {
       events.write(one->userdata, one->tag, *event);
     }
   }

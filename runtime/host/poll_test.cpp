@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "common/thread.h"
 #include "runtime/host/host_calls.h"
@@ -76,6 +77,17 @@ TEST_F(Poll, FindsWhatIsReady) {
   uint32_t file = host.guest->descriptors.insert(image_directory(nullptr, "/"));
   await(reading, file), await(writing, file), await(reading, pipe_out + 100);
   EXPECT_EQ(events(), "100:1:1:0 101:2:0:0 102:1:0:1") << "directories never wait";
+}
+
+TEST_F(Poll, TakesMoreSubscriptionsThanTheProcessMayHaveDescriptors) {
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few{60, before.rlim_max};
+  for (int i = 0; i < 70; ++i) await(writing, pipe_in);
+  setrlimit(RLIMIT_NOFILE, &few);
+  EXPECT_EQ(poll(), 0);
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_EQ(host.get<uint32_t>(count_out), 70u);
 }
 
 TEST_F(Poll, MeasuresTime) {
