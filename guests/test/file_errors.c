@@ -106,6 +106,7 @@ static void pointers(int file) {
   EXPECT(fault, path_unlink_file(writable, 0xffffffff, 1));
   EXPECT(noent, path_unlink_file(writable, OUT, 0));
   EXPECT(fault, path_unlink_file(writable, END + 1, 0));
+  EXPECT(nametoolong, path_unlink_file(writable, 0, END));
   EXPECT(ilseq, path_create_directory(writable, TEXT("\xff")));
   EXPECT(inval, path_create_directory(writable, TEXT("a\0b")));
   EXPECT(fault, path_filestat_get(writable, 0, TEXT("file"), END));

@@ -5,6 +5,9 @@
 namespace kivo::host {
 
 std::string read_path(Call& call, uint32_t address, uint32_t size) {
+  constexpr uint32_t most = 1 << 16;  // far more than any path has, and not the guest's whole memory
+  call.memory.check(address, size);
+  if (size > most) throw Errno::nametoolong;
   std::string path = call.memory.read_bytes(address, size);
   if (!is_utf8(path)) throw Errno::ilseq;
   return path;

@@ -5,7 +5,7 @@
 
 namespace kivo::host {
 
-// Text in UTF-8, or Errno::ilseq.
+// Text in UTF-8, or Errno::ilseq. Throws Errno::nametoolong for more than 64 KiB.
 std::string read_path(Call& call, uint32_t address, uint32_t size);
 
 // `flags`: 1 sets the access time, 2 sets it to now; 4 and 8 do so for the modification time.

@@ -35,8 +35,10 @@ void send_all(int socket, std::string_view bytes) {
 }
 
 std::string read_text(Memory& memory, uint32_t text, uint32_t size, uint32_t out) {
+  constexpr uint32_t most = 1024;  // names of hosts have no more than 253 bytes
   memory.check(text, size);
   memory.check(out, sizeof(uint32_t), alignof(uint32_t));
+  if (size > most) throw Errno::inval;
   std::string bytes = memory.read_bytes(text, size);
   if (!is_utf8(bytes)) throw Errno::inval;
   return bytes;
