@@ -20,6 +20,10 @@ Context::Context(JSRuntime* parent, const Settings& settings, void* data)
   if (!cx_) fail("no memory for another thread");
   if (parent) alive_.emplace();
   current_ = this;
+  sigset_t wakes;
+  sigemptyset(&wakes);
+  sigaddset(&wakes, wake_signal);
+  pthread_sigmask(SIG_UNBLOCK, &wakes, nullptr);
   JS_SetNativeStackQuota(cx_, settings.guest_stack);
   JS_AddInterruptCallback(cx_, keep_running);
   JS_SetFutexCanWait(cx_);  // else guests may not sleep in memory.atomic.wait

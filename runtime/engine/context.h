@@ -15,8 +15,10 @@
 #include <js/WasmModule.h>
 #include <jsapi.h>
 #include <jsfriendapi.h>
+#include <pthread.h>
 
 #include <atomic>
+#include <csignal>
 #include <exception>
 #include <functional>
 #include <map>
@@ -48,10 +50,13 @@ void on_root(const std::function<void(JSContext*)>& job);
 // Runs `job` on a new thread with a context, and throws what it throws.
 void on_new_thread(Settings settings, const std::function<void(JSContext*)>& job);
 
-// Has the context's guest look whether it should stop. An interruption that comes just
-// before a guest falls asleep doesn't wake it, so it is repeated for a second.
+// Has the context's guest look whether it should stop, and breaks off the system call in which
+// its thread may wait. Again and again: what comes just before a thread falls asleep doesn't
+// wake it.
 void keep_interrupting(Context& context);
 void stop_interrupting(Context& context);
+
+constexpr int wake_signal = SIGURG;  // does nothing but that
 
 [[noreturn]] inline void fail(const char* what) {
   throw Error(std::string("the WebAssembly engine has ") + what);
@@ -66,6 +71,7 @@ class Context {
 
   static Context& current() { return *current_; }  // this thread's
   JSContext* cx() const { return cx_; }
+  pthread_t thread() const { return thread_; }
 
   void stop();  // from any thread
   bool stopped() const { return stopped_.load(std::memory_order_relaxed); }
@@ -79,6 +85,7 @@ class Context {
  private:
   static inline constinit thread_local Context* current_ = nullptr;
   std::atomic<bool> stopped_ = false;
+  const pthread_t thread_ = pthread_self();
   std::optional<Alive> alive_;
   JSContext* cx_;
   JS::PersistentRootedObject global_;

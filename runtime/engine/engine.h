@@ -220,7 +220,8 @@ class Store {
   Global new_global(const GlobalType& type, Word value);
   Function new_function(const HostFunction* function);  // for tables
 
-  // Ends the guest code that runs or sleeps here, now and later. From any thread.
+  // Ends the guest code that runs or sleeps here, now and later. A system call in which a host
+  // function waits fails with EINTR. From any thread.
   void stop();
 
  private:

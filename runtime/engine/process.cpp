@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
+#include <set>
 
 #include "common/thread.h"
 #include "runtime/engine/context.h"
@@ -68,12 +69,12 @@ class Root {
 
   void interrupt(Context& context) {
     std::lock_guard lock(lock_);
-    interruptions_left_[&context] = 100;
+    interrupted_.insert(&context);
     changed_.notify_all();
   }
   void forget(Context& context) {
     std::lock_guard lock(lock_);
-    interruptions_left_.erase(&context);
+    interrupted_.erase(&context);
   }
 
  private:
@@ -87,17 +88,23 @@ class Root {
     std::unique_lock lock(lock_);
     try {
       check_address_space();
+      struct sigaction action = {};  // without SA_RESTART
+      action.sa_handler = [](int) {};
+      sigaction(wake_signal, &action, nullptr);
       JS::SetProcessBuildIdOp(append_build_id);
       if (!JS_Init()) fail("not started");
       Context first(nullptr, {.guest_stack = stack / 2, .threads = true, .exceptions = true}, nullptr);
       runtime_ = JS_GetRuntime(first.cx());
       changed_.notify_all();
       while (!ending_) {
-        if (interruptions_left_.empty())
+        if (interrupted_.empty())
           changed_.wait(lock);
         else
           changed_.wait_for(lock, std::chrono::milliseconds(10));
-        repeat_interruptions();
+        for (Context* context : interrupted_) {
+          JS_RequestInterruptCallback(context->cx());
+          pthread_kill(context->thread(), wake_signal);
+        }
         if (job_) do_job(first.cx());
       }
     } catch (...) {
@@ -106,14 +113,6 @@ class Root {
       return;
     }
     JS_ShutDown();
-  }
-
-  void repeat_interruptions() {
-    for (auto entry = interruptions_left_.begin(); entry != interruptions_left_.end();) {
-      auto& [context, left] = *entry;
-      JS_RequestInterruptCallback(context->cx());
-      entry = --left ? std::next(entry) : interruptions_left_.erase(entry);
-    }
   }
 
   void do_job(JSContext* cx) {
@@ -144,7 +143,7 @@ class Root {
   JSRuntime* runtime_ = nullptr;
   const std::function<void(JSContext*)>* job_ = nullptr;
   std::exception_ptr failure_;
-  std::map<Context*, int> interruptions_left_;
+  std::set<Context*> interrupted_;
   bool ending_ = false;
   Thread thread_;
 };

@@ -55,7 +55,7 @@ Fd open(int root, const std::string& path, int flags) {
   for (int attempts = 1000; attempts > 0; --attempts) {
     Fd opened(int(syscall(SYS_openat2, root, path.c_str(), &how, sizeof how)));
     if (opened) return opened;
-    if (errno != EAGAIN && errno != EINTR) break;
+    if (errno != EAGAIN) break;
   }
   throw errno == EXDEV ? Errno::perm : from_errno(errno);
 }

@@ -1,7 +1,6 @@
 #include "runtime/host/host_file.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/sysmacros.h>
 
 #include <algorithm>
@@ -53,10 +52,9 @@ class StandardStream final : public Descriptor {
   FileType type() override { return isatty(host_) ? FileType::character_device : FileType::unknown; }
   uint16_t flags() override { return host_ ? append : 0; }
 
-  size_t read(Call& call, std::span<const iovec> places) override {
+  size_t read(Call&, std::span<const iovec> places) override {
     iovec place = first_place(places);
     if (!place.iov_len) return 0;
-    wait_ready(call.guest, host_, POLLIN);  // here the guest's end wakes its thread, in read() it wouldn't
     ssize_t size = ::read(host_, place.iov_base, place.iov_len);
     return size < 0 && errno == EBADF ? 0 : check(size);
   }
