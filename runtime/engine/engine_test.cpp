@@ -229,16 +229,23 @@ TEST(CacheTest, KeepsCodeForItsOwnerAndTrustsNoDamage) {
   const std::string code = saved();
   std::string changed = code;
   changed[changed.size() / 2] ^= 1;
+  const std::filesystem::path path = file(), draft = path.parent_path() / (path.stem().string() + ".1.tmp");
   for (const std::string& damaged : {changed, code.substr(0, 40), std::string()}) {
-    std::ofstream(file()) << damaged;
+    std::ofstream(path) << damaged;
+    std::ofstream(draft) << "by a process that was killed";
     load();
+    EXPECT_FALSE(exists(draft));
     const std::string renewed = saved();  // no two are quite the same
     EXPECT_EQ(renewed.size(), code.size());
     load();
     EXPECT_TRUE(saved() == renewed);
   }
 
-  std::filesystem::remove(file());
+  std::filesystem::remove(path);
+  std::filesystem::create_directory(path);
+  EXPECT_NO_THROW(load()) << "without a file that can be read";
+
+  std::filesystem::remove(path);
   rlimit unlimited;
   getrlimit(RLIMIT_FSIZE, &unlimited);
   const rlimit full{100, unlimited.rlim_max};

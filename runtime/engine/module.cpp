@@ -62,7 +62,24 @@ RefPtr<JS::WasmModule> compile_stream(const Settings& settings, Bytes bytes, Rec
 
 // A file of compiled code: its digest, then the code. The digest covers the key too, so
 // that no file can stand in for another.
-constexpr size_t digest_size = 32, largest_file = size_t(1) << 30;
+constexpr size_t digest_size = 32, largest_file = size_t(4) << 30;  // more than the engine ever makes
+
+// False on a disk that is full or read only, which keeps no guest from running.
+bool make_private(const std::filesystem::path& folder) try {
+  files::private_dir(folder);
+  return true;
+} catch (const Error& error) {
+  if (error.number() == ENOSPC || error.number() == EROFS) return false;
+  throw;
+}
+
+// What processes left behind that ended while they saved this file.
+void remove_drafts(const std::filesystem::path& path) {
+  for (const auto& entry : std::filesystem::directory_iterator(path.parent_path())) {
+    const std::filesystem::path& other = entry.path();
+    if (other.extension() == ".tmp" && other.stem().stem() == path.stem()) std::filesystem::remove(other);
+  }
+}
 
 RefPtr<JS::WasmModule> compile_cached(const Settings& settings, Bytes bytes,
                                       const std::filesystem::path& cache) {
@@ -80,8 +97,12 @@ RefPtr<JS::WasmModule> compile_cached(const Settings& settings, Bytes bytes,
     return digest.finish();
   };
 
-  files::private_dir(cache);
-  if (auto saved = files::read_if_present(path, largest_file); saved && saved->size() > digest_size) {
+  std::optional<std::string> saved;
+  try {
+    saved = files::read_if_present(path, largest_file);
+  } catch (const Error&) {  // as good as damaged
+  }
+  if (saved && saved->size() > digest_size) {
     auto code = std::string_view(*saved).substr(digest_size);
     if (digest_of(code) == std::string_view(*saved).substr(0, digest_size))
       return compile_stream(settings, as_bytes(code), nullptr);
@@ -89,8 +110,9 @@ RefPtr<JS::WasmModule> compile_cached(const Settings& settings, Bytes bytes,
   Receiver receiver;
   auto code = compile_stream(settings, bytes, &receiver);
   try {
+    remove_drafts(path);
     if (!receiver.code.empty()) files::atomic_write(path, digest_of(receiver.code) + receiver.code);
-  } catch (const Error&) {  // a full disk keeps no guest from running
+  } catch (const std::exception&) {  // a full disk keeps no guest from running
   }
   return code;
 }
@@ -113,7 +135,7 @@ Module Module::compile(std::span<const uint8_t> bytes, const Settings& settings,
   std::vector<uint8_t> changed;
   if (interface.start) bytes = changed = with_start_exported(bytes, *interface.start);
   RefPtr<JS::WasmModule> code;
-  if (cache.empty()) {
+  if (cache.empty() || !make_private(cache)) {
     on_new_thread(settings, [&](JSContext* cx) {
       // Code that nobody saves may be compiled twice: a large module starts at once, and runs at
       // full speed when the optimising compiler is through with it.
