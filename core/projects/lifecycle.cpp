@@ -28,6 +28,14 @@ Project described_by(const CreateProject& request) {
   return project;
 }
 
+// Where a runtime finds no database, it makes a new one. A project that ran before has one: its folder was
+// moved, or its disk isn't there.
+void require_database(const Project& project, const fs::path& directory) {
+  if (project.sql_port != 0 && !fs::exists(directory / "postgres" / "PG_VERSION"))
+    throw Error("The project's database isn't in " + directory.string() +
+                "; connect its disk or put its folder back, then start the project again");
+}
+
 void remove_project_directory(const fs::path& directory) {
   if (fs::is_directory(fs::symlink_status(directory))) {
     const Fd lock = files::private_file(directory / "postgres.lock");
@@ -143,13 +151,15 @@ Task<> Manager::start(const Turn&, std::string id) {
 
 // Either the project runs, known to the gateway and with a settled state, or nothing of it does.
 Task<> Manager::launch(Project project) {
+  const fs::path directory = registry_->project_directory(project.id);
+  require_database(project, directory);
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
   const std::string token = secrets::random_secret();
   supervision::Runtime runtime = co_await supervision::launch({
       .runtime_program = options_.runtime,
       .project = project,
       .secrets = secrets,
-      .project_directory = registry_->project_directory(project.id),
+      .project_directory = directory,
       .cache_directory = registry_->data_directory() / "cache",
       .public_url = project.public_api_url.value_or(local_url(project)),
       .function_api_url = local_url(project),

@@ -156,6 +156,23 @@ TEST_F(Managed, FailedStartsLeaveNothingRunning) {
   EXPECT_EQ(loop.run(manager->start(id)).last_error, std::nullopt);
 }
 
+TEST_F(Managed, AProjectWhoseFolderIsAwayGetsNoNewDatabase) {
+  const ProjectView project = create();
+  loop.run(manager->stop(project.id));
+  const fs::path directory = project.data_directory, away = folder / "away";
+  fs::rename(directory, away);
+  const std::string told = "The project's database isn't in " + directory.string();
+  EXPECT_THAT(refusal(manager->start(project.id)), testing::StartsWith(told));
+  EXPECT_FALSE(fs::exists(directory));
+  fs::create_directory(directory);  // as where a disk was mounted
+  EXPECT_THAT(refusal(manager->start(project.id)), testing::StartsWith(told));
+  EXPECT_EQ(manager->get(project.id).state, State::error);
+
+  fs::remove_all(directory);
+  fs::rename(away, directory);
+  EXPECT_EQ(loop.run(manager->start(project.id)).state, State::running);
+}
+
 TEST_F(Managed, NoticesRuntimesThatEndByThemselves) {
   const std::string id = create().id;
   manager->power().sleeping();

@@ -81,6 +81,8 @@ int run_desktop() {
   const auto configuration = record::from_text<desktop::Configuration>(line);
   const Fd lock = files::private_file("postgres.lock");
   if (misbehave == "refuse" || !files::try_lock(lock)) return 1;
+  files::private_dir("postgres");
+  files::private_file("postgres/PG_VERSION");
   if (misbehave == "never ready") std::getline(std::cin, line);
 
   auto [listener, address] = listen_anywhere();
