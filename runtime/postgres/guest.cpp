@@ -91,10 +91,15 @@ class Watch {
   Fd signals_;
 };
 
-// Given with the command, settings hold over those that a client makes with ALTER SYSTEM.
+// Given with the command, settings hold over those that a client makes with ALTER SYSTEM. Connections are
+// encrypted at the program's own port.
 std::vector<std::string> settings(std::initializer_list<std::string> more) {
-  std::vector<std::string> all = {"-D" + here, "-cwal_level=logical", "-crecovery_init_sync_method=syncfs",
-                                  "-clog_checkpoints=off", "-clog_line_prefix=postgres: "};
+  std::vector<std::string> all = {"-D" + here,
+                                  "-cwal_level=logical",
+                                  "-crecovery_init_sync_method=syncfs",
+                                  "-clog_checkpoints=off",
+                                  "-clog_line_prefix=postgres: ",
+                                  "-cssl=off"};
   all.insert(all.end(), more);
   return all;
 }
@@ -111,7 +116,8 @@ bool provision(const Database& database, const std::string& password, Watch& wat
   check(lseek(statements.get(), 0, SEEK_SET), "lseek");
   std::vector<std::string> arguments =
       settings({"-cexit_on_error=on", "-clog_statement=none", "-clog_min_duration_statement=-1",
-                "-clog_min_error_statement=panic", "postgres"});
+                "-clog_min_error_statement=panic", "-cdefault_transaction_read_only=off",
+                "-cstatement_timeout=0", "-ctransaction_timeout=0", "postgres"});
   arguments.insert(arguments.begin(), {"--single", "-j"});
   const Child run = start({.program = "postgres",
                            .arguments = arguments,

@@ -41,7 +41,11 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
       create policy own on notes using (owner = auth.uid());
       create table secrets ();
       revoke all on secrets from anon;
-      revoke usage on schema storage from anon)");
+      revoke usage on schema storage from anon;
+      alter table auth.users drop column email;
+      alter schema storage owner to postgres)");
+    ask(client, "alter system set default_transaction_read_only = on");
+    ask(client, "alter system set ssl = on");
     EXPECT_TRUE(served.stop().success());
   }
   Served served(listener_, data_, "another");
@@ -50,6 +54,7 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
 
   // The API's requests run as the role of their key, and see what the policies let them.
   Client api = connect(port_, "another", "authenticator");
+  ask(api, "set default_transaction_read_only = off");
   auto as = [&](const std::string& role, const std::string& user, const std::string& statement) {
     ask(api, "begin; set local role " + role + "; select set_config('request.jwt.claims', '{\"sub\":\"" +
                  user + "\"}', true)");
