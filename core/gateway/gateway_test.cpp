@@ -267,19 +267,22 @@ TEST_F(GatewayTest, CarriesWebSocketsBothWays) {
 }
 
 TEST_F(GatewayTest, LetsGoWithAClientThatHangsUp) {
-  http::Wire(address).send("GET /rest/v1/slow HTTP/1.1\r\nHost: " + own_host +
-                           "\r\napikey: " + secrets.anon_key + "\r\n\r\n");
+  const std::string rest = " HTTP/1.1\r\nHost: " + own_host + "\r\napikey: " + secrets.anon_key + "\r\n";
+  http::Wire(address).send("GET /rest/v1/slow" + rest + "\r\n");
   loop.run(at_most(20s, left_alone.wait()));
+  http::Wire(address).send("POST /rest/v1/t" + rest + "Content-Length: 9\r\n\r\nhalf");
   std::vector<std::string> entries;
-  while (entries.empty()) entries = telemetry->logs().read(id, 0, INT64_MAX);
-  EXPECT_EQ(json::parse(entries[0])["metadata"]["status_code"], 499);
+  while (entries.size() < 2) entries = telemetry->logs().read(id, 0, INT64_MAX);
+  for (const std::string& entry : entries)
+    EXPECT_EQ(json::parse(entry)["metadata"]["status_code"], 499) << entry;
 }
 
 TEST_F(GatewayTest, LogsAndCountsEachRequest) {
   ask("GET", "/rest/v1/missing", with_key);
-  ask("GET", "/", {{"host", "localhost:" + std::to_string(address.port)}});
+  ask("GET", "/", {{"host", "p-" + std::string(32, 'b') + ".localhost:" + std::to_string(address.port)}});
   const auto entries = telemetry->logs().read(id, 0, INT64_MAX);
   ASSERT_EQ(entries.size(), 1u);
+  EXPECT_TRUE(telemetry->logs().read(std::string(32, 'b'), 0, INT64_MAX).empty());  // no such project
   const Json entry = json::parse(entries[0]);
   EXPECT_EQ(entry["event_message"], "GET rest: HTTP 404");
   EXPECT_EQ(entry["metadata"]["status_code"], 404);

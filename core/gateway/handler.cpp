@@ -11,7 +11,6 @@
 #include "core/gateway/admission.h"
 #include "core/gateway/requests.h"
 #include "core/images/render.h"
-#include "core/records/rules.h"
 
 namespace kivo::gateway {
 namespace {
@@ -72,13 +71,15 @@ class Gateway {
     const auto began = std::chrono::steady_clock::now();
     const std::string_view service = Telemetry::service(request.path());
     const std::optional<std::string> host = authority(request, port_);
+    const std::shared_ptr<const Route> route = host ? routes_->find(*host) : nullptr;
 
-    Response response = co_await answer(request, host);
+    Response response = host ? message(421, "unknown_project") : message(400, "invalid_authority");
+    if (route) response = co_await answer(request, route, *host);
 
     const auto took = std::chrono::steady_clock::now() - began;
-    if (const auto project = project_of(host))
+    if (route)  // others would push out what projects have logged
       telemetry_->logs().record(
-          *project, service,
+          host->substr(2, host->find('.') - 2), service,
           request.method + " " + std::string(service) + ": HTTP " + std::to_string(response.status),
           {{"duration_ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
            {"method", request.method},
@@ -88,26 +89,16 @@ class Gateway {
   }
 
  private:
-  static std::optional<std::string> project_of(const std::optional<std::string>& host) {
-    if (!host || !host->starts_with("p-") || !host->ends_with(".localhost")) return std::nullopt;
-    const std::string id = host->substr(2, host->size() - 12);
-    return records::is_id(id) ? std::optional(id) : std::nullopt;
-  }
-
-  Task<Response> answer(const Request& request, std::optional<std::string> host) {
-    if (!host) co_return message(400, "invalid_authority");
-    const auto route = routes_->find(*host);
-    if (!route) co_return message(421, "unknown_project");
-
+  Task<Response> answer(const Request& request, std::shared_ptr<const Route> route, std::string host) {
     std::optional<std::string> origin;
     try {
-      origin = accepted_origin(request, *route, "http://" + *host + ":" + std::to_string(port_));
+      origin = accepted_origin(request, *route, "http://" + host + ":" + std::to_string(port_));
     } catch (const Refusal& refusal) {
       co_return message(refusal.status, refusal.text);
     }
     Response response;
     try {
-      response = co_await serve(request, route, *host);
+      response = co_await serve(request, route, host);
     } catch (const Refusal& refusal) {
       response = message(refusal.status, refusal.text);
     }
@@ -136,9 +127,11 @@ class Gateway {
     try {
       co_return co_await until(request.gone,
                                exchange(std::move(forwarded), route->runtime->http, upgrade, rendering));
-    } catch (const std::exception&) {
-      if (request.gone.raised()) throw Refusal{499, "client_gone"};  // for the log alone
-      throw Refusal{502, "runtime_unavailable"};
+    } catch (const std::exception& error) {
+      const auto* known = dynamic_cast<const Error*>(&error);
+      const bool gone = request.gone.raised() || (known && known->code() == "body_ended");
+      throw gone ? Refusal{499, "client_gone"}  // for the log alone
+                 : Refusal{502, "runtime_unavailable"};
     }
   }
 

@@ -25,7 +25,6 @@ struct Runtimes::Table {
   void end(Watched& watched) {
     std::lock_guard lock(mutex);
     running.erase(watched.project);
-    tell.routes->change(watched.hostname, [](gateway::Route& route) { route.runtime.reset(); });
     tell.power->exited(watched.project, watched.start);
     if (watched.stop.raised()) return;
     tell.telemetry->unexpected_exit();
@@ -62,6 +61,8 @@ void Runtimes::watch(Executor where, const Project& project, const std::string& 
 
 Task<> Runtimes::supervise(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched) {
   co_await outcome(until(watched->stop, watched->runtime.ended()));
+  // From now on clients are told that the project is stopped; requests in progress may still end.
+  table->tell.routes->change(watched->hostname, [](gateway::Route& route) { route.runtime.reset(); });
   watched->failure = co_await outcome(watched->runtime.stop());
   struct Tell {
     Signal ended;
