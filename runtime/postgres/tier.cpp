@@ -213,6 +213,7 @@ bool Tier::step_stopping(Dependents& dependents) {
     }
     return false;
   }
+  deadline_.reset();
   switch (reason_) {
     case Reason::Sleep:
       say("the database is asleep");

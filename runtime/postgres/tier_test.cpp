@@ -108,6 +108,7 @@ TEST_F(TierTest, SleepsWhenUnusedAndWakesForARequest) {
   boost::asio::post(loop_, [] {});
   reach(Status::Asleep);
   EXPECT_FALSE(tier_->running());
+  EXPECT_FALSE(tier_->next_deadline(false));  // nothing wakes the loop any more
 
   EXPECT_EQ(request("select n from kept"), "refused");  // by the start that fails on purpose
   reach(Status::Asleep);
