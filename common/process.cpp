@@ -40,7 +40,9 @@ bool place_descriptors(Plan& plan) {
   // First out of each other's way, then each to its number; all else closes on exec.
   int above = plan.failure;
   for (auto [target, source] : plan.descriptors) above = std::max(above, target);
-  if ((plan.failure = fcntl(plan.failure, F_DUPFD_CLOEXEC, above + 1)) < 0) return false;
+  const int failure = fcntl(plan.failure, F_DUPFD_CLOEXEC, above + 1);
+  if (failure < 0) return false;
+  plan.failure = failure;
   for (auto& [target, source] : plan.descriptors)
     if ((source = fcntl(source, F_DUPFD_CLOEXEC, above + 1)) < 0) return false;
   if (syscall(SYS_close_range, 0, ~0U, CLOSE_RANGE_CLOEXEC) < 0) return false;

@@ -81,6 +81,7 @@ TEST(Process, TellsHowAChildEnded) {
       EXPECT_EQ(error.number(), std::string(program) == "/nowhere" ? ENOENT : EACCES);
     }
   }
+  EXPECT_THROW(start({.program = "/bin/true", .descriptors = {{1 << 30, 0}}}), Error);
 }
 
 // The pipe ends when nobody has it any more.

@@ -21,7 +21,7 @@
 // are refused. A record may also be given as an array of its values in declared order.
 //
 // Errors name the member and have the code invalid_record: "smtp.port: invalid value:
-// integer `65536`, expected u16". They never show a text that was given.
+// integer `65536`, expected u16". Of what was given they show names and numbers, never other texts.
 #pragma once
 
 #include <boost/describe.hpp>
