@@ -84,7 +84,7 @@ begin
       is_sso_user boolean not null default false,
       is_anonymous boolean not null default false
     );
-    create unique index users_email_key on auth.users (lower(email)) where not is_sso_user;
+    create unique index on auth.users (lower(email)) where not is_sso_user;
     alter table auth.users owner to voveraze_auth_admin;
   end if;
 
@@ -101,7 +101,7 @@ begin
       updated_at timestamptz default now(),
       unique (provider_id, provider)
     );
-    create index identities_user_id_idx on auth.identities (user_id);
+    create index on auth.identities (user_id);
     alter table auth.identities owner to voveraze_auth_admin;
   end if;
 
@@ -118,7 +118,7 @@ begin
       created_at timestamptz not null default now(),
       updated_at timestamptz not null default now()
     );
-    create index mfa_factors_user_id_idx on auth.mfa_factors (user_id);
+    create index on auth.mfa_factors (user_id);
     alter table auth.mfa_factors owner to voveraze_auth_admin;
   end if;
 
@@ -182,7 +182,7 @@ begin
       updated_at timestamptz default now(),
       last_accessed_at timestamptz default now()
     );
-    create unique index objects_bucket_id_name_key on storage.objects (bucket_id, name collate "C");
+    create unique index on storage.objects (bucket_id, name collate "C");
     alter table storage.objects owner to voveraze_storage_admin;
   end if;
 
