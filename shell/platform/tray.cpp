@@ -3,6 +3,8 @@
 #include <gdk/gdkx.h>
 #include <libayatana-appindicator/app-indicator.h>
 
+#include <algorithm>
+
 #include "shell/platform/gtk.h"
 
 namespace kivo::platform {
@@ -33,23 +35,39 @@ GtkWidget* fill_menu(GtkWidget* menu, const std::vector<Entry>& entries) {
   return menu;
 }
 
+constexpr const char* panel = "org.kde.StatusNotifierWatcher";
+
 // Whether a panel shows the icons of the session. The bus knows at once; a busy panel may be slow to tell.
-bool has_panel() {
-  g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-  if (!bus) return false;
+bool has_panel(GDBusConnection* bus) {
   const char* const daemon = "org.freedesktop.DBus";
-  g_autoptr(GVariant) reply =
-      g_dbus_connection_call_sync(bus, daemon, "/org/freedesktop/DBus", daemon, "NameHasOwner",
-                                  g_variant_new("(s)", "org.kde.StatusNotifierWatcher"),
-                                  G_VARIANT_TYPE("(b)"), G_DBUS_CALL_FLAGS_NONE, 1000, nullptr, nullptr);
+  g_autoptr(GVariant) reply = g_dbus_connection_call_sync(
+      bus, daemon, "/org/freedesktop/DBus", daemon, "NameHasOwner", g_variant_new("(s)", panel),
+      G_VARIANT_TYPE("(b)"), G_DBUS_CALL_FLAGS_NONE, 1000, nullptr, nullptr);
   gboolean owned = FALSE;
   if (reply) g_variant_get(reply, "(b)", &owned);
   return owned;
 }
 
+// The library may hear of the panel before it is on the bus itself. Then it never tells it of the icon.
+void tell_panel(GDBusConnection* bus) {
+  gboolean told;
+  g_object_get(tray, "connected", &told, nullptr);
+  if (told) return;
+  std::string path = "/org/ayatana/NotificationItem/" + application.id;  // where the library puts it
+  std::replace(path.begin(), path.end(), '-', '_');
+  g_dbus_connection_call(bus, panel, "/StatusNotifierWatcher", panel, "RegisterStatusNotifierItem",
+                         g_variant_new("(s)", path.c_str()), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
+                         nullptr, nullptr);
+}
+
+// At login, the panel may come after us.
 gboolean look_for_tray(void*) {
-  bool shown = has_panel();
-  if (!shown && display && GDK_IS_X11_DISPLAY(display)) {  // the library also serves the older kind of tray
+  static int looks = 0;
+  g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+  if (bus && has_panel(bus)) return tell_panel(bus), G_SOURCE_REMOVE;
+  if (++looks < 5) return G_SOURCE_CONTINUE;
+  bool shown = false;
+  if (display && GDK_IS_X11_DISPLAY(display)) {  // the library also serves the older kind of tray
     Display* x = GDK_DISPLAY_XDISPLAY(display);
     shown = XGetSelectionOwner(x, XInternAtom(x, "_NET_SYSTEM_TRAY_S0", False)) != None;
   }
@@ -76,7 +94,7 @@ void set_menu(const std::vector<Entry>& entries) {
   app_indicator_set_title(tray, application.name.c_str());
   app_indicator_set_status(tray, APP_INDICATOR_STATUS_ACTIVE);
   app_indicator_set_menu(tray, GTK_MENU(menu));
-  g_timeout_add_seconds(5, look_for_tray, nullptr);  // at login, the panel may come after us
+  g_timeout_add_seconds(1, look_for_tray, nullptr);
 }
 
 // The toolkit shows one at a time, and brings that to the front when asked again.
