@@ -44,9 +44,19 @@ void bring_up_to_date(SQLite::Database& database) {
   }
 }
 
+// Whether there is a project's folder. The registry is older than any of them.
+bool has_projects(const fs::path& data_directory) {
+  for (const auto& entry : fs::directory_iterator(data_directory / "projects"))
+    if (records::is_id(entry.path().filename().string())) return true;
+  return false;
+}
+
 // The journal keeps its room on the disk, so that projects can be stopped and removed when that is full.
-SQLite::Database open_database(const fs::path& path) {
+SQLite::Database open_database(const fs::path& data_directory) {
+  const fs::path path = data_directory / "registry.sqlite";
   return within("The project registry cannot be opened", [&] {
+    if ((!fs::exists(path) || fs::is_empty(path)) && has_projects(data_directory))
+      throw Error(path.string() + " is missing or empty, but there are projects; put it back");
     auto database =
         sqlite::open(path, "PRAGMA journal_mode=PERSIST; PRAGMA synchronous=FULL; PRAGMA foreign_keys=ON;");
     std::string check = database.execAndGet("PRAGMA quick_check(1)").getString();
@@ -194,8 +204,7 @@ struct Registry::Store {
 Registry::Registry(const fs::path& given) {
   const fs::path data_directory = fs::absolute(given);  // runtimes work elsewhere
   Fd lock = take(data_directory);
-  store_.reset(
-      new Store{data_directory, std::move(lock), open_database(data_directory / "registry.sqlite"), {}});
+  store_.reset(new Store{data_directory, std::move(lock), open_database(data_directory), {}});
 }
 
 Registry::~Registry() = default;

@@ -137,6 +137,13 @@ TEST(Registry, LeavesWhatItCannotReadAlone) {
   std::ofstream(path) << std::string(8192, 'x');
   EXPECT_EQ(refusal([&] { Registry registry(folder.path()); }), "The project registry cannot be opened");
   EXPECT_EQ(files::read(path, 9999), std::string(8192, 'x'));
+
+  // No new one forgets the projects that there are.
+  std::filesystem::create_directory(folder / "projects" / records::new_id());
+  std::ofstream(path, std::ios::trunc).close();
+  EXPECT_EQ(refusal([&] { Registry registry(folder.path()); }), "The project registry cannot be opened");
+  std::filesystem::remove(path);
+  EXPECT_EQ(refusal([&] { Registry registry(folder.path()); }), "The project registry cannot be opened");
 }
 
 }  // namespace
