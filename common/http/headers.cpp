@@ -77,7 +77,7 @@ std::size_t Headers::count(std::string_view name) const {
 bool Headers::has_token(std::string_view name, std::string_view token) const {
   bool found = false;
   for (Field field : *this) {
-    if (!same_name(field.name, name)) continue;
+    if (!same_name(field.name, name) || !is_visible(field.value)) continue;
     each_token(field.value, [&](std::string_view each) { found |= same_name(each, token); });
   }
   return found;

@@ -32,6 +32,7 @@ TEST(Headers, LoseWhatConcernsOneConnection) {
   Headers headers = {
       {"Connection", "upgrade, X-Own"}, {"Upgrade", "WebSocket"}, {"x-own", "1"}, {"TE", "x"}, {"A", "b"}};
   EXPECT_TRUE(is_websocket_upgrade(headers));
+  EXPECT_FALSE(is_websocket_upgrade({{"Connection", "upgrade, \xff"}, {"Upgrade", "websocket"}}));
   strip_hop_by_hop(headers);
   EXPECT_EQ(text(headers), "A=b;");
 }
