@@ -113,6 +113,12 @@ test("a project is created and connected to without a mouse", async () => {
   await page.keyboard.press("Enter");
   await see("Running");
 
+  await focusOn("Stop Shop");
+  await page.keyboard.press("Enter");
+  await see("Stopped");
+  await page.keyboard.press("Enter"); // the focus is still there
+  await see("Running");
+
   await focusOn("Show Database: Password");
   const secrets = page.locator("dl");
   assert.match(await secrets.first().innerText(), /••••/);

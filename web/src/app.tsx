@@ -24,7 +24,7 @@ function Opening({ trouble }: { trouble: string | null }) {
     <main className="sign-in" aria-busy={starting}>
       <Logo size={64} />
       <Title>{starting ? "Welcome" : "Kivo Desktop isn’t ready"}</Title>
-      <p role={starting ? "status" : "alert"}>{trouble}</p>
+      <div role={starting ? "status" : "alert"}>{trouble && <Reason text={trouble} />}</div>
       {starting ? (
         <div className="progress">
           <div role="progressbar" aria-label="Starting" />

@@ -79,10 +79,10 @@ const clients: [name: string, code: (known: Connections) => string][] = [
   ["Python", (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(known.databaseUrl)})`],
 ];
 
-// Breaks between its parts, when it has to.
+// Breaks between its parts, when it has to, and keeps the short "http://" with what follows.
 const Address = ({ text }: { text: string }) => (
   <code>
-    {text.match(/[^@/]+[@/]*/g)?.map((part, index) => (
+    {text.match(/(https?:\/\/)?[^@/]+[@/]*/g)?.map((part, index) => (
       <span key={index}>{part}</span>
     ))}
   </code>

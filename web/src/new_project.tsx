@@ -1,5 +1,5 @@
 import { useEffect, useState, type FormEvent } from "react";
-import { Back, Copy, Field, Icon, Notice, Reason, Switch, Title } from "./parts";
+import { Back, Button, Copy, Field, Icon, Notice, Reason, Switch, Title } from "./parts";
 import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
 import { backend, refresh } from "./store";
@@ -78,7 +78,7 @@ export function NewProject({ projects }: { projects: Project[] }) {
       <Back />
       <Title>New project</Title>
       <form onSubmit={create} onChange={() => setFailure("")}>
-        <fieldset className="card" disabled={busy}>
+        <div className="card">
           <Field
             label="Name"
             required
@@ -102,12 +102,14 @@ export function NewProject({ projects }: { projects: Project[] }) {
             </Notice>
           )}
           <footer>
-            <button className="primary">{busy ? "Creating…" : "Create project"}</button>
+            <Button className="primary" busy={busy}>
+              {busy ? "Creating…" : "Create project"}
+            </Button>
             <a className="button" href="#/">
               Cancel
             </a>
           </footer>
-        </fieldset>
+        </div>
       </form>
     </>
   );

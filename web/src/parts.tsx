@@ -1,5 +1,5 @@
 // The small parts that all pages are made of.
-import { useEffect, useId, useRef, useState, type ReactNode } from "react";
+import { useEffect, useId, useRef, useState, type ComponentProps, type ReactNode } from "react";
 import { inPlainWords } from "./plain_words";
 import { isBusy } from "./store";
 import type { Project, State } from "./records";
@@ -114,7 +114,7 @@ const states: Record<State, string> = {
 export function StateBadge({ project }: { project: Project }) {
   const tone = isBusy(project) && !project.lastError ? "busy" : project.state;
   return (
-    <span className={"state " + tone}>
+    <span className={"state " + tone} role="status">
       {states[project.state]}
       {tone === "busy" && "…"}
     </span>
@@ -122,6 +122,15 @@ export function StateBadge({ project }: { project: Project }) {
 }
 
 // ------------------------------------------------------------------------------- Forms
+
+// Does nothing while it is busy, but keeps the focus, which a disabled button would lose.
+export const Button = ({ busy, onClick, ...more }: ComponentProps<"button"> & { busy: boolean }) => (
+  <button
+    aria-disabled={busy}
+    onClick={(event) => (busy ? event.preventDefault() : onClick?.(event))}
+    {...more}
+  />
+);
 
 interface FieldProps {
   label: string;

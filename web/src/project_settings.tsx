@@ -1,7 +1,7 @@
 import type { FormEvent } from "react";
 import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Value } from "./edits";
 import { PasswordField } from "./new_project";
-import { Copy, Field, Notice, Reason, Section, Switch } from "./parts";
+import { Button, Copy, Field, Notice, Reason, Section, Switch } from "./parts";
 import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
 import { backend, changeDraft, draftOf, isBusy, refresh, useView } from "./store";
@@ -73,8 +73,8 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
   <Section title="Mail" hint="Sent by the project’s sign-in: confirmations, invitations, new passwords.">
     <Switch label="New users confirm their address" {...bind.truth("confirmEmail")} />
     <Switch
-      label="A change of address is confirmed on both"
-      hint="By the old address and the new one."
+      label="A change of address is confirmed twice"
+      hint="At the old address and at the new one."
       {...bind.truth("secureEmailChange")}
     />
     <Switch label="Send through a mail server" {...bind.truth("smtp.enabled")} />
@@ -286,9 +286,9 @@ export function ProjectSettings({ project }: { project: Project }) {
               <button type="button" disabled={saving} onClick={() => changeDraft(project, { typed: {} })}>
                 Discard
               </button>
-              <button className="primary" disabled={saving || conflict || isBusy(project)}>
+              <Button className="primary" busy={saving || conflict || isBusy(project)}>
                 {saving ? "Saving…" : "Save"}
-              </button>
+              </Button>
             </div>
           )}
         </footer>

@@ -1,21 +1,22 @@
 // All projects, and the way to a new one.
-import { Icon, Logo, Notice, Reason, StateBadge, Title } from "./parts";
+import { Button, Icon, Logo, Notice, Reason, StateBadge, Title } from "./parts";
 import type { Project } from "./records";
 import { linkTo } from "./route";
 import { act, backend, dismiss, isBusy, useView } from "./store";
 
 export function Toggle({ project, primary }: { project: Project; primary?: boolean }) {
   const runs = project.state === "running";
+  const asked = useView().asked.includes(project.id);
   return (
-    <button
+    <Button
       className={primary && !runs ? "primary" : ""}
-      disabled={isBusy(project)}
+      busy={asked || isBusy(project)}
       aria-label={`${runs ? "Stop" : "Start"} ${project.name}`}
       onClick={() => act(project, runs ? backend.stop : backend.start)}
     >
       <Icon name={runs ? "stop" : "start"} />
       {runs ? "Stop" : "Start"}
-    </button>
+    </Button>
   );
 }
 

@@ -14,6 +14,7 @@ export interface View {
   trouble: string | null; // why they can't be read now
   signedOut: boolean;
   refused: boolean; // the link that should have signed in
+  asked: string[]; // projects that an action of this page is under way for
   failures: Record<string, string>; // of the last action on a project, by its identifier
   failure: string | null; // of an action that began elsewhere
   drafts: Record<string, Draft>; // of settings, by their projects' identifiers
@@ -33,6 +34,7 @@ let view: View = {
   trouble: null,
   signedOut: false,
   refused: false,
+  asked: [],
   failures: {},
   failure: null,
   drafts: {},
@@ -99,6 +101,7 @@ export function dismiss(project: string) {
 // Runs an action on a project and keeps its failure where the project is shown.
 export async function act(project: Project, action: (id: string) => Promise<unknown>) {
   dismiss(project.id);
+  show({ asked: [...view.asked, project.id] });
   const ended = action(project.id);
   setTimeout(refresh, 50); // it has begun
   try {
@@ -109,4 +112,5 @@ export async function act(project: Project, action: (id: string) => Promise<unkn
       show({ failures: { ...view.failures, [project.id]: (error as Error).message } });
   }
   await refresh();
+  show({ asked: view.asked.filter((id) => id !== project.id) });
 }
