@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 namespace kivo::images {
@@ -10,6 +11,7 @@ namespace kivo::images {
 struct Bitmap {
   int width = 0, height = 0;
   std::vector<std::uint8_t> pixels;
+  std::string profile;  // what the colours mean (ICC); empty: as usual, sRGB
 
   Bitmap() = default;
   Bitmap(int width, int height) : width(width), height(height), pixels(size_t(width) * height * 4) {}

@@ -106,9 +106,13 @@ class Decoder {
     jpeg_create_decompress(&info_);
     info_.progress = &progress_;
     jpeg_mem_src(&info_, reinterpret_cast<const unsigned char*>(file_.data()), file_.size());
-    jpeg_save_markers(&info_, JPEG_APP0 + 1, 0xffff);
+    for (int beside : {1, 2}) jpeg_save_markers(&info_, JPEG_APP0 + beside, 0xffff);  // Exif, colours
     jpeg_read_header(&info_, TRUE);
     turned_ = orientation(info_);
+    JOCTET* profile = nullptr;
+    unsigned size = 0;
+    if (jpeg_read_icc_profile(&info_, &profile, &size)) profile_.assign(profile, profile + size);
+    free(profile);
   }
   ~Decoder() { jpeg_destroy_decompress(&info_); }
   Decoder(const Decoder&) = delete;
@@ -135,7 +139,9 @@ class Decoder {
     read(bitmap.pixels.data());
     if (cmyk)
       for (int y = 0; y < bitmap.height; ++y) to_rgb(bitmap.row(y), bitmap.width, info_.saw_Adobe_marker);
-    return upright(std::move(bitmap), turned_);
+    bitmap = upright(std::move(bitmap), turned_);
+    bitmap.profile = profile_;
+    return bitmap;
   }
 
  private:
@@ -161,6 +167,7 @@ class Decoder {
   jpeg_progress_mgr progress_ = {.progress_monitor = refuse_endless_scans};
   jpeg_decompress_struct info_ = {};
   int turned_ = 1;
+  std::string profile_;
 };
 
 Size size(std::string_view file) {

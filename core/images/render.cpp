@@ -8,6 +8,7 @@
 #include "common/error.h"
 #include "core/images/codecs.h"
 #include "core/images/resize.h"
+#include "core/images/srgb.h"
 
 namespace kivo::images {
 namespace {
@@ -114,12 +115,14 @@ Image render_image(std::string_view source, const Parameters& parameters, std::s
   const Size needed = {int(planned.size.width / planned.source.width),
                        int(planned.size.height / planned.source.height)};
   Bitmap image = within("Invalid or oversized source image", [&] { return codec.decode(source, needed); });
+  const std::string profile = std::move(image.profile);
   if (planned.size.width != image.width || planned.size.height != image.height || planned.source.width != 1 ||
       planned.source.height != 1)
     image = resize(image,
                    {planned.source.left * image.width, planned.source.top * image.height,
                     planned.source.width * image.width, planned.source.height * image.height},
                    planned.size.width, planned.size.height);
+  to_srgb(image, profile);
   Image rendered = {output.encode(image, its_quality), std::string(output.media_type)};
   if (rendered.content.size() > largest_output) throw Error("Rendered image exceeds 16 MiB");
   return rendered;

@@ -1,6 +1,7 @@
 #include "core/images/render.h"
 
 #include <gtest/gtest.h>
+#include <lcms2.h>
 
 #include "common/error.h"
 #include "core/images/codecs.h"
@@ -119,6 +120,30 @@ TEST(RenderImage, KeepsTransparencyCleanAndPhotographsUpright) {
   EXPECT_EQ(result.width, 40);
   EXPECT_EQ(result.height, 80);
   EXPECT_EQ(color(result, 0.9, 0.5) + color(result, 0.3, 0.25) + color(result, 0.3, 0.75), "grb");
+}
+
+TEST(RenderImage, TakesColoursAsTheirProfileMeansThem) {
+  // One that calls green what others call red.
+  const cmsCIExyY white = {0.3127, 0.329, 1};
+  const cmsCIExyYTRIPLE meant = {{0.3, 0.6, 1}, {0.64, 0.33, 1}, {0.15, 0.06, 1}};
+  cmsToneCurve* curve = cmsBuildGamma(nullptr, 2.2);
+  cmsToneCurve* const curves[] = {curve, curve, curve};
+  const cmsHPROFILE profile = cmsCreateRGBProfile(&white, &meant, curves);
+  cmsUInt32Number size = 0;
+  cmsSaveProfileToMem(profile, nullptr, &size);
+  std::string content(size, '\0');
+  cmsSaveProfileToMem(profile, content.data(), &size);
+  cmsCloseProfile(profile);
+  cmsFreeToneCurve(curve);
+
+  std::string photograph = jpeg.encode(picture(64, 64), 90);
+  const size_t length = 2 + 14 + size;
+  photograph.insert(2, std::string("\xff\xe2") + char(length >> 8) + char(length) +
+                           std::string("ICC_PROFILE\0\1\1", 14) + content);
+  for (const char* width : {"64", "32"}) {
+    const Bitmap result = decoded(render_image(photograph, {{"width", width}}, ""));
+    EXPECT_EQ(color(result, 0.25, 0.6) + color(result, 0.75, 0.6) + color(result, 0.5, 0.1), "gbr");
+  }
 }
 
 TEST(RenderImage, ShowsTheFirstPictureOfAnAnimation) {
