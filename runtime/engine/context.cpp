@@ -15,10 +15,10 @@ bool keep_running(JSContext*) { return !Context::current().stopped(); }
 
 }  // namespace
 
-Context::Context(JSRuntime* parent, const Settings& settings, void* data)
-    : data(data), cx_(JS_NewContext(most_heap, parent)) {
-  if (!cx_) fail("no memory for another thread");
+Context::Context(JSRuntime* parent, const Settings& settings, void* data) : data(data) {
   if (parent) alive_.emplace();
+  cx_ = JS_NewContext(most_heap, parent);
+  if (!cx_) fail("no memory for another thread");
   current_ = this;
   sigset_t wakes;
   sigemptyset(&wakes);

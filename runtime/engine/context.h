@@ -34,9 +34,14 @@ using JS::HandleObject, JS::RootedObject, JS::RootedValue;
 // A thing of the engine that must be gone before the engine stops.
 class Alive {
  public:
-  Alive() { ++count; }
+  Alive();  // throws an Error after end()
   Alive(const Alive&) = delete;
   ~Alive() { --count; }
+
+  // Sees to it that there is none any more. False, and without effect, while there is one.
+  static bool end();
+
+ private:
   static std::atomic<int> count;
 };
 

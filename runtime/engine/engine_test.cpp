@@ -217,6 +217,23 @@ TEST(SharedMemoryTest, HostWakesGuestsAndEndsThem) {
   EXPECT_EQ(stopped, 2);
 }
 
+TEST(ExitTest, NeedsNoPatienceWithTheEngine) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process that has yet to start the engine
+  auto leave_after = [](int milliseconds) {
+    auto start_guests = [] {
+      try {
+        for (;;) Store store(plain);
+      } catch (const Error&) {  // the engine went first
+      }
+    };
+    Thread("busy", start_guests, 128 << 20).detach();
+    usleep(milliseconds * 1000);
+    exit(5);
+  };
+  for (int milliseconds : {1, 5, 10, 20, 40, 80})
+    EXPECT_EXIT(leave_after(milliseconds), testing::ExitedWithCode(5), "");
+}
+
 TEST(CacheTest, KeepsCodeForItsOwnerAndTrustsNoDamage) {
   const std::filesystem::path folder = testing::TempDir() + "code-" + std::to_string(getpid());
   auto bytes = guest_bytes("functions");

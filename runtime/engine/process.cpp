@@ -6,6 +6,7 @@
 
 #include <condition_variable>
 #include <cstring>
+#include <limits>
 #include <mutex>
 #include <set>
 
@@ -48,12 +49,16 @@ bool append_build_id(JS::BuildIdCharVector* id) {
 
 class Root {
  public:
-  Root() : thread_("engine", std::bind_front(&Root::live, this), stack) {
+  Root() {
+    // Leaving main with the engine alive would crash in its own clean-up.
+    static const int registered = on_exit(leave, nullptr);
+    if (registered) fail("no memory");
+    Alive starting;
+    thread_ = Thread("engine", std::bind_front(&Root::live, this), stack);
     std::unique_lock lock(lock_);
     changed_.wait(lock, [&] { return runtime_ || failure_; });
     if (failure_) std::rethrow_exception(failure_);
-    // Leaving main with the engine alive would crash in its own clean-up.
-    on_exit([](int status, void* root) { static_cast<Root*>(root)->leave(status); }, this);
+    running_ = this;
   }
 
   JSRuntime* runtime() const { return runtime_; }
@@ -125,11 +130,15 @@ class Root {
     changed_.notify_all();
   }
 
-  void leave(int status) {
-    if (Alive::count) {  // guests run: their code can't be taken away from under them
+  static void leave(int status, void*) {
+    if (!Alive::end()) {  // guests run: their code can't be taken away from under them
       fflush(nullptr);
       _exit(status);
     }
+    if (running_) running_->stop();
+  }
+
+  void stop() {
     {
       std::lock_guard lock(lock_);
       ending_ = true;
@@ -138,6 +147,7 @@ class Root {
     thread_.join();
   }
 
+  static inline Root* running_ = nullptr;
   std::mutex callers_, lock_;
   std::condition_variable changed_;
   JSRuntime* runtime_ = nullptr;
@@ -156,6 +166,17 @@ Root& the_root() {
 }  // namespace
 
 std::atomic<int> Alive::count = 0;
+
+Alive::Alive() {
+  if (count++ >= 0) return;
+  --count;
+  fail("ended with the process");
+}
+
+bool Alive::end() {
+  int none = 0;
+  return count.compare_exchange_strong(none, std::numeric_limits<int>::min() / 2);
+}
 
 JSRuntime* root_runtime() { return the_root().runtime(); }
 
