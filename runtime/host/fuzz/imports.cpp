@@ -111,6 +111,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
   int nothing = open("/dev/null", O_RDWR);
   dup2(nothing, 0);
   dup2(nothing, 1);
+  kivo::host::home();  // made before the handler, it outlives it
   atexit([] { std::filesystem::remove_all(kivo::host::home()); });
   return 0;
 }
