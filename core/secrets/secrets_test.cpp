@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <thread>
 
 #include "common/clock.h"
 #include "common/crypto.h"
@@ -132,6 +133,17 @@ TEST_F(Vault, TakesTheVaultWhereTheDesktopKeepsNoSecrets) {
   files::private_file(folder / "administration/secrets-in-desktop-service");
   EXPECT_EQ(failure([&] { open_application_store(folder)->remove(other); }),
             "Credential store unavailable or project credentials missing");
+}
+
+TEST_F(Vault, HasOneKeyForAllThatOpenItFirst) {
+  ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+  std::vector<std::thread> openers;
+  for (char name : std::string("0123456789abcdef"))
+    openers.emplace_back(
+        [&, name] { open_application_store(folder)->put(std::string(32, name), make_secrets("p")); });
+  for (auto& opener : openers) opener.join();
+  for (char name : std::string("0123456789abcdef"))
+    EXPECT_EQ(open_application_store(folder)->get(std::string(32, name)).password, "p");
 }
 
 }  // namespace

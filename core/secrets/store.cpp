@@ -99,10 +99,18 @@ class ApplicationPlace : public Place {
   std::filesystem::path key_file() const { return folder_ / "vault.key"; }
   std::filesystem::path used_service() const { return folder_ / "secrets-in-desktop-service"; }
 
+  bool has_key() const { return std::filesystem::exists(std::filesystem::symlink_status(key_file())); }
+
   void open_vault() {
-    if (!std::filesystem::exists(std::filesystem::symlink_status(key_file())))
-      files::atomic_write(key_file(), crypto::random_bytes(32));
+    if (!has_key()) make_key();
     vault_.emplace(folder_ / "vault", key_file());
+  }
+
+  // Applications that start at the same time get the same key, whichever of them may stay.
+  void make_key() {
+    const Fd turn = files::private_file(folder_ / "vault.lock");
+    files::lock(turn);
+    if (!has_key()) files::atomic_write(key_file(), crypto::random_bytes(32));
   }
 
   Place& place_of(const Kind& kind, const std::string& reference) {
