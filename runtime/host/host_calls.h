@@ -22,13 +22,18 @@ class HostCalls {
       guest->shared_memory = std::make_shared<engine::SharedMemory>(engine::MemoryType{{16, 16}, true});
       call_.memory = Memory(store_.memory(*guest->shared_memory));
     } else {
-      constexpr uint8_t program[] = {0, 'a', 's', 'm', 1,   0,   0,   0,   5,   3,   1, 0, 16,
-                                     7, 10,  1,   6,   'm', 'e', 'm', 'o', 'r', 'y', 2, 0};
-      engine::Instance instance = store_.instantiate(engine::Module::compile(program), linker_);
-      call_.memory = Memory(std::get<engine::Memory>(*instance.find("memory")));
+      call_.memory = new_memory(store_);
     }
   }
   ~HostCalls() { call_.memory = {}; }  // belongs to the store
+
+  // As a guest without threads has it.
+  static Memory new_memory(engine::Store& store) {
+    constexpr uint8_t program[] = {0, 'a', 's', 'm', 1,   0,   0,   0,   5,   3,   1, 0, 16,
+                                   7, 10,  1,   6,   'm', 'e', 'm', 'o', 'r', 'y', 2, 0};
+    engine::Instance instance = store.instantiate(engine::Module::compile(program), {});
+    return Memory(std::get<engine::Memory>(*instance.find("memory")));
+  }
 
   const std::shared_ptr<Latch> latch = std::make_shared<Latch>();
   const std::shared_ptr<Guest> guest =

@@ -24,13 +24,13 @@ const fs::path& home() {
   return path;
 }
 
-std::vector<std::string> all_functions() {
-  std::vector<std::string> names;
+std::vector<const engine::HostFunction*> all_functions() {
+  std::vector<const engine::HostFunction*> found;
   for (Imports table :
        {guest_functions, file_functions, path_functions, poll_functions, socket_functions,
         socket_option_functions, transfer_functions, resolve_functions, connect_functions, process_functions})
-    for (const Import& function : table) names.push_back(std::string(function.module) + "." + function.name);
-  return names;
+    for (const Import& import : table) found.push_back(import.function);
+  return found;
 }
 
 // A number as a guest might get it wrong: a descriptor, a size, an address near an end...
@@ -80,19 +80,39 @@ void give_descriptors(Guest& guest) {
     guest.descriptors.insert(descriptor);
 }
 
+// All guests have the same two, as making a store takes longer than most of them live.
+struct Memories {
+  engine::Store store{engine::with_threads};
+  const std::shared_ptr<engine::SharedMemory> shared =
+      std::make_shared<engine::SharedMemory>(engine::MemoryType{{16, 16}, true});
+  const Memory of_threads{store.memory(*shared)}, of_one{HostCalls::new_memory(store)};
+};
+const Memories& memories() {
+  static const Memories* made = new Memories;
+  return *made;
+}
+
 void run(FuzzedDataProvider& data) {
-  static const std::vector<std::string> functions = all_functions();
-  HostCalls host(data.ConsumeBool() ? HostCalls::Kind::threaded : HostCalls::Kind::plain);
-  give_descriptors(*host.guest);
-  for (uint32_t at = 512; at < 1024; at += 32) host.put(at, "file    dir/new dir     ..      ");
-  host.put(0, data.ConsumeRandomLengthString(640));
-  Patience patience(*host.latch);
-  while (data.remaining_bytes() > 0 && !host.latch->done()) {
-    const std::string& function = functions[data.ConsumeIntegralInRange<size_t>(0, functions.size() - 1)];
-    uint64_t parameters[9];
-    for (uint64_t& parameter : parameters) parameter = any_parameter(data);
+  static const std::vector<const engine::HostFunction*> functions = all_functions();
+  const bool threaded = data.ConsumeBool();
+  const auto latch = std::make_shared<Latch>();
+  const auto guest = std::make_shared<Guest>(std::vector<std::string>(), Guest::Variables(), latch);
+  if (threaded) guest->shared_memory = memories().shared;
+  give_descriptors(*guest);
+
+  Call call{*guest, threaded ? memories().of_threads : memories().of_one};
+  call.memory.write_bytes(0, std::string(HostCalls::memory_size, '\0'));
+  for (uint32_t at = 512; at < 1024; at += 32)
+    call.memory.write_bytes(at, "file    dir/new dir     ..      ");
+  call.memory.write_bytes(0, data.ConsumeRandomLengthString(640));
+  Patience patience(*latch);
+  while (data.remaining_bytes() > 0 && !latch->done()) {
+    const engine::HostFunction* function =
+        functions[data.ConsumeIntegralInRange<size_t>(0, functions.size() - 1)];
+    engine::Word parameters[9];
+    for (engine::Word& parameter : parameters) parameter = any_parameter(data);
     try {
-      std::apply([&](auto... each) { host(function, each...); }, std::to_array(parameters));
+      function->body(&call, parameters);
     } catch (const Error&) {  // would end the guest
     }
   }
@@ -111,7 +131,8 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
   int nothing = open("/dev/null", O_RDWR);
   dup2(nothing, 0);
   dup2(nothing, 1);
-  kivo::host::home();  // made before the handler, it outlives it
+  kivo::host::memories();  // made before the handler, these outlive it
+  kivo::host::home();
   atexit([] { std::filesystem::remove_all(kivo::host::home()); });
   return 0;
 }
