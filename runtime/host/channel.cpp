@@ -65,6 +65,12 @@ size_t move_all(std::span<const iovec> places, const std::function<size_t(std::s
   }
 }
 
+iovec first_place(std::span<const iovec> places) {
+  auto found =
+      std::find_if(places.begin(), places.end(), [](const iovec& place) { return place.iov_len > 0; });
+  return found == places.end() ? iovec{} : *found;
+}
+
 Channel::Channel(Fd host, bool readable, bool writable, Mode mode)
     : Descriptor(readable, writable), host_(std::move(host)), mode_(mode) {
   int flags = fcntl(host_.get(), F_GETFL);
@@ -81,10 +87,10 @@ void Channel::set_flags(uint16_t flags) {
 
 size_t Channel::read(Call& call, std::span<const iovec> places) {
   const int from = host();
-  auto place = std::find_if(places.begin(), places.end(), [](const iovec& one) { return one.iov_len; });
-  if (place == places.end()) return 0;
+  const iovec place = first_place(places);
+  if (!place.iov_len) return 0;
   return when_ready(call.guest, from, POLLIN, blocks(),
-                    [&] { return ::read(from, place->iov_base, place->iov_len); });
+                    [&] { return ::read(from, place.iov_base, place.iov_len); });
 }
 
 size_t Channel::write(Call& call, std::span<const iovec> places) {

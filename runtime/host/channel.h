@@ -31,6 +31,10 @@ size_t when_ready(Guest& guest, int host, short events, bool blocks, Attempt att
 // an Errno, which is passed on only when nothing has moved yet.
 size_t move_all(std::span<const iovec> places, const std::function<size_t(std::span<const iovec>)>& step);
 
+// The first place that has room, if any: one call of the system fills or writes this much, and the
+// guest asks again for the rest.
+iovec first_place(std::span<const iovec> places);
+
 class Channel : public Descriptor {
  public:
   // Whether reads and writes wait, and whether the guest may change that.

@@ -21,13 +21,6 @@ Result check(Result result) {
   return result;
 }
 
-// One call of the system fills or writes this much; the guest asks again for the rest.
-iovec first_place(std::span<const iovec> places) {
-  auto found =
-      std::find_if(places.begin(), places.end(), [](const iovec& place) { return place.iov_len > 0; });
-  return found == places.end() ? iovec{} : *found;
-}
-
 uint64_t to_nanoseconds(const statx_timestamp& time) {
   constexpr uint64_t second = 1'000'000'000, most = std::numeric_limits<uint64_t>::max();
   if (time.tv_sec < 0) return 0;

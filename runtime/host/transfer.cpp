@@ -98,9 +98,9 @@ void sock_recv(Call& call, uint32_t fd, uint32_t places, uint32_t count, uint32_
   Transfer transfer{call.guest, descriptor->host(), descriptor->blocks(), to_host(flags)};
   std::span<const iovec> to_fill = buffers.to_fill();
   size_t size = 0;
-  if (flags & peek) {  // into the first place that has room
-    auto place = std::find_if(to_fill.begin(), to_fill.end(), [](const iovec& one) { return one.iov_len; });
-    if (place != to_fill.end()) size = transfer.receive({place, 1}, false);
+  if (flags & peek) {
+    const iovec place = first_place(to_fill);
+    if (place.iov_len) size = transfer.receive({&place, 1}, false);
   } else {
     size = transfer.receive(to_fill, flags & wait_for_all);
   }
