@@ -30,7 +30,7 @@ struct Plan {
   char* const* arguments;
   char* const* environment;
   std::vector<std::pair<int, int>> descriptors;  // the child's number, ours
-  bool session, dies_with_us;
+  bool session, ignores_stop_signals, dies_with_us;
   const Account* account;
   pid_t parent;
   int failure;  // the end of a pipe that tells errno
@@ -58,15 +58,19 @@ bool become(const Account& account) {
 }
 
 // No handler of ours may run in the child, and what our programs ignore for their own sake
-// is the child's again. What the user had us ignore (nohup) stays so.
-void reset_signals() {
+// is the child's again. So is what we may stop it with, which shells ignore for programs in the
+// background. What the user had us ignore (nohup) stays so.
+void reset_signals(bool ignore_stop) {
   for (int number = 1; number < NSIG; ++number) {
     struct sigaction action;
     if (sigaction(number, nullptr, &action) < 0 || action.sa_handler == SIG_DFL) continue;
-    if (action.sa_handler == SIG_IGN && number != SIGPIPE && number != SIGXFSZ) continue;
+    const bool resets = number == SIGPIPE || number == SIGXFSZ || number == SIGINT || number == SIGTERM;
+    if (action.sa_handler == SIG_IGN && !resets) continue;
     action = {};
     sigaction(number, &action, nullptr);
   }
+  if (ignore_stop)
+    for (int number : {SIGINT, SIGTERM}) std::signal(number, SIG_IGN);
   sigset_t none;
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);
@@ -81,7 +85,7 @@ void reset_signals() {
     if (getppid() != plan.parent) _exit(127);
   }
   if (ok) {
-    reset_signals();
+    reset_signals(plan.ignores_stop_signals);
     execve(plan.program, plan.arguments, plan.environment);
   }
   int reason = errno;
@@ -123,6 +127,7 @@ pid_t spawn(const Command& command) {
       .environment = environment_pointers.data(),
       .descriptors = {descriptors.begin(), descriptors.end()},
       .session = command.session,
+      .ignores_stop_signals = command.ignores_stop_signals,
       .dies_with_us = command.dies_with_us,
       .account = command.account ? &*command.account : nullptr,
       .parent = getpid(),

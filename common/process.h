@@ -52,6 +52,10 @@ struct Command {
   // Leads a session and a process group of its own; else it stays in our group.
   bool session = false;
 
+  // Ignores SIGINT and SIGTERM, which a terminal or a service manager sends to our whole group: it waits for
+  // our own word.
+  bool ignores_stop_signals = false;
+
   // Is killed when this process ends, however it ends.
   bool dies_with_us = false;
 

@@ -46,13 +46,17 @@ TEST(Process, GivesAChildExactlyWhatItsCommandNames) {
 TEST(Process, StartsChildrenWithFreshSignals) {
   signal(SIGPIPE, SIG_IGN);
   signal(SIGXFSZ, SIG_IGN);
+  signal(SIGINT, SIG_IGN);
   sigset_t blocked, before;
   sigemptyset(&blocked);
   sigaddset(&blocked, SIGTERM);
   pthread_sigmask(SIG_BLOCK, &blocked, &before);
   EXPECT_EQ(output({}, "grep -E 'SigBlk|SigIgn' /proc/self/status"),
             "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n");
+  EXPECT_EQ(output({.ignores_stop_signals = true}, "grep SigIgn /proc/self/status"),
+            "SigIgn:\t0000000000004002\n");  // 15 and 2
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  signal(SIGINT, SIG_DFL);
 }
 
 TEST(Process, TellsHowAChildEnded) {

@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <future>
 #include <memory>
 
 #include "common/async/runtime.h"
@@ -109,6 +110,20 @@ TEST_F(KivoWasm, TellsTheApplicationWhereItServesAndEndsWithIt) {
   EXPECT_EQ(get(port_in(ready["http"]), "/auth/v1/health", token), 200);
   EXPECT_EQ(sql(port_in(ready["postgres"]), "select 1"), "1");
   input.write.reset();
+  EXPECT_EQ(program.wait(), 0);
+}
+
+// A terminal's Ctrl-C reaches all processes of the program at the same moment.
+TEST_F(KivoWasm, LetsRequestsEndWhenTheWholeGroupIsStopped) {
+  Program program(arguments());
+  const std::uint16_t database = port_in(program.wait_for("postgres listening on "));
+  const std::uint16_t http = port_in(program.wait_for("listening on http://"));
+  EXPECT_EQ(sql(database, "create or replace view slow as select pg_sleep(0.5)::text as nothing"), "");
+  auto answer = std::async(std::launch::async, [&] { return get(http, "/rest/v1/slow"); });
+  while (sql(database, "select count(*) from pg_stat_activity where wait_event = 'PgSleep'") == "0") {
+  }
+  ::kill(-program.process().id(), SIGINT);
+  EXPECT_EQ(answer.get(), 200);
   EXPECT_EQ(program.wait(), 0);
 }
 

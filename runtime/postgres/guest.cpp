@@ -6,7 +6,6 @@
 #include <signal.h>
 #include <sys/inotify.h>
 #include <sys/mman.h>
-#include <sys/signalfd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -47,23 +46,14 @@ enum class Event { stop, ended, changed, late };
 // Tells what happens to one of PostgreSQL's programs, and when we are told to stop.
 class Watch {
  public:
-  explicit Watch(const Fd& control) : control_(control.get()) {
-    sigset_t ends;
-    sigemptyset(&ends);
-    sigaddset(&ends, SIGINT);
-    sigaddset(&ends, SIGTERM);
-    sigprocmask(SIG_BLOCK, &ends, nullptr);
-    signals_ = Fd(check(signalfd(-1, &ends, SFD_CLOEXEC), "signalfd"));
-  }
+  explicit Watch(const Fd& control) : control_(control.get()) {}
 
   // What comes first: we are told to stop, which happens once; the program ends; `changes` has something to
   // read; it is too late.
   Event next(const Child& program, const Fd& changes = {}, std::optional<Clock::time_point> deadline = {}) {
     for (char bytes[4096];;) {
-      pollfd sources[] = {{control_, POLLIN, 0},
-                          {stopped_ ? -1 : signals_.get(), POLLIN, 0},
-                          {program.exit_descriptor().get(), POLLIN, 0},
-                          {changes.get(), POLLIN, 0}};
+      pollfd sources[] = {
+          {control_, POLLIN, 0}, {program.exit_descriptor().get(), POLLIN, 0}, {changes.get(), POLLIN, 0}};
       int limit = -1;
       if (deadline)
         limit =
@@ -72,13 +62,12 @@ class Watch {
       if (happened < 0 && errno == EINTR) continue;
       if (check(happened, "poll") == 0) return Event::late;
       // A byte asks for memory that isn't used. The server gives that back by itself.
-      if (sources[1].revents || (sources[0].revents && read(control_, bytes, 64) < 1)) {
+      if (sources[0].revents && read(control_, bytes, 64) < 1) {
         control_ = -1;  // poll passes over it
-        stopped_ = true;
         return Event::stop;
       }
-      if (sources[2].revents) return Event::ended;
-      if (sources[3].revents) {
+      if (sources[1].revents) return Event::ended;
+      if (sources[2].revents) {
         check(read(changes.get(), bytes, sizeof bytes), "inotify");
         return Event::changed;
       }
@@ -87,8 +76,6 @@ class Watch {
 
  private:
   int control_;
-  bool stopped_ = false;
-  Fd signals_;
 };
 
 // Given with the command, settings hold over those that a client makes with ALTER SYSTEM. Connections are

@@ -67,6 +67,7 @@ Child start(const Run& run) {
                       {"LD_PRELOAD", "/proc/self/fd/6"}},
       .directory = run.directory,
       .descriptors = {{2, STDERR_FILENO}, {4, run.lock}, {5, programs.get()}, {6, library.get()}},
+      .session = true,  // or Ctrl-C would stop the database before those who need it
       .dies_with_us = true,
   };
   if (run.input >= 0) command.descriptors[0] = run.input;

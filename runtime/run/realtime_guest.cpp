@@ -6,10 +6,10 @@
 #include <boost/asio/buffer.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
+#include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/redirect_error.hpp>
-#include <boost/asio/signal_set.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <csignal>
 #include <cstdlib>
@@ -49,10 +49,6 @@ Task<> stop_at_end(asio::posix::stream_descriptor& input, services::GuestThread&
   guest.stop(SIGTERM);
 }
 
-Task<> pass_on(asio::signal_set& signals, services::GuestThread& guest) {
-  while (true) guest.stop(co_await signals.async_wait(asio::use_awaitable));
-}
-
 }  // namespace
 
 int run_realtime_guest(const Options& options) {
@@ -71,13 +67,12 @@ int run_realtime_guest(const Options& options) {
   release.image = services::load_image(carried("realtime.img"), cache_dir);
 
   asio::io_context loop;
+  const auto until_the_end = asio::make_work_guard(loop);
   std::optional<services::End> end;
   services::GuestThread guest(loop.get_executor(), host::release_launch(std::move(release)),
                               [&](services::End how) { end = std::move(how); });
   asio::posix::stream_descriptor input(loop, control.release());
-  asio::signal_set signals(loop, SIGINT, SIGTERM);
   asio::co_spawn(loop, stop_at_end(input, guest), asio::detached);
-  asio::co_spawn(loop, pass_on(signals, guest), asio::detached);
   while (!end) loop.run_one();
   if (!end->failure.empty()) throw Error(end->failure);
   return end->code;

@@ -67,8 +67,10 @@ GuestChild::GuestChild(Executor loop, const ChildPlan& plan, std::function<void(
     : process_(std::make_shared<Process>()) {
   std::string configuration = configuration_text(plan.configuration);
   Pipe input = make_pipe();
-  Command command{
-      .program = own_program(), .environment = own_environment(), .descriptors = plan.descriptors};
+  Command command{.program = own_program(),
+                  .environment = own_environment(),
+                  .descriptors = plan.descriptors,
+                  .ignores_stop_signals = true};
   if (plan.cache_dir) command.arguments = {"--cache-dir", *plan.cache_dir};
   command.arguments.insert(command.arguments.end(), plan.command.begin(), plan.command.end());
   for (const auto& [name, value] : plan.variables) command.environment[name] = value;

@@ -1,5 +1,6 @@
 // A second copy of this program that runs one guest. It reads its configuration from standard input, and
-// then single bytes that ask something of it. When that pipe closes, it stops.
+// then single bytes that ask something of it. When that pipe closes, it stops; signals to our whole group
+// don't stop it, for others may still need it.
 #pragma once
 
 #include <sys/types.h>
