@@ -35,7 +35,8 @@ void record_line(const std::string& line, const Capture& capture) {
   }
   if (auto failure = failure_category(line)) {
     logs.record(capture.project, "runtime", *failure, {{"source", "runtime_stderr"}, {"sanitized", true}});
-    capture.last_failure->set(*failure);
+    const auto known = capture.last_failure->get();
+    if (!known || !names_cause(*known) || names_cause(*failure)) capture.last_failure->set(*failure);
   }
 }
 

@@ -13,7 +13,8 @@
 
 namespace kivo::supervision {
 
-// The last known kind of failure in a runtime's output.
+// The last known kind of failure in a runtime's output; the end of a service doesn't take the place of its
+// cause.
 class LastFailure {
  public:
   std::optional<std::string> get() const {

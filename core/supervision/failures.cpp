@@ -47,6 +47,11 @@ std::optional<std::string> failure_category(std::string_view line) {
   return std::nullopt;
 }
 
+bool names_cause(std::string_view failure) {
+  return std::any_of(std::begin(causes), std::end(causes),
+                     [&](const auto& cause) { return cause.second == failure; });
+}
+
 std::string redact_token(std::string_view line) {
   std::string redacted;
   while (!line.empty()) {

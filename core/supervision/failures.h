@@ -12,6 +12,9 @@ namespace kivo::supervision {
 // failure. It quotes no more of the line than a service's name and exit code.
 std::optional<std::string> failure_category(std::string_view line);
 
+// Whether such a sentence says what went wrong, and not just that a service ended of it.
+bool names_cause(std::string_view failure);
+
 // The line's words with single spaces between them, each that looks like a JSON Web Token
 // replaced by "[redacted token]".
 std::string redact_token(std::string_view line);

@@ -107,6 +107,9 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {"exit 1", "Runtime exited before it was ready ("},
       {"read -r line; echo 'bind: Address already in use' >&2; exit 1",
        "A configured local port is already in use: Runtime exited before it was ready ("},
+      {"read -r line; echo 'No space left on device' >&2; "
+       "echo 'kivo-wasm: postgres exited with code 1 during shutdown' >&2; exit 1",
+       "The project volume has run out of disk space: Runtime exited before it was ready ("},
       {"read -r line; echo nonsense >&3; sleep 9", "Invalid runtime readiness response: "},
       {"read -r line; head -c 20000 /dev/zero | tr '\\0' x >&3; sleep 9",
        "Runtime readiness message exceeded its size limit"},
