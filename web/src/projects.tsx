@@ -6,7 +6,7 @@ import { act, backend, dismiss, isBusy, useView } from "./store";
 
 export function Toggle({ project, primary }: { project: Project; primary?: boolean }) {
   const runs = project.state === "running";
-  const asked = useView().asked.includes(project.id);
+  const asked = useView().left[project.id] === project.state; // and the answer is still to come
   return (
     <Button
       className={primary && !runs ? "primary" : ""}

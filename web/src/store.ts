@@ -14,7 +14,7 @@ export interface View {
   trouble: string | null; // why they can't be read now
   signedOut: boolean;
   refused: boolean; // the link that should have signed in
-  asked: string[]; // projects that an action of this page is under way for
+  left: Record<string, State>; // which a project was in when this page began an action on it
   failures: Record<string, string>; // of the last action on a project, by its identifier
   failure: string | null; // of an action that began elsewhere
   drafts: Record<string, Draft>; // of settings, by their projects' identifiers
@@ -34,7 +34,7 @@ let view: View = {
   trouble: null,
   signedOut: false,
   refused: false,
-  asked: [],
+  left: {},
   failures: {},
   failure: null,
   drafts: {},
@@ -101,7 +101,7 @@ export function dismiss(project: string) {
 // Runs an action on a project and keeps its failure where the project is shown.
 export async function act(project: Project, action: (id: string) => Promise<unknown>) {
   dismiss(project.id);
-  show({ asked: [...view.asked, project.id] });
+  show({ left: { ...view.left, [project.id]: project.state } });
   const ended = action(project.id);
   setTimeout(refresh, 50); // it has begun
   try {
@@ -112,5 +112,6 @@ export async function act(project: Project, action: (id: string) => Promise<unkn
       show({ failures: { ...view.failures, [project.id]: (error as Error).message } });
   }
   await refresh();
-  show({ asked: view.asked.filter((id) => id !== project.id) });
+  const { [project.id]: _, ...left } = view.left;
+  show({ left });
 }
