@@ -71,7 +71,7 @@ def unlock_keys():
 
 
 def setUpModule():
-    global bus, logind
+    global bus, logind, tray
     unittest.addModuleCleanup(ending.close)
     os.makedirs(home + "/bin")
     os.makedirs(programs)
@@ -98,8 +98,8 @@ def setUpModule():
     for server in (service, Bus.spawn_server(panel, "/StatusNotifierWatcher", panel, stdout=log)):
         ending.callback(server.wait)
         ending.callback(server.kill)
-    bus.get_object(panel, "/StatusNotifierWatcher").AddMethod(
-        "", "RegisterStatusNotifierItem", "s", "", "", dbus_interface=MOCK_IFACE)
+    tray = dbus.Interface(bus.get_object(panel, "/StatusNotifierWatcher"), MOCK_IFACE)
+    tray.AddMethod("", "RegisterStatusNotifierItem", "s", "", "")
     start("openbox")
     unlock_keys()
     until(lambda: output("wmctrl", "-m"), "no desktop")
@@ -223,6 +223,7 @@ class Desktop(unittest.TestCase):
         until(focused, "a second launch, as at login, doesn't show the window")
         self.assertEqual(app.ask(), "Kivo Desktop is running; its administration opens.")
 
+        until(lambda: tray.GetMethodCalls("RegisterStatusNotifierItem"), "the panel isn't told of the icon")
         menu = until(lambda: find_menu(app.process), "no menu")
         until(lambda: "●  R&D_1" in entries(menu), "the menu doesn't show the project")
         self.assertEqual(list(entries(menu)), ["Open administration…", "New project…", "", "●  R&D_1",
