@@ -10,12 +10,6 @@
 namespace kivo::host {
 namespace {
 
-size_t size_of(std::span<const iovec> places) {
-  size_t size = 0;
-  for (const iovec& place : places) size += place.iov_len;
-  return size;
-}
-
 std::vector<iovec> without_first(std::span<const iovec> places, size_t size) {
   std::vector<iovec> rest;
   for (iovec place : places) {
@@ -28,6 +22,12 @@ std::vector<iovec> without_first(std::span<const iovec> places, size_t size) {
 }
 
 }  // namespace
+
+size_t size_of(std::span<const iovec> places) {
+  size_t size = 0;
+  for (const iovec& place : places) size += place.iov_len;
+  return size;
+}
 
 void wait_ready(Guest& guest, int host, short events) {
   Latch& latch = *guest.finished;

@@ -20,7 +20,7 @@ size_t when_ready(Guest& guest, int host, short events, bool blocks, Attempt att
   for (;;) {
     auto result = attempt();
     if (result >= 0) return size_t(result);
-    if (errno == EINTR) continue;
+    if (errno == EINTR && !guest.finished->done()) continue;
     if (errno != EAGAIN || !blocks) throw from_errno(errno);
     wait_ready(guest, host, events);
   }
@@ -30,6 +30,8 @@ size_t when_ready(Guest& guest, int host, short events, bool blocks, Attempt att
 // left and returns the bytes it moved. A step of 0 bytes is the last; so is one that throws
 // an Errno, which is passed on only when nothing has moved yet.
 size_t move_all(std::span<const iovec> places, const std::function<size_t(std::span<const iovec>)>& step);
+
+size_t size_of(std::span<const iovec> places);
 
 // The first place that has room, if any: one call of the system fills or writes this much, and the
 // guest asks again for the rest.

@@ -1,6 +1,7 @@
 #include "runtime/host/host_file.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/sysmacros.h>
 
 #include <algorithm>
@@ -45,18 +46,19 @@ class StandardStream final : public Descriptor {
   FileType type() override { return isatty(host_) ? FileType::character_device : FileType::unknown; }
   uint16_t flags() override { return host_ ? append : 0; }
 
-  size_t read(Call&, std::span<const iovec> places) override {
-    iovec place = first_place(places);
+  size_t read(Call& call, std::span<const iovec> places) override {
+    const iovec place = first_place(places);
     if (!place.iov_len) return 0;
-    ssize_t size = ::read(host_, place.iov_base, place.iov_len);
-    return size < 0 && errno == EBADF ? 0 : check(size);
+    return when_ready(call.guest, host_, POLLIN, true, [&]() -> ssize_t {
+      ssize_t size = ::read(host_, place.iov_base, place.iov_len);
+      return size < 0 && errno == EBADF ? 0 : size;
+    });
   }
-  size_t write(Call&, std::span<const iovec> places) override {
-    ssize_t size = writev(host_, places.data(), int(places.size()));
-    if (size >= 0 || errno != EBADF) return check(size);
-    size_t total = 0;
-    for (const iovec& place : places) total += place.iov_len;
-    return total;
+  size_t write(Call& call, std::span<const iovec> places) override {
+    return when_ready(call.guest, host_, POLLOUT, true, [&]() -> ssize_t {
+      ssize_t size = writev(host_, places.data(), int(places.size()));
+      return size < 0 && errno == EBADF ? ssize_t(size_of(places)) : size;
+    });
   }
   size_t read_at(std::span<const iovec>, uint64_t) override { throw Errno::spipe; }
   size_t write_at(std::span<const iovec>, uint64_t) override { throw Errno::spipe; }
