@@ -167,7 +167,9 @@ Task<> Manager::launch(Project project) {
       .telemetry = telemetry_,
   });
   if (const auto failure = co_await outcome(admit(runtime, project, secrets, token))) {
+    const auto cause = runtime.last_failure();
     co_await outcome(runtime.stop());  // the first failure tells more
+    if (cause) within(*cause, [&] { throw *failure; });
     throw *failure;
   }
   runtimes_.watch(co_await boost::asio::this_coro::executor, project, secrets.password, std::move(runtime));

@@ -141,6 +141,7 @@ TEST_F(Managed, FailedStartsLeaveNothingRunning) {
   for (const auto& [how, message] : std::map<std::string, std::string>{
            {"refuse", "Runtime exited before it was ready"},
            {"password", "Database password verification failed"},
+           {"full", "The project volume has run out of disk space"},
        }) {
     misbehave(id, how);
     EXPECT_THAT(refusal(manager->start(id)), testing::StartsWith(message));

@@ -1,8 +1,8 @@
 // Stands in for a project's runtime in tests: speaks the desktop protocol, holds the
 // project's lock, and answers on one port to HTTP, and as a database to whoever has the password. A file
 // `misbehave` in the project's folder names what goes wrong: "refuse" ends it before it is
-// ready, "never ready" leaves it at that, "password" has the database refuse everybody, "unclean" ends it
-// with status 1.
+// ready, "never ready" leaves it at that, "password" has the database refuse everybody, "full" does so for
+// want of room on the disk, "unclean" ends it with status 1.
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -84,10 +84,11 @@ int run_desktop() {
   files::private_dir("postgres");
   files::private_file("postgres/PG_VERSION");
   if (misbehave == "never ready") std::getline(std::cin, line);
+  if (misbehave == "full") std::cerr << "No space left on device" << std::endl;
 
   auto [listener, address] = listen_anywhere();
-  std::thread([&listener = listener,
-               password = misbehave == "password" ? "none" : configuration.db_password] {
+  const bool refuses = misbehave == "password" || misbehave == "full";
+  std::thread([&listener = listener, password = refuses ? "none" : configuration.db_password] {
     while (true) serve(Fd(::accept(listener.get(), nullptr, nullptr)), password);
   }).detach();
 
