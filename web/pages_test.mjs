@@ -201,6 +201,23 @@ test("a failure is told in plain words", async () => {
   await see("Failed");
 });
 
+test("metrics can be switched off whatever stands in their port", async () => {
+  const project = page.url();
+  await open("Preferences");
+  const metrics = page.getByLabel("Serve metrics");
+  await page.getByLabel("Port", { exact: true }).fill(String(await freePort()));
+  await metrics.check();
+  await see("/metrics");
+  await page.getByLabel("Port", { exact: true }).fill("99999");
+  await press("Save");
+  await see("Choose a port between 1 and 65535.");
+  await metrics.uncheck();
+  await page.waitForFunction(() =>
+    fetch("/api/admin/v1/settings").then(async (answer) => !(await answer.json()).metrics.enabled),
+  );
+  await page.goto(project);
+});
+
 test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });

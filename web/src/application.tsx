@@ -16,7 +16,7 @@ function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metric
       <Switch
         label="Serve metrics"
         checked={stored.enabled}
-        onChange={(enabled) => save({ enabled, port: Number(port) })}
+        onChange={(enabled) => save({ enabled, port: enabled ? Number(port) : stored.port })}
       />
       {stored.enabled && (
         <p className="value">
@@ -34,11 +34,17 @@ function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metric
 export function Application() {
   const [settings, setSettings] = useState<Settings | null>(null);
   const [failure, setFailure] = useState("");
-  const follow = (answer: Promise<Settings>) => {
+  const fail = (error: Error) => setFailure(error.message);
+  useEffect(() => void backend.settings().then(setSettings, fail), []);
+  // Switches move at once, and back again if the application refuses.
+  const change = (changes: Partial<Settings>, shown: Partial<Settings>) => {
     setFailure("");
-    answer.then(setSettings, (error: Error) => setFailure(error.message));
+    setSettings({ ...settings!, ...shown });
+    backend.changeSettings(changes).then(setSettings, (error) => {
+      setSettings(settings);
+      fail(error);
+    });
   };
-  useEffect(() => follow(backend.settings()), []);
   const signOut = async () => {
     await backend.signOut!().catch(() => {});
     show({ signedOut: true, projects: null, drafts: {} });
@@ -58,7 +64,7 @@ export function Application() {
           <Switch
             label="Start Kivo Desktop when I log in"
             checked={settings.launchAtLogin}
-            onChange={(launchAtLogin) => follow(backend.changeSettings({ launchAtLogin }))}
+            onChange={(launchAtLogin) => change({ launchAtLogin }, { launchAtLogin })}
           />
         </Section>
       )}
@@ -67,7 +73,9 @@ export function Application() {
           <MetricsForm
             key={settings.metrics.port}
             stored={settings.metrics}
-            save={({ enabled, port }) => follow(backend.changeSettings({ metrics: { enabled, port } }))}
+            save={({ enabled, port }) =>
+              change({ metrics: { enabled, port } }, { metrics: { ...settings.metrics!, enabled } })
+            }
           />
         </Section>
       )}
