@@ -1,5 +1,6 @@
 #include "shell/app.h"
 
+#include <cstdlib>
 #include <iostream>
 
 #include "common/async/blocking.h"
@@ -126,12 +127,22 @@ void App::request_shutdown() {
   shutdown_.start(threads_.next(), "shutdown", shut_down());
 }
 
+// Some waits of the start can't be ended, such as one for a key ring that forgot its question. Nothing runs
+// yet then, and whatever was being opened survives this as it survives a crash.
+static Task<> leave_anyway() {
+  co_await sleep_for(15s);
+  std::_Exit(0);
+}
+
 Task<> App::shut_down() {
   const auto step = [](Task<> task) -> Task<> {
     if (const auto failure = co_await outcome(std::move(task)))
       print_line("Shutdown: " + std::string(failure->what()));
   };
+  Tasks patience;
+  patience.start(threads_.next(), "patience", leave_anyway());
   co_await step(start_up_.stop());  // what isn't open by now never will be
+  co_await patience.stop();
   if (administration_) co_await step(administration_->stop());
   if (manager_) co_await step(manager_->shutdown());
   if (administration_) co_await step(administration_->finish());

@@ -11,6 +11,7 @@ namespace kivo::platform {
 namespace {
 
 AppIndicator* tray = nullptr;
+GDBusConnection* bus = nullptr;  // of the session, if there is one
 
 GtkWidget* fill_menu(GtkWidget* menu, const std::vector<Entry>& entries) {
   auto chosen = [](GtkWidget*, void* id) { application.choose(static_cast<char*>(id)); };
@@ -38,7 +39,7 @@ GtkWidget* fill_menu(GtkWidget* menu, const std::vector<Entry>& entries) {
 constexpr const char* panel = "org.kde.StatusNotifierWatcher";
 
 // Whether a panel shows the icons of the session. The bus knows at once; a busy panel may be slow to tell.
-bool has_panel(GDBusConnection* bus) {
+bool has_panel() {
   const char* const daemon = "org.freedesktop.DBus";
   g_autoptr(GVariant) reply = g_dbus_connection_call_sync(
       bus, daemon, "/org/freedesktop/DBus", daemon, "NameHasOwner", g_variant_new("(s)", panel),
@@ -49,7 +50,7 @@ bool has_panel(GDBusConnection* bus) {
 }
 
 // The library may hear of the panel before it is on the bus itself. Then it never tells it of the icon.
-void tell_panel(GDBusConnection* bus) {
+void tell_panel() {
   gboolean told;
   g_object_get(tray, "connected", &told, nullptr);
   if (told) return;
@@ -63,8 +64,7 @@ void tell_panel(GDBusConnection* bus) {
 // At login, the panel may come after us.
 gboolean look_for_tray(void*) {
   static int looks = 0;
-  g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-  if (bus && has_panel(bus)) return tell_panel(bus), G_SOURCE_REMOVE;
+  if (bus && has_panel()) return tell_panel(), G_SOURCE_REMOVE;
   if (++looks < 5) return G_SOURCE_CONTINUE;
   bool shown = false;
   if (display && GDK_IS_X11_DISPLAY(display)) {  // the library also serves the older kind of tray
@@ -89,6 +89,7 @@ void set_menu(const std::vector<Entry>& entries) {
       GTK_CONTAINER(menu), [](GtkWidget* item, void*) { gtk_widget_destroy(item); }, nullptr);
   fill_menu(menu, entries);
   if (tray) return;
+  bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
   tray = app_indicator_new(application.id.c_str(), application.icon.c_str(),
                            APP_INDICATOR_CATEGORY_APPLICATION_STATUS);
   app_indicator_set_title(tray, application.name.c_str());
