@@ -1,4 +1,5 @@
-// Never ends by itself: it computes, sleeps or reads, as its argument says.
+// Never ends by itself: it computes, sleeps, reads or opens, as its argument says.
+#include <fcntl.h>
 #include <string.h>
 #include <unistd.h>
 
@@ -8,5 +9,6 @@ int main(int count, char **arguments) {
   for (volatile unsigned turns = 0;; ++turns) {
     if (!strcmp(way, "sleep")) sleep(3600);
     if (!strcmp(way, "read")) read(0, &byte, 1);
+    if (!strcmp(way, "open")) open("/pipe", O_RDONLY);
   }
 }

@@ -2,11 +2,13 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 
 #include <csignal>
 #include <filesystem>
 
 #include "common/files.h"
+#include "common/temporary.h"
 #include "runtime/host/address.h"
 #include "runtime/host/launch.h"
 
@@ -96,11 +98,15 @@ TEST(Network, NobodyWaitsLongerThanTheGuest) {
 
 TEST(Network, NoGuestOutlivesItsKilling) {
   QuietInput input;
+  const Temporary folder;
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody else opens
   const engine::Module endless = program("endless");
-  for (const char* way : {"compute", "sleep", "read"})
+  for (const char* way : {"compute", "sleep", "read", "open"})
     for (bool at_once : {false, true}) {
-      RunningGuest guest =
-          start_general_guest({.name = "endless", .arguments = {"endless", way}, .program = endless});
+      RunningGuest guest = start_general_guest({.name = "endless",
+                                                .arguments = {"endless", way},
+                                                .read_only_dirs = {{folder.path(), "/"}},
+                                                .program = endless});
       while (!at_once && !guest.memory()) usleep(1000);
       guest.kill();
       Outcome outcome = guest.join();
