@@ -78,7 +78,7 @@ std::optional<Rendering> rendering(const Request& request, const Route& route) {
                    std::string(http::is_visible(accept) ? accept : "")};
 }
 
-// The stored image itself, whole.
+// The stored image itself, whole and uncompressed.
 void ask_for_source(Request& request) {
   std::string_view object = request.path().substr(render_prefix.size());
   if (constexpr std::string_view with_key = "authenticated/"; object.starts_with(with_key))
@@ -87,7 +87,8 @@ void ask_for_source(Request& request) {
   if (const auto query = request.query()) target += "?" + std::string(*query);
   request.target = std::move(target);
   request.method = "GET";
-  for (const char* partial : {"range", "if-none-match", "if-modified-since"}) request.headers.remove(partial);
+  for (const char* wish : {"range", "if-none-match", "if-modified-since", "accept-encoding"})
+    request.headers.remove(wish);
 }
 
 // ---------------------------------------------------------------------- Functions

@@ -56,7 +56,7 @@ class GatewayTest : public testing::Test {
       co_return response;
     }
     if (request.path() == "/storage/v1/object/b/picture" && request.method == "GET" &&
-        !request.headers.find("range")) {
+        !request.headers.find("range") && !request.headers.find("accept-encoding")) {
       Response response = http::reply(200, images::png.encode(images::Bitmap(8, 4), 0), "image/png");
       response.headers.set("etag", "x");
       response.headers.set("cache-control", "no-cache");
@@ -232,7 +232,10 @@ TEST_F(GatewayTest, RoutesFunctionsAndSignedStorageRequests) {
 TEST_F(GatewayTest, AsksForTheStoredImageToRenderIt) {
   route.image_enabled = true;
   routes->put(host, route);
-  const Fields headers = {{"apikey", secrets.anon_key}, {"accept", "image/webp"}, {"range", "bytes=0-1"}};
+  const Fields headers = {{"apikey", secrets.anon_key},
+                          {"accept", "image/webp"},
+                          {"accept-encoding", "gzip"},
+                          {"range", "bytes=0-1"}};
   const std::string picture = "/storage/v1/render/image/authenticated/b/picture?width=4";
   const Answer whole = ask("GET", picture, headers), head = ask("HEAD", picture, headers);
   const images::Bitmap rendered = images::webp.decode(whole.text, {});
