@@ -82,9 +82,10 @@ def setUpModule():
         page.seek(0), page.write(text)
     shutil.copy(os.path.dirname(__file__) + "/desktop_probe.js", programs + "/admin-ui/probe.js")
 
-    # There is no browser for the administration; other addresses are noted.
+    # There is no browser for the administration; other addresses are noted, if they come in a session of their own.
     with open(home + "/bin/open", "w") as browser:
-        browser.write('#!/bin/sh\ncase $1 in *launch=*) exit 3;; esac\necho "$1" >>"$0ed"\n')
+        browser.write('#!/bin/sh\ncase $1 in *launch=*) exit 3;; esac\n'
+                      '[ "$(cut -d" " -f6 /proc/$$/stat)" = $$ ] && echo "$1" >>"$0ed"\n')
     os.chmod(home + "/bin/open", 0o755)
 
     for name in ("WAYLAND_DISPLAY", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"):

@@ -87,8 +87,11 @@ void start_at_login(bool wanted) {
 
 void open_address(const std::string& address, std::function<void(bool)> done) {
   g_autoptr(GSubprocessLauncher) launcher = g_subprocess_launcher_new({});
-  g_subprocess_launcher_set_child_setup(
-      launcher, [](void*) { ::signal(SIGPIPE, SIG_DFL); }, nullptr, nullptr);
+  auto prepare = [](void*) {
+    ::signal(SIGPIPE, SIG_DFL);
+    ::setsid();  // Ctrl+C in our terminal ends the application, not the user's browser
+  };
+  g_subprocess_launcher_set_child_setup(launcher, prepare, nullptr, nullptr);
   GSubprocess* child = g_subprocess_launcher_spawn(launcher, nullptr, "open", address.c_str(), nullptr);
   if (!child) return done(false);
   auto ended = [](GObject* child, GAsyncResult* result, void* data) {
