@@ -93,7 +93,8 @@ void ServiceTable::add_realtime(const Settings& settings) {
   add({.name = "realtime",
        .label = "Zazeduvo",
        .idle_limit = settings.options.realtime_idle_stop,
-       .launch = services::in_child(loop_, child)},
+       .launch = services::in_child(loop_, child),
+       .listener = port.listener},
       {{.prefix = "/realtime/v1/api", .replacement = "/api", .port = port.number, .host = realtime_host},
        {.prefix = "/realtime/v1", .replacement = "/socket", .port = port.number, .host = realtime_host}},
       settings);
@@ -111,7 +112,8 @@ void ServiceTable::add_postgrest(const Settings& settings, engine::Module module
   ServicePlan plan{.name = "postgrest",
                    .label = "PostgREST",
                    .idle_limit = settings.options.postgrest_idle_stop,
-                   .launch = {}};
+                   .launch = {},
+                   .listener = port.listener};
   if (settings.database) {
     const Port admin = listen();
     program.listeners.push_back(admin.listener);
@@ -145,6 +147,7 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
        .label = "Storage",
        .idle_limit = settings.options.storage_idle_stop,
        .launch = services::on_thread(loop_, program),
+       .listener = port.listener,
        .good_codes = {0, 130, 143}},
       {{.prefix = "/storage/v1", .replacement = "", .port = port.number}}, settings);
   if (!settings.database) return;
@@ -162,7 +165,8 @@ void ServiceTable::add_auth(const Settings& settings, engine::Module module) {
   add({.name = "auth",
        .label = "Auth",
        .idle_limit = settings.options.auth_idle_stop,
-       .launch = services::on_thread(loop_, program)},
+       .launch = services::on_thread(loop_, program),
+       .listener = port.listener},
       {{.prefix = "/auth/v1", .replacement = "", .port = port.number}}, settings);
   if (!settings.database) return;
   program.arguments.push_back("migrate");

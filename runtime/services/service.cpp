@@ -1,5 +1,8 @@
 #include "runtime/services/service.h"
 
+#include <poll.h>
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
@@ -8,6 +11,7 @@
 #include <utility>
 
 #include "common/error.h"
+#include "common/fd.h"
 #include "common/http/client.h"
 #include "runtime/services/say.h"
 
@@ -125,9 +129,24 @@ void Service::end(End how) {
   guest_.reset();
   killed_ = false;
   wanted_ = !plan_.idle_limit;
-  if (!asked) return crashed(how);
-  if (!good) say(plan_.label + " " + how.text() + " while stopping");
-  state_->set_status(Status::Asleep);
+  if (asked) {
+    if (!good) say(plan_.label + " " + how.text() + " while stopping");
+    state_->set_status(Status::Asleep);
+  } else {
+    crashed(how);
+  }
+  boost::asio::co_spawn(loop_, send_away(), boost::asio::detached);
+}
+
+// Requests that no guest will take would wait at the listener until they time out. One that found the service
+// awake may still be on its way there.
+Task<> Service::send_away() {
+  while (!guest_ && (!wanted_ || state_->status() == Status::Closed) && state_->in_use()) {
+    pollfd requests = {plan_.listener, POLLIN, 0};
+    while (poll(&requests, 1, 0) > 0 && Fd(accept(plan_.listener, nullptr, nullptr))) {
+    }
+    co_await sleep_for(std::chrono::milliseconds(100));
+  }
 }
 
 void Service::crashed(const End& how) {

@@ -36,6 +36,7 @@ struct ServicePlan {
   std::string label;  // "PostgREST", for people
   IdleLimit idle_limit;
   Launch launch;
+  int listener = -1;                  // where requests wait for the guest to take them
   std::vector<int> good_codes = {0};  // with which a guest may end when it was asked to
 
   // Asked for at each start. Without it a started guest counts as ready: its listener is open before.
@@ -71,6 +72,7 @@ class Service {
   void end(End how);
   void crashed(const End& how);
   Task<> wait_until_ready(Readiness readiness, Signal stop);
+  Task<> send_away();
 
   const Executor loop_;
   const ServicePlan plan_;

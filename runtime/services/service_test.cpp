@@ -9,6 +9,8 @@
 #include <csignal>
 
 #include "common/error.h"
+#include "common/http/client.h"
+#include "common/http/server.h"
 
 namespace kivo::services {
 namespace {
@@ -36,6 +38,7 @@ struct ServiceTest : testing::Test {
                                                                       .label = "REST",
                                                                       .idle_limit = idle_limit,
                                                                       .launch = launch,
+                                                                      .listener = listener.get(),
                                                                       .readiness = readiness});
   }
 
@@ -60,7 +63,24 @@ struct ServiceTest : testing::Test {
     boost::asio::co_spawn(loop, request(service.state(), answers), boost::asio::detached);
   }
 
+  // A request that goes on to the guest.
+  void ask(Service& service) {
+    auto request = [](std::shared_ptr<ServiceState> state, http::Address address,
+                      std::vector<std::string>& answers) -> Task<> {
+      Hold hold = co_await state->use();
+      try {
+        co_await http::Client().send(address, {.target = "/"});
+      } catch (const Error& error) {
+        answers.push_back(error.code());
+      }
+    };
+    boost::asio::co_spawn(loop, request(service.state(), address, answers), boost::asio::detached);
+  }
+
   boost::asio::io_context loop;
+  http::Listener port{http::Address{}};
+  const http::Address address = port.address();
+  const Fd listener = port.release();
   std::function<void(End)> end;
   std::vector<std::string> answers;
   std::vector<int> signals;
@@ -103,20 +123,21 @@ TEST_F(ServiceTest, RunsFromTheStartWithoutAnIdleLimit) {
 
 TEST_F(ServiceTest, RestartsAfterACrashUntilItKeepsCrashing) {
   auto service = make(1h);
-  visit(*service);
+  ask(*service);
   for (int crash = 1; crash <= 3; ++crash) {
     for (int i = 0; i < 2; ++i) pass(*service);
     EXPECT_EQ(starts, crash);
     end({.failure = "unreachable"});
   }
-  pass(*service);
+  while (answers.empty()) pass(*service);
+  EXPECT_THAT(answers, ElementsAre("closed"));
   EXPECT_EQ(starts, 3);
   EXPECT_TRUE(service->failed());
 
   visit(*service);  // the next request is a new chance
   for (int i = 0; i < 3; ++i) pass(*service);
   EXPECT_EQ(starts, 4);
-  EXPECT_THAT(answers, ElementsAre("served", "served"));
+  EXPECT_THAT(answers, ElementsAre("closed", "served"));
 }
 
 TEST_F(ServiceTest, GivesUpOnAGuestThatDoesNotGetReadyOrDoesNotStop) {

@@ -41,6 +41,11 @@ void ServiceState::fail_start() {
   change(Status::Asleep);
 }
 
+bool ServiceState::in_use() const {
+  std::lock_guard lock(mutex_);
+  return open_ != 0;
+}
+
 Deadline ServiceState::idle_deadline(Clock::duration limit) const {
   std::lock_guard lock(mutex_);
   if (status_ != Status::Awake || open_ != 0) return std::nullopt;

@@ -72,6 +72,8 @@ class ServiceState : public std::enable_shared_from_this<ServiceState> {
   // Refuses those who wait for this start. The next request wakes the service again.
   void fail_start();
 
+  bool in_use() const;
+
   // When the service will have been unused for `limit`; none while it is in use or not awake.
   Deadline idle_deadline(Clock::duration limit) const;
 
