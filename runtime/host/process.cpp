@@ -84,6 +84,7 @@ void random_get(Call& call, uint32_t buffer, uint32_t size) {
   uint8_t* at = call.memory.at(buffer, size);
   uint8_t bytes[256];  // the most that the system gives at once
   for (size_t part; size; size -= part, at += part) {
+    if (call.guest.finished->done()) throw Errno::intr;  // a whole memory takes a minute
     part = std::min<size_t>(size, sizeof bytes);
     if (getentropy(bytes, part)) throw from_errno(errno);
     memcpy(at, bytes, part);
