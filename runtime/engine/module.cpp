@@ -69,7 +69,8 @@ bool make_private(const std::filesystem::path& folder) try {
   files::private_dir(folder);
   return true;
 } catch (const Error& error) {
-  if (error.number() == ENOSPC || error.number() == EROFS) return false;
+  for (int expected : {ENOSPC, EDQUOT, EROFS})
+    if (error.number() == expected) return false;
   throw;
 }
 
