@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/error.h"
+#include "common/utf8.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/postgres/programs.h"
 #include "runtime/postgres/urls.h"
@@ -45,6 +46,7 @@ ExternalDatabase start_database(Executor loop, const EmbeddedDatabase& database,
   if (database.listen.address) clients = listen_for_clients(*database.listen.address);
 
   auto [data_dir, lock] = within("--data-dir", [&] { return postgres::prepare_data_dir(database.data_dir); });
+  if (!is_utf8(data_dir.string())) throw Error("the data directory's path is not UTF-8");
   const std::string password = database.password ? *database.password : postgres::kept_password(data_dir);
   http::Listener listener{Address{}};
   const std::uint16_t port = listener.address().port;
