@@ -130,7 +130,7 @@ void App::request_shutdown() {
 // Some waits of the start can't be ended, such as one for a key ring that forgot its question. Nothing runs
 // yet then, and whatever was being opened survives this as it survives a crash.
 static Task<> leave_anyway() {
-  co_await sleep_for(15s);
+  co_await sleep_for(5s);
   std::_Exit(0);
 }
 

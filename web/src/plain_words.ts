@@ -29,6 +29,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["exited before it was ready", damaged],
   ["service exited with code", damaged],
   ["service failed during shutdown", damaged],
+  [
+    "Credential store unavailable",
+    "The project’s password and keys lie in the key ring of this desktop, which can’t be read. Start Kivo Desktop again, and unlock the key ring when you are asked.",
+  ],
   ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
   ["runtime ended unexpectedly", "The project ended by itself. Start it again."],
   ["Runtime binary not found", broken],
