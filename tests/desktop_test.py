@@ -349,6 +349,15 @@ class Desktop(unittest.TestCase):
         finally:
             keys.send_signal(signal.SIGCONT)
 
+    def test_no_key_ring(self):
+        """Nobody has to choose a password for a new key ring: without one, the application keeps its secrets."""
+        own = tempfile.mkdtemp()
+        address = serve("env", "HOME=" + own, "XDG_RUNTIME_DIR=" + own, "dbus-daemon", "--session", "--nofork",
+                        "--address=unix:dir=" + own, "--print-address=")[0]
+        app = Application("unasked", DISPLAY="", DBUS_SESSION_BUS_ADDRESS=address)
+        app.says("launch=")
+        self.assertTrue(os.path.exists(app.data + "/administration/vault.key"))
+
     def test_failed_start(self):
         """Without a display it ends, with the reason in one line."""
         first = Application("first", DISPLAY="", **no_bus)

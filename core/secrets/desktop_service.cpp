@@ -52,6 +52,17 @@ class DesktopService : public Place {
   explicit DesktopService(const Signal& stop)
       : stopping_(stop.on_raise([this] { g_cancellable_cancel(stopped_.get()); })) {}
 
+  // Without one, the library would ask its user to choose a password for a new one.
+  bool has_key_ring() {
+    GError* error = nullptr;
+    g_autoptr(SecretService) service = secret_service_get_sync(SECRET_SERVICE_NONE, stopped_.get(), &error);
+    check(error);
+    g_autoptr(SecretCollection) found = secret_collection_for_alias_sync(
+        service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, stopped_.get(), &error);
+    check(error);
+    return found;
+  }
+
   std::string read(const Kind& kind, const std::string& reference) override {
     return within(kind.unreadable, [&] {
       auto text = reconnecting([&] { return find(kind, reference); });
@@ -115,6 +126,7 @@ std::unique_ptr<Place> open_desktop_service(const Signal& stop) {
   constexpr Kind trial = {"", "", ".trial", "", "", "", "", ""};
   auto service = std::make_unique<DesktopService>(stop);
   try {
+    if (!service->has_key_ring()) return nullptr;
     const std::string reference = new_uuid();
     service->write(trial, reference, "trial");
     service->remove(trial, reference);
