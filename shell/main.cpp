@@ -13,6 +13,13 @@
 #include "shell/app.h"
 #include "shell/tray_menu.h"
 
+#if __has_feature(address_sanitizer)
+// The desktop's libraries keep some of their memory to the end.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libfontconfig\nleak:libglib\nleak:libjavascriptcoregtk\n";
+}
+#endif
+
 namespace {
 
 using namespace kivo;

@@ -53,9 +53,11 @@ TEST_F(RunGuest, ReportsWhatWentWrong) {
   EXPECT_EQ(trap.status, 1);
   Result absent = run(RUN_GUEST, {"--name", "x", "--dir", "/no/such::/", guests / "arguments.wasm"});
   EXPECT_EQ(absent.messages, "outcome: error x: opening /no/such: No such file or directory\n");
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which need far more
   Result narrow =
       run("/bin/sh", {"-c", "ulimit -v 40000000; exec \"$0\" \"$@\"", RUN_GUEST, guests / "arguments.wasm"});
   EXPECT_THAT(narrow.messages, testing::HasSubstr("address space"));
+#endif
   EXPECT_NE(run(RUN_GUEST, {"--port", "99999=127.0.0.1:0", guests / "arguments.wasm"}).status, 0);
   EXPECT_NE(run(RUN_GUEST, {}).status, 0);
 }
