@@ -20,7 +20,8 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["database or disk is full", "The disk is full. Make some room, then try it again."],
   [
     "cannot access a required file",
-    ({ dataDirectory }) => `The project may not read or write all of its files. They lie in ${dataDirectory}.`,
+    ({ dataDirectory }) =>
+      `The project may not read or write all of its files. They lie in ${dataDirectory}.`,
   ],
   ["still holds this project's database lock", closing],
   ["still owns this project's data", closing],
@@ -42,7 +43,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Runtime build/protocol", broken],
   ["runtime handshake", broken],
   ["Invalid runtime", broken],
-  ["requires a different runtime", "Another version of Kivo Desktop made this project. Only that one can start it."],
+  [
+    "requires a different runtime",
+    "Another version of Kivo Desktop made this project. Only that one can start it.",
+  ],
   [
     "previous settings were restored",
     "The project didn’t start with these settings, so it goes back to the ones before.",
@@ -51,19 +55,37 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "service restarted before the outcome",
     "Kivo Desktop ended before this was done. See how the project is, then do it again if you still want it.",
   ],
-  ["Operation failed unexpectedly", "Kivo Desktop made a mistake. See how the project is, then try it again."],
+  [
+    "Operation failed unexpectedly",
+    "Kivo Desktop made a mistake. See how the project is, then try it again.",
+  ],
   ["Enter a valid site URL", "The site needs its whole address, such as http://localhost:3000."],
   ["HTTP or HTTPS origin", "Allowed origins need their beginning, too, such as http://localhost:3000."],
-  ["exact HTTPS origin", "The public address begins with https:// and ends before the first slash after that."],
-  ["another application may be using it", "Another program uses the port of the projects’ APIs. End it, then start Kivo Desktop again."],
-  ["instance owns this data directory", "Kivo Desktop is running already, perhaps in another session of this computer."],
-  ["Cannot bind administration port", "Another program uses the port of the pages in the browser. This window does the same."],
+  [
+    "exact HTTPS origin",
+    "The public address begins with https:// and ends before the first slash after that.",
+  ],
+  [
+    "another application may be using it",
+    "Another program uses the port of the projects’ APIs. End it, then start Kivo Desktop again.",
+  ],
+  [
+    "instance owns this data directory",
+    "Kivo Desktop is running already, perhaps in another session of this computer.",
+  ],
+  [
+    "Cannot bind administration port",
+    "Another program uses the port of the pages in the browser. This window does the same.",
+  ],
   ["Metrics requires", "Choose a port between 1 and 65535."],
   ["Cannot bind metrics port", "Another program uses this port. Choose another one."],
   ["Too many pending operations", "Too many things are being done at once. " + again],
   ["Application is shutting down", "Kivo Desktop is quitting."],
   ["Sign in to Kivo Desktop", "You were signed out. Try it again now."],
-  ["between 12 and 256 bytes", "The database password needs 12 to 256 characters. Letters with accents count double."],
+  [
+    "between 12 and 256 bytes",
+    "The database password needs 12 to 256 characters. Letters with accents count double.",
+  ],
   [
     "Enabled SMTP requires",
     "To send through a mail server, fill in its name and port, user and password, and the sender’s address and name.",

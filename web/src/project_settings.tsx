@@ -260,7 +260,10 @@ export function ProjectSettings({ project }: { project: Project }) {
           {conflict && (
             <Notice title="These settings were changed elsewhere meanwhile.">
               <p>You see the new ones now, with what you typed on top. Have a look, then go on.</p>
-              <button type="button" onClick={() => changeDraft(project, { revision: project.configurationRevision })}>
+              <button
+                type="button"
+                onClick={() => changeDraft(project, { revision: project.configurationRevision })}
+              >
                 Keep what I typed
               </button>
             </Notice>
