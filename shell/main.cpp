@@ -1,5 +1,7 @@
 // kivo-desktop
 
+#include <malloc.h>
+
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
@@ -86,6 +88,7 @@ int main(int count, char** arguments) try {
     background = true;
   }
   std::signal(SIGPIPE, SIG_IGN);
+  ::mallopt(M_MMAP_THRESHOLD, 1 << 20);  // so that the memory for large images goes back to the system
 
   shell::App app;
   if (const auto answer = platform::start(describe(app), background ? "--background" : "")) {
