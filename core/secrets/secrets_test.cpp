@@ -2,14 +2,16 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
-#include <thread>
 
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/process.h"
 #include "common/temporary.h"
 #include "core/secrets/store.h"
 
@@ -137,13 +139,19 @@ TEST_F(Vault, TakesTheVaultWhereTheDesktopKeepsNoSecrets) {
 
 TEST_F(Vault, HasOneKeyForAllThatOpenItFirst) {
   ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
-  std::vector<std::thread> openers;
-  for (char name : std::string("0123456789abcdef"))
-    openers.emplace_back(
-        [&, name] { open_application_store(folder)->put(std::string(32, name), make_secrets("p")); });
-  for (auto& opener : openers) opener.join();
-  for (char name : std::string("0123456789abcdef"))
-    EXPECT_EQ(open_application_store(folder)->get(std::string(32, name)).password, "p");
+  const std::string names = "0123456789abcdef";
+  Pipe start = make_pipe();  // its end has all applications begin at once
+  for (char name : names) {
+    if (::fork() != 0) continue;
+    start.write.reset();
+    files::read(start.read, 1);
+    open_application_store(folder)->put(std::string(32, name), make_secrets("p"));
+    ::_exit(0);
+  }
+  start.write.reset();
+  while (::wait(nullptr) > 0) {
+  }
+  for (char name : names) EXPECT_EQ(open_application_store(folder)->get(std::string(32, name)).password, "p");
 }
 
 }  // namespace
