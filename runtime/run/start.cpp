@@ -1,6 +1,7 @@
 #include "runtime/run/start.h"
 
 #include <cstdlib>
+#include <random>
 #include <string>
 #include <utility>
 
@@ -27,7 +28,15 @@ std::string auth_url(const Options& options, const Address& listening) {
   return origin + "/auth/v1";
 }
 
+// A project keeps for good the port that it gets at first. So that is none of those which the system lends
+// to whoever asks, or others would have it while the project doesn't run.
 http::Listener listen_for_clients(const Address& address) {
+  for (int attempt = 0; address.port == 0 && attempt < 20; ++attempt) {
+    try {
+      return http::Listener({address.host, std::uint16_t(10'000 + std::random_device()() % 20'000)});
+    } catch (const Error&) {  // taken
+    }
+  }
   return within("--db-listen " + address.text(), [&] { return http::Listener(address); });
 }
 
