@@ -4,6 +4,13 @@
 #include <cerrno>
 #include <system_error>
 
+#if __has_feature(thread_sanitizer)
+// Libraries count an object's holders where the sanitizer doesn't see it.
+extern "C" const char* __tsan_default_suppressions() {
+  return "race:std::__exception_ptr::exception_ptr::_M_release\nrace:libglib-2.0\nrace:libgio-2.0\n";
+}
+#endif
+
 namespace kivo {
 
 Error::Error(std::string message, std::string code)

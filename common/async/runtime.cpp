@@ -22,13 +22,6 @@ namespace kivo {
 
 namespace asio = boost::asio;
 
-#if __has_feature(thread_sanitizer)
-// The standard library counts an exception's holders where the sanitizer doesn't see it.
-extern "C" const char* __tsan_default_suppressions() {
-  return "race:std::__exception_ptr::exception_ptr::_M_release\n";
-}
-#endif
-
 namespace {
 
 class Loop : public asio::io_context {
