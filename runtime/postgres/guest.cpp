@@ -101,10 +101,10 @@ bool provision(const Database& database, const std::string& password, Watch& wat
   const Fd statements(check(memfd_create("statements", MFD_CLOEXEC), "memfd_create"));
   files::write(statements, provision_roles_sql(password));
   check(lseek(statements.get(), 0, SEEK_SET), "lseek");
-  std::vector<std::string> arguments =
-      settings({"-cexit_on_error=on", "-clog_statement=none", "-clog_min_duration_statement=-1",
-                "-clog_min_error_statement=panic", "-cdefault_transaction_read_only=off",
-                "-cstatement_timeout=0", "-ctransaction_timeout=0", "postgres"});
+  std::vector<std::string> arguments = settings(
+      {"-cexit_on_error=on", "-clog_statement=none", "-clog_min_duration_statement=-1",
+       "-clog_min_error_statement=panic", "-cdefault_transaction_read_only=off", "-cstatement_timeout=0",
+       "-ctransaction_timeout=0", "-csynchronous_commit=local", "postgres"});
   arguments.insert(arguments.begin(), {"--single", "-j"});
   const Child run = start({.program = "postgres",
                            .arguments = arguments,
