@@ -206,9 +206,15 @@ test("metrics can be switched off whatever stands in their port", async () => {
   await open("Preferences");
   const metrics = page.getByLabel("Serve metrics");
   await page.getByLabel("Port", { exact: true }).fill(String(await freePort()));
+  let answer; // which comes after the next port has been typed
+  const typed = new Promise((resolve) => (answer = resolve));
+  await page.route("**/admin/v1/settings", (route) => typed.then(() => route.continue()), { times: 1 });
   await metrics.check();
   await see("/metrics");
   await page.getByLabel("Port", { exact: true }).fill("99999");
+  const answered = page.waitForResponse("**/admin/v1/settings");
+  answer();
+  await answered;
   await press("Save");
   await see("Choose a port between 1 and 65535.");
   await metrics.uncheck();

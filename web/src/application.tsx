@@ -71,7 +71,6 @@ export function Application() {
       {settings?.metrics && (
         <Section title="Metrics" hint="For monitoring programs on this computer.">
           <MetricsForm
-            key={settings.metrics.port}
             stored={settings.metrics}
             save={({ enabled, port }) =>
               change({ metrics: { enabled, port } }, { metrics: { ...settings.metrics!, enabled } })
