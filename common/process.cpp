@@ -234,8 +234,10 @@ Task<ExitStatus> Child::ended() const {
   int exit = fcntl(exit_.get(), F_DUPFD_CLOEXEC, 0);
   if (exit < 0) throw Error::system("cannot wait for a child");
   asio::posix::stream_descriptor descriptor(co_await asio::this_coro::executor, exit);
-  co_await descriptor.async_wait(asio::posix::stream_descriptor::wait_read, asio::use_awaitable);
-  co_return *end_of(id, 0);
+  while (true) {
+    co_await descriptor.async_wait(asio::posix::stream_descriptor::wait_read, asio::use_awaitable);
+    if (auto status = end_of(id, WNOHANG)) co_return *status;  // else the loop woke us for another's news
+  }
 }
 
 void Child::signal(int number) const {

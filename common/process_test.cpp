@@ -8,6 +8,7 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
 #include <csignal>
 #include <thread>
 
@@ -92,6 +93,28 @@ TEST(Process, TellsHowAChildEnded) {
 bool closes(const Fd& read_end) {
   pollfd source = {read_end.get(), POLLIN, 0};
   return poll(&source, 1, 10000) == 1 && (source.revents & POLLHUP);
+}
+
+// A loop may take news of a descriptor that was just closed for news of the next one.
+TEST(Process, WaitsForAChildWithoutHoldingUpTheLoop) {
+  namespace asio = boost::asio;
+  using asio::posix::stream_descriptor;
+  asio::io_context loop(1);
+  Pipe first = make_pipe(), second = make_pipe();
+  stream_descriptor one(loop, first.read.release()), two(loop, second.read.release());
+  Child child = start({.program = "/bin/sleep", .arguments = {"1"}});
+  bool ended = false;
+  one.async_wait(stream_descriptor::wait_read, [&](auto) {
+    two.close();
+    asio::co_spawn(loop, child.ended(), [&](const std::exception_ptr&, ExitStatus) { ended = true; });
+  });
+  two.async_wait(stream_descriptor::wait_read, [](auto) {});
+  files::write(first.write, "news");
+  files::write(second.write, "news");
+  loop.run_for(std::chrono::milliseconds(100));
+  EXPECT_FALSE(child.status());
+  loop.run();
+  EXPECT_TRUE(ended);
 }
 
 TEST(Process, KillsAWholeGroup) {
