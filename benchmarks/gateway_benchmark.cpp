@@ -2,14 +2,12 @@
 // before the same service. Needs Debian's nginx-light and wrk.
 //
 //   build/gateway_benchmark [seconds]
-#include <algorithm>
 #include <filesystem>
 #include <iostream>
 #include <string>
 #include <vector>
 
 #include "benchmarks/nginx.h"
-#include "benchmarks/wrk.h"
 #include "common/async/runtime.h"
 #include "common/http/server.h"
 #include "common/sqlite.h"
@@ -24,7 +22,6 @@ namespace {
 using namespace std::chrono_literals;
 
 const std::string project(32, 'a'), host = "p-" + project + ".localhost";
-constexpr int connections = 32;
 
 // Each child serves on descriptor 3 until descriptor 0 ends.
 void serve(const http::Handler& handler) {
@@ -61,11 +58,6 @@ void serve_gateway(std::uint16_t proxy, const std::string& folder, const std::st
   serve(gateway::handler(routes, telemetry, port));
 }
 
-double median(std::vector<double> values) {
-  std::sort(values.begin(), values.end());
-  return values[values.size() / 2];
-}
-
 void compare(const std::string& self, int seconds) {
   const Temporary folder;
   Pipe life = make_pipe();
@@ -89,29 +81,18 @@ void compare(const std::string& self, int seconds) {
   children.push_back(start_nginx(folder, nginx, service));
 
   auto url = [](int port) { return "http://127.0.0.1:" + std::to_string(port) + "/rest/v1/films"; };
-  const std::vector<std::string> headers = {"Host: " + host + ":" + std::to_string(gateway),
-                                            "apikey: " + secrets.anon_key,
-                                            "Authorization: Bearer " + secrets.anon_key};
-  std::vector<double> ratios, added;
-  auto rounds = [&](int count) {
-    for (int round = 0; round < count; ++round) {
-      const Load we = load(url(gateway), connections, seconds, headers),
-                 they = load(url(nginx), connections, seconds, headers);
-      const double ours = load(url(gateway), 1, 1, headers).median_milliseconds,
-                   direct = load(url(service), 1, 1, headers).median_milliseconds;
-      std::cout << "kivo " << long(we.requests_a_second) << "/s, nginx " << long(they.requests_a_second)
-                << "/s, ratio " << we.requests_a_second / they.requests_a_second << "; one request at a time "
-                << ours << " ms, without gateway and proxy " << direct << " ms" << std::endl;
-      ratios.push_back(we.requests_a_second / they.requests_a_second);
-      added.push_back(ours - direct);
-    }
-  };
-  rounds(5);
-  std::cout << "median ratio " << median(ratios) << " (at least 0.33 is asked), added to the median "
-            << median(added) << " ms (under 0.5 is asked)\n\nThe log store can't write:" << std::endl;
+  const Ways ways = {.through_us = url(gateway),
+                     .through_nginx = url(nginx),
+                     .straight = url(service),
+                     .headers = {"Host: " + host + ":" + std::to_string(gateway),
+                                 "apikey: " + secrets.anon_key, "Authorization: Bearer " + secrets.anon_key}};
+  const Comparison result = compare_with_nginx(ways, 5, seconds);
+  std::cout << "median ratio " << result.ratio << " (at least 0.33 is asked), added to the median "
+            << result.added_milliseconds
+            << " ms (under 0.5 is asked)\n\nThe log store can't write:" << std::endl;
   SQLite::Database logs((folder / "logs/diagnostics.sqlite").string(), SQLite::OPEN_READWRITE);
   logs.exec("BEGIN IMMEDIATE");
-  rounds(2);
+  compare_with_nginx(ways, 2, seconds);
 }
 
 }  // namespace

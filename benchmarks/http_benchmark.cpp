@@ -12,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "benchmarks/median.h"
 #include "benchmarks/wrk.h"
 #include "common/async/runtime.h"
 #include "common/error.h"
@@ -110,8 +111,7 @@ void compare(const std::string& self, unsigned threads, int seconds) {
               << we / they << std::endl;
     ratios.push_back(we / they);
   }
-  std::sort(ratios.begin(), ratios.end());
-  std::cout << "median ratio " << ratios[ratios.size() / 2] << " (at least 0.5 is asked)" << std::endl;
+  std::cout << "median ratio " << median(ratios) << " (at least 0.5 is asked)" << std::endl;
   std::filesystem::remove_all(folder);
 }
 

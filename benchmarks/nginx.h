@@ -1,8 +1,12 @@
 // nginx with one worker, as a proxy to compare with. Needs Debian's nginx-light.
 #pragma once
 
+#include <iostream>
 #include <string>
+#include <vector>
 
+#include "benchmarks/median.h"
+#include "benchmarks/wrk.h"
 #include "common/files.h"
 #include "common/process.h"
 #include "common/temporary.h"
@@ -32,6 +36,34 @@ inline Child start_nginx(const Temporary& folder, int port, int service) {
                 .arguments = {"-p", folder.path(), "-c", folder / "nginx.conf"},
                 .descriptors = {{2, 2}},
                 .session = true});
+}
+
+// Ways to the same service.
+struct Ways {
+  std::string through_us, through_nginx, straight;  // addresses
+  std::vector<std::string> headers = {};
+};
+
+struct Comparison {
+  double ratio, added_milliseconds;
+};
+
+// Prints each round of `seconds`, and returns the medians.
+inline Comparison compare_with_nginx(const Ways& ways, int rounds, int seconds) {
+  constexpr int connections = 32;
+  std::vector<double> ratios, added;
+  for (int round = 0; round < rounds; ++round) {
+    const double we = load(ways.through_us, connections, seconds, ways.headers).requests_a_second,
+                 they = load(ways.through_nginx, connections, seconds, ways.headers).requests_a_second,
+                 ours = load(ways.through_us, 1, 1, ways.headers).median_milliseconds,
+                 straight = load(ways.straight, 1, 1, ways.headers).median_milliseconds;
+    std::cout << "kivo " << long(we) << "/s, nginx " << long(they) << "/s, ratio " << we / they
+              << "; one request at a time " << ours << " ms, straight to the service " << straight << " ms"
+              << std::endl;
+    ratios.push_back(we / they);
+    added.push_back(ours - straight);
+  }
+  return {median(ratios), median(added)};
 }
 
 }  // namespace kivo

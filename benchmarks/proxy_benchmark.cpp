@@ -2,7 +2,6 @@
 // Needs Debian's nginx-light and wrk.
 //
 //   build/proxy_benchmark [seconds]
-#include <algorithm>
 #include <boost/asio/io_context.hpp>
 #include <filesystem>
 #include <iostream>
@@ -10,7 +9,6 @@
 #include <vector>
 
 #include "benchmarks/nginx.h"
-#include "benchmarks/wrk.h"
 #include "common/http/server.h"
 #include "runtime/proxy/proxies.h"
 #include "runtime/services/artifacts.h"
@@ -18,8 +16,6 @@
 
 namespace kivo {
 namespace {
-
-constexpr int connections = 32;
 
 // The child: the Auth guest on descriptor 3, and the front proxy before it on descriptor 4.
 void serve() {
@@ -42,11 +38,6 @@ void serve() {
   std::_Exit(0);  // the guest runs on until then
 }
 
-double median(std::vector<double> values) {
-  std::sort(values.begin(), values.end());
-  return values[values.size() / 2];
-}
-
 void compare(const std::string& self, int seconds) {
   const Temporary folder;
   http::Listener guest({"127.0.0.1", 0}), proxy({"127.0.0.1", 0});
@@ -60,23 +51,13 @@ void compare(const std::string& self, int seconds) {
   const int nginx_port = http::Listener({"127.0.0.1", 0}).address().port;  // free as soon as this ends
   const Child nginx = start_nginx(folder, nginx_port, guest_port);
 
-  auto ask = [&](int port, const char* path, int connections, int seconds) {
-    return load("http://127.0.0.1:" + std::to_string(port) + path, connections, seconds);
-  };
-  std::vector<double> ratios, added;
-  for (int round = 0; round < 5; ++round) {
-    const Load we = ask(proxy_port, "/rest/v1/health", connections, seconds),
-               they = ask(nginx_port, "/rest/v1/health", connections, seconds);
-    const double ours = ask(proxy_port, "/rest/v1/health", 1, 1).median_milliseconds,
-                 direct = ask(guest_port, "/health", 1, 1).median_milliseconds;
-    std::cout << "kivo " << long(we.requests_a_second) << "/s, nginx " << long(they.requests_a_second)
-              << "/s, ratio " << we.requests_a_second / they.requests_a_second << "; one request at a time "
-              << ours << " ms, without the proxy " << direct << " ms" << std::endl;
-    ratios.push_back(we.requests_a_second / they.requests_a_second);
-    added.push_back(ours - direct);
-  }
-  std::cout << "median ratio " << median(ratios) << " (at least 0.5 is asked), added to the median "
-            << median(added) << " ms (under 0.2 is asked)" << std::endl;
+  auto url = [](int port, const char* path) { return "http://127.0.0.1:" + std::to_string(port) + path; };
+  const Comparison result = compare_with_nginx({.through_us = url(proxy_port, "/rest/v1/health"),
+                                                .through_nginx = url(nginx_port, "/rest/v1/health"),
+                                                .straight = url(guest_port, "/health")},
+                                               5, seconds);
+  std::cout << "median ratio " << result.ratio << " (at least 0.5 is asked), added to the median "
+            << result.added_milliseconds << " ms (under 0.2 is asked)" << std::endl;
 }
 
 }  // namespace
