@@ -83,5 +83,34 @@ TEST_F(RunGuest, SignalsEndAServer) {
   }
 }
 
+// A server with a certificate of its own, which `issuer` has signed when it's the same.
+TEST_F(RunGuest, EncryptsOnlyToWhomACertificateNames) {
+  const std::string make =
+      "openssl req -x509 -newkey rsa:2048 -nodes -keyout $1.key -out $1.pem -subj /CN=$1 -days 2 "
+      "-addext subjectAltName=DNS:$2 2>/dev/null";
+  for (Arguments names : {Arguments{"right", "localhost"}, Arguments{"wrong", "example.com"}}) {
+    Arguments arguments = {"-c", make, "sh"};
+    arguments.insert(arguments.end(), names.begin(), names.end());
+    ASSERT_EQ(run("/bin/sh", arguments).status, 0);
+  }
+  const struct {
+    const char *certificate, *issuers, *answer;
+  } cases[] = {
+      {"right", "right", "HTTP/1.0 200 ok"},
+      {"right", "wrong", "failed: self-signed certificate"},
+      {"wrong", "wrong", "failed: hostname mismatch"},
+  };
+  // Its first line tells the port that the system gave it.
+  const std::string serve =
+      "openssl s_server -accept 127.0.0.1:0 -www -naccept 1 -cert $1.pem -key $1.key 2>&1 | "
+      "{ while read -r word port; do [ \"$word\" = ACCEPT ] && break; done; "
+      "\"$0\" --env SSL_CERT_FILE=/issuers --file $2.pem::/issuers \"$3\" localhost ${port##*:}; }";
+  for (const auto& one : cases)
+    EXPECT_THAT(
+        run("/bin/sh", {"-c", serve, RUN_GUEST, one.certificate, one.issuers, guests / "encrypted.wasm"})
+            .output,
+        testing::StartsWith(one.answer));
+}
+
 }  // namespace
 }  // namespace kivo
