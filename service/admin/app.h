@@ -12,6 +12,7 @@
 #include "service/admin/guard.h"
 #include "service/admin/metrics.h"
 #include "service/operations/runner.h"
+#include "service/studio/queries.h"
 
 namespace kivo::admin {
 
@@ -25,6 +26,7 @@ struct App {
   std::shared_ptr<projects::Manager> manager;
   std::shared_ptr<operations::Operations> operations;
   operations::Runner& runner;
+  studio::Queries& queries;
   Metrics& metrics;
   Auth& auth;
   LaunchAtLogin launch_at_login;  // none outside of the desktop

@@ -12,12 +12,14 @@ AdminServer::AdminServer(Runtime& runtime, AdminOptions options, http::Listener 
       operations_(std::make_shared<operations::Operations>(options.manager->registry().data_directory() /
                                                            "administration")),
       runner_(runtime, operations_),
+      queries_(runtime, options.manager),
       metrics_(runtime, options.manager, operations_),
       app_{{"http://" + socket.address().text(), socket.address().text()},
            options.assets,
            options.manager,
            operations_,
            runner_,
+           queries_,
            metrics_,
            auth_,
            options.launch_at_login},
@@ -56,6 +58,7 @@ std::string AdminServer::launch_address(const std::string& selection) {
 }
 
 Task<> AdminServer::stop() {
+  co_await queries_.stop();
   co_await metrics_.stop();
   co_await server_.stop(10s);
 }

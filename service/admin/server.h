@@ -41,6 +41,7 @@ class AdminServer {
   Auth auth_;
   std::shared_ptr<operations::Operations> operations_;
   operations::Runner runner_;
+  studio::Queries queries_;
   Metrics metrics_;
   App app_;
   http::Server server_;

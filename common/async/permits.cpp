@@ -1,0 +1,82 @@
+#include "common/async/permits.h"
+
+#include <boost/asio/this_coro.hpp>
+#include <deque>
+#include <mutex>
+
+#include "common/async/waiter.h"
+
+namespace kivo {
+
+struct Permits::State : std::enable_shared_from_this<State> {
+  struct Request {
+    std::shared_ptr<Waiter> waiter;
+    bool granted = false;
+  };
+
+  std::mutex mutex;
+  std::deque<std::shared_ptr<Request>> queue;
+  int free = 0;
+
+  Permit permit() {
+    return Permit(this, [state = shared_from_this()](void*) {
+      std::lock_guard lock(state->mutex);
+      state->give_back();
+    });
+  }
+
+  // To the first that waits, if one does.
+  void give_back() {
+    if (queue.empty()) {
+      ++free;
+      return;
+    }
+    queue.front()->granted = true;
+    queue.front()->waiter->wake();
+    queue.pop_front();
+  }
+
+  void leave(const std::shared_ptr<Request>& request) {
+    std::lock_guard lock(mutex);
+    if (request->granted)
+      give_back();
+    else
+      std::erase(queue, request);
+  }
+};
+
+Permits::Permits(int count) : state_(std::make_shared<State>()) { state_->free = count; }
+
+Permits::Permit Permits::try_take() {
+  std::lock_guard lock(state_->mutex);
+  if (state_->free == 0) return nullptr;
+  --state_->free;
+  return state_->permit();
+}
+
+Task<Permits::Permit> Permits::take() {
+  const std::shared_ptr<State> state = state_;
+  const auto request = std::make_shared<State::Request>();
+  request->waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
+  {
+    std::lock_guard lock(state->mutex);
+    if (state->free > 0) {
+      --state->free;
+      co_return state->permit();
+    }
+    state->queue.push_back(request);
+  }
+  // A task that is aborted leaves the queue, or gives back what it was just granted.
+  struct Place {
+    State& state;
+    std::shared_ptr<State::Request> request;
+    ~Place() {
+      if (request) state.leave(request);
+    }
+  } place{*state, request};
+  co_await request->waiter->wait();
+  place.request.reset();
+  co_return state->permit();
+}
+
+}  // namespace kivo

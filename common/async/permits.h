@@ -1,0 +1,32 @@
+// Places for a number of tasks at a time.
+//
+//   Permits places(8);
+//   auto place = co_await at_most(5s, places.take());
+//   if (auto place = places.try_take()) ...
+#pragma once
+
+#include <memory>
+
+#include "common/async/task.h"
+
+namespace kivo {
+
+class Permits {
+ public:
+  // Gives the place back when the last copy is dropped, on whatever thread that is.
+  using Permit = std::shared_ptr<void>;
+
+  explicit Permits(int count);
+
+  // Waits for a free place, in the order of the calls.
+  Task<Permit> take();
+
+  // Empty when none is free.
+  Permit try_take();
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace kivo

@@ -1,0 +1,41 @@
+// The answer to a text of SQL, put together as JSON while it arrives.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kivo::studio {
+
+class Rows {
+ public:
+  // For all rows together, those that a later statement replaces included.
+  static constexpr std::size_t largest = 32 << 20;
+
+  // What the database's messages hold: a statement's columns, then its rows, then its end.
+  void describe(std::string_view columns);
+  void add(std::string_view row);  // throws "result limit"
+  void complete();
+
+  // How much more may come.
+  std::size_t room() const { return largest - total_; }
+
+  // The rows of the last statement that had any: a JSON array of objects, whose members are in the order of
+  // the columns. Where several columns have one name, the last one counts.
+  std::string take();
+
+ private:
+  struct Column {
+    std::uint32_t type;
+    std::string name;  // as it stands before the value: `"id":`
+  };
+  std::vector<Column> columns_;
+  std::vector<std::size_t> members_;  // for each member, the column of its value
+  std::vector<std::string_view> values_;
+  std::string current_, result_;
+  std::size_t total_ = 0;
+};
+
+}  // namespace kivo::studio

@@ -1,0 +1,26 @@
+// What SQL says, found out without running it.
+//
+// Any text is safe to give, however deep it nests. Each call may take seconds, on a thread of its own: call
+// it on the blocking pool.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "common/json.h"
+
+namespace kivo::studio {
+
+// Longer texts are refused: what the parser makes of them could fill the machine's memory.
+constexpr std::size_t largest_parsed = 1 << 20;
+
+// The kind of each statement, by the parser's names: "SelectStmt", "TransactionStmt". Throws "Invalid
+// statement: " and why.
+std::vector<std::string> statement_kinds(const std::string& sql);
+
+// The members `operation` (of the first statement: "SELECT", "INSERT", "UPDATE", "DELETE" or null),
+// `statementCount`, `tables` (whatever the whole text names, each once) and `whereClause` (the text of the
+// first statement's condition, or null).
+Json describe_sql(const std::string& sql);
+
+}  // namespace kivo::studio
