@@ -5,6 +5,7 @@
 //   PATCH /films?id=eq.3, DELETE /films?id=eq.3
 #include <stdio.h>
 #include <string.h>
+#include <strings.h>
 
 #include "guests/lib/json.h"
 #include "guests/lib/net.h"
@@ -59,6 +60,52 @@ static void refuse_select(struct answer *answer) {
   refuse_request(answer, 400, "PGRST100", "\"select\" takes only names of columns here");
 }
 
+// What is asked for ----------------------------------------------------------------------
+
+static bool is_one_of(const char *text, const char *const *list) {
+  while (*list && !same(text, *list)) list++;
+  return *list != 0;
+}
+
+// The parameters that aren't filters, and the headers, as far as they mean something here: null, or what
+// doesn't. Leaving out a wish might change more than was asked.
+static const char *find_unclear(const struct request *request) {
+  static const char *const
+      reading[] = {"select", "apikey", "order", "limit", "offset", 0},
+      *const writing[] = {"select", "apikey", 0}, *const inserting[] = {"select", "apikey", "columns", 0},
+      *const all[] = {"select", "apikey", "order", "limit", "offset", "columns", "on_conflict", 0},
+      *const preferences[] = {"return=minimal",  "return=representation", "count=exact", "missing=default",
+                              "handling=strict", "handling=lenient",      "tx=commit",   0};
+  const bool insert = same(request->method, "POST"),
+             read = same(request->method, "GET") || same(request->method, "HEAD");
+  if (!percent_decoded(request->query, strlen(request->query), true)) return "query";
+  const char *query = request->query, *name, *value;
+  while ((name = next_parameter(&query, &value))) {
+    if (!is_one_of(name, all) && !insert) continue;
+    const char *rest = query, *again;
+    while ((again = next_parameter(&rest, &value)))
+      if (same(again, name)) return name;
+    if (!is_one_of(name, read ? reading : insert ? inserting : writing)) return name;
+  }
+
+  for (int i = 0; i < request->header_count; i++) {
+    const char *header = request->headers[i].name, *wish = request->headers[i].value;
+    if (!strcasecmp(header, "range")) return header;
+    if ((!strcasecmp(header, "accept-profile") || !strcasecmp(header, "content-profile")) &&
+        !same(wish, schema))
+      return header;
+    if (!strcasecmp(header, "accept") && *wish && !strstr(wish, "*/*") && !strstr(wish, "application/json") &&
+        !strstr(wish, "application/openapi+json") && !strstr(wish, "application/vnd.pgrst.object+json"))
+      return header;
+    for (size_t size; !strcasecmp(header, "prefer") && *wish; wish += size) {
+      wish += strspn(wish, ", ");
+      size = strcspn(wish, ", ");
+      if (size && !is_one_of(part(wish, size), preferences)) return header;
+    }
+  }
+  return 0;
+}
+
 // Parts of statements ---------------------------------------------------------------------
 
 // "id,title" as names; false for more than that.
@@ -99,6 +146,7 @@ static bool add_condition(struct statement *statement, const char *column, const
   for (size_t i = 0; i < sizeof operators / sizeof *operators; i++) {
     const char *value = after(wish, operators[i].name);
     if (!value || (*value && !operators[i].has_value)) continue;
+    if (strstr(operators[i].name, "like") && strchr(value, '*')) return false;  // a wildcard to others
     add_name(&statement->sql, column);
     add(&statement->sql, operators[i].sql);
     return !operators[i].has_value || add_value(statement, value);
@@ -193,7 +241,7 @@ static void read_rows(const struct request *request, struct answer *answer, cons
   answer_rows(request, answer, caller, &statement, total.at);
 }
 
-// The names of the members that all rows have. False if they differ.
+// The names of the members that all rows have. False if they differ, or if several rows have none.
 static bool add_members(struct text *names, const char *rows) {
   for (const char *row = json_first(rows); row; row = json_next(row)) {
     if (*row != '{') return false;
@@ -205,8 +253,8 @@ static bool add_members(struct text *names, const char *rows) {
       add_name(&these, name);
     }
     if (!these.size) add(&these, "");
-    if (!names->at) *names = these;
-    if (!same(names->at, these.at)) return false;
+    if (names->at && (!names->size || !same(names->at, these.at))) return false;
+    *names = these;
   }
   return true;
 }
@@ -220,6 +268,9 @@ static const char *add_change(struct statement *statement, const struct request 
   if (!rows || *rows != '[' || !add_members(&names, rows))
     return "The body must be JSON: an object, or several with the same members";
   if (!names.at || (!names.size && !insert)) return "There is nothing to write";
+  const char *columns = request_parameter(request, "columns");
+  if (columns && !same(columns, names.at))
+    return "\"columns\" must name the members of the body, in their order";
 
   addf(sql, insert ? "insert into %s" : "update %s set ", table);
   if (!names.size) {
@@ -302,6 +353,9 @@ static void handle(struct request *request, struct answer *answer) {
   struct caller caller = caller_of(request, secret, anonymous);
   if (caller.refusal) return refuse_request(answer, 401, "PGRST301", caller.refusal);
 
+  const char *unclear = find_unclear(request);
+  if (unclear)
+    return refuse_request(answer, 400, "PGRST100", textf("\"%s\" is not understood here", unclear));
   const char *name = percent_decoded(request->path + 1, strlen(request->path + 1), false);
   if (!name || strchr(name, '/')) return refuse_request(answer, 404, "PGRST125", "Invalid path");
   const bool read = same(request->method, "GET") || same(request->method, "HEAD");

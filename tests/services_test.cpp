@@ -90,7 +90,6 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", "/rest/v1/films?id=eq.1"}, R"(200 [{"id":1,"title":"M","the \"year\"":1931}])"},
       {{"GET", "/rest/v1/films?title=eq.It%27s+%22%C3%BC%5C%0A&select=id", "", anon_key},
        R"(200 [{"id":2}])"},
-      {{"GET", "/rest/v1/films?select=title&title=like.M*&order=id.desc&limit=1"}, "200 []"},
       {{"GET", "/rest/v1/films?select=title&title=like.M%25&order=id.desc&limit=1"},
        R"(200 [{"title":"Metropolis"}])"},
       {{"GET", "/rest/v1/films?id=eq.3&select=id", "", "", {one}}, R"(200 {"id":3})"},
@@ -113,6 +112,47 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", "/rest/v1/notes", "", service_key + "A"}, StartsWith("401 ")},
       {{"GET", "/rest/v1/notes", "", key(R"({"role":"postgres"})")}, StartsWith("403 ")},
   });
+}
+
+// A wish that was left out would change more rows than asked.
+TEST_F(Services, RestChangesNothingThatItDoesNotUnderstand) {
+  EXPECT_EQ(sql(database,
+                "create table films (id serial, owner int default 1, title text);"
+                "insert into films(title) values ('100%'), ('a'), ('b')"),
+            "");
+  const std::string films = "/rest/v1/films", one = films + "?owner=eq.1", row = R"({"title":"x"})";
+  const auto with = [&](const char* method, const char* header, const char* value) {
+    return Call{method, one, *method == 'P' ? row : "", service_key, {{header, value}}};
+  };
+  std::vector<Case> cases;
+  for (const Call& call : std::vector<Call>{{"DELETE", one + "&title=eq.100%"},
+                                            {"DELETE", one + "&title=eq.a%00"},
+                                            {"DELETE", one + "&tit%le=eq.a"},
+                                            {"PATCH", one + "&title=eq.100%", row},
+                                            {"GET", one + "&title=eq.100%"},
+                                            {"DELETE", one + "&order=id&limit=1"},
+                                            {"PATCH", one + "&limit=1", row},
+                                            {"PATCH", one + "&columns=title", row},
+                                            {"DELETE", one + "&title=like.*a*"},
+                                            {"GET", one + "&limit=1&limit=2"},
+                                            {"POST", films, "[{},{}]"},
+                                            {"POST", films + "?on_conflict=id", row},
+                                            {"POST", films + "?columns=id", row},
+                                            {"POST", one, row},
+                                            with("DELETE", "Range", "0-0"),
+                                            with("DELETE", "Content-Profile", "other"),
+                                            with("GET", "Accept-Profile", "other"),
+                                            with("GET", "Accept", "text/csv"),
+                                            with("PATCH", "Prefer", "return=minimal, max-affected=1"),
+                                            with("DELETE", "Prefer", "tx=rollback")})
+    cases.push_back({call, StartsWith("400 ")});
+  cases.push_back({{"GET", films + "?select=title&order=id"},
+                   AllOf(HasSubstr("100%"), HasSubstr("\"a\""), HasSubstr("\"b\""))});
+  cases.push_back({{"POST", films + "?columns=%22title%22", R"([{"title":"c"},{"title":"d"}])"}, "201 "});
+  cases.push_back(
+      {{"DELETE", one + "&title=eq.100%25", "", service_key, {{"Content-Profile", "public"}}}, "204 "});
+  cases.push_back({{"GET", films + "?select=title&order=id&limit=1"}, R"(200 [{"title":"a"}])"});
+  expect(cases);
 }
 
 TEST_F(Services, AuthKeepsUsers) {
