@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -85,6 +86,7 @@ void reset_signals(bool ignore_stop) {
     if (getppid() != plan.parent) _exit(127);
   }
   if (ok) {
+    restore_descriptor_limit();
     reset_signals(plan.ignores_stop_signals);
     execve(plan.program, plan.arguments, plan.environment);
   }
@@ -183,6 +185,24 @@ std::optional<ExitStatus> end_of(pid_t id, int options) {
 }
 
 }  // namespace
+
+static rlimit first_limit;  // zero until it's raised
+
+void allow_many_descriptors() {
+  rlimit limit;
+  if (first_limit.rlim_max || getrlimit(RLIMIT_NOFILE, &limit) < 0) return;
+  const rlimit most = {limit.rlim_max, limit.rlim_max};
+  if (setrlimit(RLIMIT_NOFILE, &most) == 0) first_limit = limit;
+}
+
+void restore_descriptor_limit() {
+  if (first_limit.rlim_max) setrlimit(RLIMIT_NOFILE, &first_limit);
+}
+
+bool is_scarce(int latest) {  // the system gives the lowest number that is free
+  rlimit limit;
+  return getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(latest) >= limit.rlim_cur / 2;
+}
 
 Pipe make_pipe() {
   int ends[2];

@@ -109,4 +109,14 @@ class Child {
 // Throws an Error with the system's reason when the program can't be run.
 Child start(const Command& command);
 
+// Lets this process have as many files and connections as the system allows it. What start() runs gets the
+// usual limit back; whoever starts a program otherwise restores that in the child, which is safe after a
+// fork.
+void allow_many_descriptors();
+void restore_descriptor_limit();
+
+// Whether `latest`, the descriptor that was opened last, is one of the upper half. Those are kept for work of
+// our own, so that no number of clients can stop it.
+bool is_scarce(int latest);
+
 }  // namespace kivo

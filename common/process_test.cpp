@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <boost/asio/co_spawn.hpp>
@@ -58,6 +59,19 @@ TEST(Process, StartsChildrenWithFreshSignals) {
             "SigIgn:\t0000000000004002\n");  // 15 and 2
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
   signal(SIGINT, SIG_DFL);
+}
+
+TEST(Process, KeepsManyDescriptorsToItself) {
+  rlimit before, limit;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const rlimit usual = {256, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &usual);
+  allow_many_descriptors();
+  getrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(limit.rlim_cur, before.rlim_max);
+  EXPECT_EQ(output({}, "ulimit -n"), "256\n");
+  EXPECT_FALSE(is_scarce(3));
+  EXPECT_TRUE(is_scarce(int(before.rlim_max) - 1));
 }
 
 TEST(Process, TellsHowAChildEnded) {

@@ -10,6 +10,7 @@
 
 #include "common/error.h"
 #include "common/files.h"
+#include "common/process.h"
 #include "runtime/postgres/guest.h"
 #include "runtime/run/checks.h"
 #include "runtime/run/desktop.h"
@@ -75,6 +76,7 @@ const std::map<std::string, Road> roads = {
 int main(int count, char** arguments) {
   using namespace kivo;
   open_standard_streams();
+  allow_many_descriptors();
   std::signal(SIGPIPE, SIG_IGN);
   std::signal(SIGXFSZ, SIG_IGN);  // a file that grows too large is the writer's error
   const run::Parsed parsed = run::parse_options(count, arguments);

@@ -12,6 +12,7 @@
 #include "common/files.h"
 #include "common/http/files.h"
 #include "common/print.h"
+#include "common/process.h"
 #include "shell/app.h"
 #include "shell/tray_menu.h"
 
@@ -88,6 +89,7 @@ int main(int count, char** arguments) try {
     background = true;
   }
   std::signal(SIGPIPE, SIG_IGN);
+  allow_many_descriptors();
   ::mallopt(M_MMAP_THRESHOLD, 1 << 20);  // so that the memory for large images goes back to the system
 
   shell::App app;

@@ -20,7 +20,7 @@ constexpr int attempts = 3;
 Task<> probe_api(std::uint16_t port, std::string hostname) {
   http::Client client;
   http::Request request = {.target = "/auth/v1/health"};
-  request.headers.set("host", hostname + ":" + std::to_string(port));
+  request.headers.set("host", http::authority(hostname, port));
   const http::Response response = co_await client.send({"127.0.0.1", port}, std::move(request));
   if (response.status != 200) throw Error("Wake API probe failed");
 }

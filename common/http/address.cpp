@@ -11,4 +11,8 @@ bool Address::is_loopback() const {
   return host == "::1" || host.starts_with("127.") || host.starts_with("::ffff:127.");
 }
 
+std::string authority(std::string_view host, std::uint16_t port) {
+  return std::string(host) + (port == 80 ? "" : ":" + std::to_string(port));
+}
+
 }  // namespace kivo::http

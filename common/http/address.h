@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace kivo::http {
 
@@ -13,5 +14,8 @@ struct Address {
   bool is_loopback() const;  // 127.0.0.0/8, also as an IPv6 address, or ::1
   bool operator==(const Address&) const = default;
 };
+
+// As browsers write it in `Host` and `Origin`: "host:81", but "host" for HTTP's own port 80.
+std::string authority(std::string_view host, std::uint16_t port);
 
 }  // namespace kivo::http

@@ -58,22 +58,45 @@ std::string date_line(std::time_t time) {
 Shard::Shard(const Executor& thread, Handler handler, const ServerOptions& options)
     : thread(thread), handler(std::move(handler)), options(options), timer_(thread) {}
 
-void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place) {
+void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place, std::string refusal) {
   if (stopping) return;
   if (connections_.empty()) {
     now = Clock::now();
     tick();
   }
-  auto connection = std::make_shared<Connection>(shared_from_this(), std::move(socket), std::move(peer));
+  auto connection = std::make_shared<Connection>(shared_from_this(), std::move(socket), std::move(peer),
+                                                 std::move(refusal));
   connections_.push_back(*connection);
   auto ended = [connection, place = std::move(place)](const std::exception_ptr&) { connection->end(); };
   asio::co_spawn(thread, connection->serve(),
                  asio::bind_cancellation_slot(connection->slot(), std::move(ended)));
 }
 
+// A connection may end while `action` has it.
+template <class Action>
+void Shard::each(Action action) {
+  for (auto next = connections_.begin(); next != connections_.end();) {
+    auto connection = (next++)->shared_from_this();
+    action(*connection);
+  }
+}
+
+void Shard::rest(Connection& connection) {
+  connection.unlink();
+  connections_.push_back(connection);
+}
+
+bool Shard::end_idle() {
+  auto longest = std::find_if(connections_.begin(), connections_.end(),
+                              [](const Connection& connection) { return connection.idle(); });
+  if (longest == connections_.end()) return false;
+  longest->shared_from_this()->end();
+  return true;
+}
+
 void Shard::tick() {
   now = Clock::now();
-  for (Connection& connection : connections_) connection.check();
+  each([](Connection& connection) { connection.check(); });
   timer_.expires_after(std::clamp<Duration>(std::min(options.head_time, options.idle_time) / 4, 10ms, 250ms));
   timer_.async_wait([self = weak_from_this()](boost::system::error_code error) {
     auto shard = self.lock();
@@ -83,16 +106,12 @@ void Shard::tick() {
 
 void Shard::stop() {
   stopping = true;
-  for (Connection& connection : connections_) connection.stop();
+  each([](Connection& connection) { connection.stop(); });
 }
 
 void Shard::abort() {
   stopping = true;
-  // A connection may end while it's being aborted.
-  for (auto next = connections_.begin(); next != connections_.end();) {
-    auto connection = (next++)->shared_from_this();
-    connection->abort();
-  }
+  each([](Connection& connection) { connection.abort(); });
 }
 
 const std::string& Shard::date() {
@@ -130,8 +149,8 @@ class Connection::Upload : public Body::Source {
   Connection* connection_;
 };
 
-Connection::Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer)
-    : shard_(std::move(shard)), socket_(std::move(socket)) {
+Connection::Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer, std::string refusal)
+    : shard_(std::move(shard)), socket_(std::move(socket)), refusal_(std::move(refusal)) {
   request_.peer = std::move(peer);
 }
 
@@ -188,6 +207,7 @@ Task<> Connection::serve() {
     if (!keep_alive_) co_return;
     served_ = true;
     state_ = State::idle;
+    shard_->rest(*this);
   }
 }
 
@@ -222,6 +242,9 @@ Task<bool> Connection::read_head() {
   }
   deadline_ = never;
   if (!parser_->clearly_framed()) co_return co_await refuse(400);
+  // After the switch the connection is another's, while the body's reader still waits for it.
+  if (!parser_->is_done() && is_websocket_upgrade(request_.headers)) co_return co_await refuse(400);
+  if (!refusal_.empty()) co_return co_await refuse(403, refusal_);
   state_ = State::busy;
   keep_alive_ = parser_->keep_alive() && !shard_->stopping;
   expects_continue_ = bad_body_ = false;
@@ -292,10 +315,10 @@ void Connection::report(std::string_view when, const std::exception& error) {
 }
 
 // Answers what never becomes a request.
-Task<bool> Connection::refuse(int status) {
+Task<bool> Connection::refuse(int status, std::string why) {
   deadline_ = never;
   keep_alive_ = false;
-  Response response = reply(status, std::string(reason(status)));
+  Response response = reply(status, why.empty() ? std::string(reason(status)) : std::move(why));
   if (co_await send(response)) co_await linger();
   co_return false;
 }

@@ -26,8 +26,14 @@ class Shard : public std::enable_shared_from_this<Shard> {
 
   Shard(const Executor& thread, Handler handler, const ServerOptions& options);
 
-  // `place` is held as long as the connection is served.
-  void serve(Socket socket, Address peer, std::shared_ptr<void> place);
+  // `place` is held as long as the connection is served. With a `refusal` it gets that instead.
+  void serve(Socket socket, Address peer, std::shared_ptr<void> place, std::string refusal);
+
+  // Ends the connection that has been idle longest. False if none is.
+  bool end_idle();
+
+  // Puts the connection behind those that have been idle for longer.
+  void rest(Connection& connection);
 
   // Ends idle connections, and the others after the response in progress.
   void stop();
@@ -49,6 +55,8 @@ class Shard : public std::enable_shared_from_this<Shard> {
 
  private:
   void tick();
+  template <class Action>
+  void each(Action action);
 
   boost::intrusive::list<Connection, boost::intrusive::base_hook<Listed>,
                          boost::intrusive::constant_time_size<false>>
@@ -60,7 +68,7 @@ class Shard : public std::enable_shared_from_this<Shard> {
 
 class Connection : public std::enable_shared_from_this<Connection>, public Listed {
  public:
-  Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer);
+  Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer, std::string refusal);
   ~Connection() { end(); }
 
   // Answers requests until either side ends the connection.
@@ -71,6 +79,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   void check();
   void stop();
   void abort();
+  bool idle() const { return state_ == State::idle; }
   asio::cancellation_slot slot() { return abort_.slot(); }
 
  private:
@@ -85,7 +94,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
 
   Task<Response> answer();
   Response refusal(const std::exception& error);
-  Task<bool> refuse(int status);
+  Task<bool> refuse(int status, std::string why = "");
   void report(std::string_view when, const std::exception& error);
 
   Framing write_head(std::string& out, const Response& response);
@@ -98,6 +107,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
 
   std::shared_ptr<Shard> shard_;
   Socket socket_;
+  const std::string refusal_;
   InputBuffer input_;
   Request request_;
   std::optional<Parser<true>> parser_;

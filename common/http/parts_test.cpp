@@ -58,6 +58,11 @@ TEST(Request, TakesItsTargetApart) {
   }
 }
 
+TEST(Address, IsWrittenAsBrowsersDo) {
+  EXPECT_EQ(authority("127.0.0.1", 8080), "127.0.0.1:8080");
+  EXPECT_EQ(authority("127.0.0.1", 80), "127.0.0.1");
+}
+
 TEST(Url, EncodesAndDecodes) {
   EXPECT_EQ(percent_decode("%41b%c3%A4+"), "Ab\xc3\xa4+");
   EXPECT_EQ(percent_decode("%4"), std::nullopt);

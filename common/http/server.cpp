@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <boost/asio/as_tuple.hpp>
+#include <boost/asio/co_spawn.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
@@ -12,6 +13,7 @@
 #include "common/error.h"
 #include "common/http/connection.h"
 #include "common/print.h"
+#include "common/process.h"
 
 namespace kivo::http {
 
@@ -69,6 +71,16 @@ struct Server::State : std::enable_shared_from_this<State> {
     for (auto& shard : shards) asio::post(shard->thread, [shard, action] { (*shard.*action)(); });
   }
 
+  // Makes room for one more. False if nobody is idle.
+  Task<bool> end_idle() {
+    const auto end = [](std::shared_ptr<Shard> shard) -> Task<bool> { co_return shard->end_idle(); };
+    for (std::size_t i = 0; i < shards.size(); ++i) {
+      const auto& shard = shards[(turn + i) % shards.size()];
+      if (co_await asio::co_spawn(shard->thread, end(shard), asio::use_awaitable)) co_return true;
+    }
+    co_return false;
+  }
+
   static Task<> accept(std::shared_ptr<State> state, Listener listener);
 };
 
@@ -76,7 +88,9 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
   const Address address = listener.address();
   tcp::acceptor acceptor(co_await asio::this_coro::executor, to_endpoint(address).protocol(),
                          listener.release().release());
+  constexpr std::size_t most_refused = 64;  // at a time
   auto open = std::make_shared<std::atomic<std::size_t>>(0);
+  auto refused = std::make_shared<std::atomic<std::size_t>>(0);
   boost::system::error_code last_error;
   while (true) {
     auto& shard = state->shards[state->turn++ % state->shards.size()];
@@ -95,14 +109,19 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
     }
     last_error = {};
     const ServerOptions& options = shard->options;
-    if (*open >= options.connections || (options.only_loopback && !to_address(peer).is_loopback())) continue;
+    const Address client = to_address(peer);
+    if (options.only_loopback && !client.is_loopback()) continue;
+    std::string refusal = options.refuse ? options.refuse(client, address) : "";
+    const auto& alike = refusal.empty() ? open : refused;
+    if (*alike >= (refusal.empty() ? options.connections : most_refused) || is_scarce(socket.native_handle()))
+      if (!refusal.empty() || !co_await state->end_idle()) continue;
     boost::system::error_code ignored;
     socket.non_blocking(true, ignored);
     socket.set_option(tcp::no_delay(true), ignored);
-    asio::post(shard->thread,
-               [shard, socket = std::move(socket), peer, place = state->place(open)]() mutable {
-                 shard->serve(std::move(socket), to_address(peer), std::move(place));
-               });
+    asio::post(shard->thread, [shard, socket = std::move(socket), client, place = state->place(alike),
+                               refusal = std::move(refusal)]() mutable {
+      shard->serve(std::move(socket), client, std::move(place), std::move(refusal));
+    });
   }
 }
 

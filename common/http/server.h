@@ -14,6 +14,7 @@
 // through: who relies on the host counts them.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "common/async/runtime.h"
@@ -37,11 +38,14 @@ class Listener {
 };
 
 struct ServerOptions {
-  std::size_t connections = 16384;                // of each listener; more are closed at once
-  bool only_loopback = true;                      // others are closed at once
-  std::size_t head_size = 32 * 1024;              // a longer request head gets 431
+  std::size_t connections = 16384;    // of each listener; a new one takes the place of an idle one
+  bool only_loopback = true;          // others are closed at once
+  std::size_t head_size = 32 * 1024;  // a longer request head gets 431
   Duration head_time = std::chrono::seconds(20);  // for the head to arrive, else 408
   Duration idle_time = std::chrono::minutes(2);   // between requests, and for a body that has stalled
+
+  // Asked about each new connection. Whom it gives a text gets that with 403, and is never served.
+  std::function<std::string(const Address& client, const Address& listener)> refuse = {};
 };
 
 class Server {

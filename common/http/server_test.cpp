@@ -76,6 +76,8 @@ TEST(Server, RefusesWhatOthersMightReadOtherwise) {
       {"a chunk longer than it said", chunked + "3\r\nabcdef\r\n0\r\n\r\n", 400},
       {"a chunk beyond all numbers", chunked + "fffffffffffffffff\r\nabc\r\n0\r\n\r\n", 400},
       {"a chunk with a bare line feed", chunked + "3\nabc\r\n0\r\n\r\n", 400},
+      {"a switch to WebSocket with a body",
+       post + "Connection: upgrade\r\nUpgrade: websocket\r\nContent-Length: 4\r\n\r\nabcd", 400},
       {"a long head", get + "A: " + std::string(40'000, 'b') + "\r\n\r\n", 431},
       {"a long target", "GET /" + std::string(40'000, 'b') + " HTTP/1.1\r\n\r\n", 431},
       {"many headers",
@@ -296,13 +298,39 @@ TEST(Server, OutlivesExhaustedDescriptorsAndClosesWhatIsTooMany) {
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               AllOf(StartsWith("Can't accept connections on 127.0.0.1:"), EndsWith("Too many open files\n")));
 
-  std::vector<Wire> open;
-  std::string answers;
-  for (int i = 0; i < 6; ++i) open.emplace_back(server.address).send("GET / HTTP/1.1\r\n\r\n");
-  int served = 0;
-  for (Wire& wire : open) served += !wire.read("[] ").empty();
-  EXPECT_LE(served, 4);
-  EXPECT_GE(served, 2);
+  // Requests in progress keep their places.
+  std::vector<Wire> busy;
+  for (int i = 0; i < 4; ++i)
+    busy.emplace_back(server.address)
+        .send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 1\r\n\r\n")
+        .read("\r\n\r\n");
+  EXPECT_FALSE(works());
+  for (Wire& wire : busy) EXPECT_THAT(wire.send("a").read("] a"), StartsWith("HTTP/1.1 200"));
+}
+
+TEST(Server, ServesNewClientsInPlaceOfIdleOnes) {
+  TestServer server(echo, {.connections = 4});
+  std::vector<Wire> idle;
+  for (int i = 0; i < 20; ++i) {
+    idle.emplace_back(server.address).send(i % 2 ? "GET / HTTP/1.1\r\n" : "");
+    EXPECT_THAT(Wire(server.address).send("GET / HTTP/1.1\r\n\r\n").read("[] "), StartsWith("HTTP/1.1 200"))
+        << i;
+  }
+}
+
+TEST(Server, KeepsDescriptorsBackForOtherWork) {
+  TestServer server(echo);
+  rlimit before;
+  ::getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few = {400, before.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &few);
+  std::vector<Wire> idle;
+  for (int i = 0; i < 150; ++i) idle.emplace_back(server.address);
+  EXPECT_THAT(Wire(server.address).send("GET / HTTP/1.1\r\n\r\n").read("[] "), StartsWith("HTTP/1.1 200"));
+  std::vector<Fd> files;
+  for (int i = 0; i < 120; ++i) EXPECT_TRUE(files.emplace_back(::dup(0))) << i;
+  files.clear();
+  ::setrlimit(RLIMIT_NOFILE, &before);
 }
 
 }  // namespace

@@ -173,7 +173,7 @@ void set_forwarding_headers(http::Headers& headers, const Route& route, const st
   for (const char* claimed : {"forwarded", "x-forwarded-host", "x-forwarded-proto", "x-forwarded-port",
                               "x-forwarded-for", "x-forwarded-prefix", "x-kivo-desktop-token"})
     headers.remove(claimed);
-  const std::string authority = host + ":" + std::to_string(port);
+  const std::string authority = http::authority(host, port);
   headers.set("host", authority);
 
   // Addresses that the services write lead back the way that clients take.

@@ -92,7 +92,7 @@ class Gateway {
   Task<Response> answer(const Request& request, std::shared_ptr<const Route> route, std::string host) {
     std::optional<std::string> origin;
     try {
-      origin = accepted_origin(request, *route, "http://" + host + ":" + std::to_string(port_));
+      origin = accepted_origin(request, *route, "http://" + http::authority(host, port_));
     } catch (const Refusal& refusal) {
       co_return message(refusal.status, refusal.text);
     }

@@ -16,6 +16,7 @@
 #include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/http/address.h"
+#include "common/process.h"
 #include "runtime/services/say.h"
 
 namespace kivo::proxy {
@@ -220,7 +221,8 @@ Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
     std::string failure;
     try {
       tcp::socket client = co_await until(stop, acceptor.async_accept(asio::use_awaitable));
-      sessions.start(loop, "database client", serve_quietly(std::move(client), port));
+      if (!is_scarce(client.native_handle()))
+        sessions.start(loop, "database client", serve_quietly(std::move(client), port));
     } catch (const std::exception& error) {
       failure = error.what();
     }

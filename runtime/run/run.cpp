@@ -1,7 +1,5 @@
 #include "runtime/run/run.h"
 
-#include <sys/resource.h>
-
 #include <boost/asio/buffer.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
@@ -20,14 +18,6 @@ namespace {
 
 namespace asio = boost::asio;
 
-// Each client takes two descriptors, and the usual limit is that of a small program.
-void allow_many_descriptors() {
-  rlimit limit;
-  if (getrlimit(RLIMIT_NOFILE, &limit) < 0) return;
-  limit.rlim_cur = limit.rlim_max;
-  setrlimit(RLIMIT_NOFILE, &limit);
-}
-
 Task<> pass_on(asio::signal_set& signals, Supervisor& supervisor) {
   while (true) supervisor.end(co_await signals.async_wait(asio::use_awaitable));
 }
@@ -43,7 +33,6 @@ Task<> stop_at_end(asio::posix::stream_descriptor& input, Supervisor& supervisor
 }  // namespace
 
 int serve(const Options& options, const Database& database, std::optional<Desktop> desktop) {
-  allow_many_descriptors();
   asio::io_context loop;
   asio::signal_set signals(loop, SIGINT, SIGTERM);
   std::optional<DesktopSettings> settings;

@@ -9,6 +9,7 @@
 #include <memory>
 #include <utility>
 
+#include "common/process.h"
 #include "shell/platform/gtk.h"
 
 namespace kivo::platform {
@@ -89,6 +90,7 @@ void open_address(const std::string& address, std::function<void(bool)> done) {
   g_autoptr(GSubprocessLauncher) launcher = g_subprocess_launcher_new({});
   auto prepare = [](void*) {
     ::signal(SIGPIPE, SIG_DFL);
+    restore_descriptor_limit();
     ::setsid();  // Ctrl+C in our terminal ends the application, not the user's browser
   };
   g_subprocess_launcher_set_child_setup(launcher, prepare, nullptr, nullptr);
