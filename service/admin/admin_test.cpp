@@ -1,13 +1,20 @@
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/syscall.h>
+
+#include <future>
+#include <thread>
 
 #include "common/async/runtime.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/http/client.h"
+#include "common/http/wire.h"
 #include "common/ids.h"
+#include "common/sqlite.h"
 #include "common/temporary.h"
+#include "service/admin/owner.h"
 #include "service/admin/server.h"
 
 namespace kivo::admin {
@@ -44,16 +51,17 @@ class AdminTest : public testing::Test {
     loop.run(server->finish());
   }
 
-  void open() {
+  void open(std::uint16_t port = 0, std::optional<std::string> public_origin = {}) {
     server = loop.run(AdminServer::start(
         loop, {.assets = folder / "pages",
                .password_hash = {},
                .launch_at_login =
                    [this](std::optional<bool> enable) { return at_login = enable.value_or(at_login); },
-               .port = 0,
-               .manager = manager}));
+               .port = port,
+               .manager = manager,
+               .origin = public_origin}));
     origin = server->origin();
-    host = origin.substr(7);
+    host = origin.substr(origin.find("://") + 3);
   }
 
   Answer raw(const std::string& method, const std::string& target, const Fields& headers,
@@ -145,6 +153,77 @@ TEST_F(AdminTest, KeepsStrangersOut) {
     EXPECT_EQ(ask("POST", "/api/admin/v1/login", R"({"password":"x"})").status, 401);
   EXPECT_EQ(ask("POST", "/api/admin/v1/login", R"({"password":"x"})").status, 429);
   sign_in();
+}
+
+// Every program on this machine's address sets cookies for all of them.
+TEST_F(AdminTest, BearsWithCookiesOfOtherPrograms) {
+  sign_in();
+  for (const std::string& other :
+       {std::string("größe=1"), std::string("kivo_admin=ü"), "x=" + std::string(100'000, 'x')})
+    EXPECT_EQ(ask("GET", projects_path, "", {{"cookie", other + "; " + cookie}}).status, 200)
+        << other.substr(0, 20);
+}
+
+TEST_F(AdminTest, KnowsWhoseAConnectionIs) {
+  http::Listener listener(http::Address{});
+  const int client = ::socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address = {AF_INET, htons(listener.address().port), {htonl(INADDR_LOOPBACK)}, {}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(::connect(client, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ::getsockname(client, reinterpret_cast<sockaddr*>(&address), &size);
+  const http::Address from = {"127.0.0.1", ntohs(address.sin_port)};
+  EXPECT_EQ(owner(from, listener.address()), ::geteuid());
+  ::close(client);
+  EXPECT_EQ(owner(from, listener.address()), std::nullopt);
+}
+
+// They see the launch address, which stands in the browser's arguments.
+TEST_F(AdminTest, RefusesOtherUsersOfTheMachine) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+  const http::Address here = {"127.0.0.1", std::uint16_t(std::stoi(host.substr(host.find(':') + 1)))};
+  auto ask_as_nobody = [&] {
+    std::string answer;
+    std::thread([&] {
+      ::syscall(SYS_setresuid, 65534, 65534, 65534);  // this thread alone
+      answer =
+          http::Wire(here).send("GET / HTTP/1.1\r\nHost: " + host + "\r\nConnection: close\r\n\r\n").read();
+    }).join();
+    return answer;
+  };
+  const std::string refusal = ask_as_nobody();
+  EXPECT_TRUE(refusal.starts_with("HTTP/1.1 403 ")) << refusal;
+  EXPECT_TRUE(refusal.ends_with("Only root can open this administration.\n")) << refusal;
+  ::setenv("SUDO_UID", "65534", 1);
+  EXPECT_TRUE(ask_as_nobody().ends_with("the page"));
+  ::unsetenv("SUDO_UID");
+
+  // All that comes through a proxy is the proxy's.
+  loop.run(server->stop());
+  loop.run(server->finish());
+  open(here.port, "https://admin.example");
+  EXPECT_TRUE(ask_as_nobody().ends_with("the page"));
+}
+
+TEST_F(AdminTest, ServesNobodyBeforeItHasStarted) {
+  loop.run(server->stop());
+  loop.run(server->finish());
+  // The last part of the start reads the registry, which waits for whoever writes there.
+  auto registry = sqlite::open(folder / "data/registry.sqlite", "BEGIN EXCLUSIVE");
+  const http::Address here = {"127.0.0.1", std::uint16_t(std::stoi(host.substr(host.find(':') + 1)))};
+  auto started = std::async(std::launch::async, [&] { open(here.port); });
+  std::optional<http::Wire> early;
+  while (!early) try {
+      early.emplace(here);
+    } catch (const Error&) {
+      std::this_thread::sleep_for(1ms);
+    }
+  auto answer = std::async(std::launch::async, [&] {
+    return early->send("GET / HTTP/1.1\r\nHost: " + host + "\r\nConnection: close\r\n\r\n").read();
+  });
+  EXPECT_EQ(answer.wait_for(100ms), std::future_status::timeout);
+  registry.exec("ROLLBACK");
+  started.get();
+  EXPECT_TRUE(answer.get().ends_with("the page"));
 }
 
 TEST_F(AdminTest, RunsProjects) {

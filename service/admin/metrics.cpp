@@ -39,8 +39,8 @@ http::Handler handler(const Metrics& metrics, std::uint16_t port) {
     const http::Headers& headers = request.headers;
     if (headers.count("origin")) co_return http::reply(403);
     const std::string_view host = headers.get("host");
-    const std::string ending = ":" + std::to_string(port);
-    if (headers.count("host") != 1 || (host != "127.0.0.1" + ending && host != "localhost" + ending))
+    if (headers.count("host") != 1 ||
+        (host != http::authority("127.0.0.1", port) && host != http::authority("localhost", port)))
       co_return http::reply(421);
     try {
       http::Response response = http::reply(200, co_await blocking([&] { return metrics.render(); }),

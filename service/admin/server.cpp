@@ -2,30 +2,46 @@
 
 #include "common/async/blocking.h"
 #include "common/error.h"
+#include "common/print.h"
+#include "core/records/rules.h"
+#include "service/admin/owner.h"
 
 namespace kivo::admin {
 
 using namespace std::chrono_literals;
 
-AdminServer::AdminServer(Runtime& runtime, AdminOptions options, http::Listener socket)
+namespace {
+
+Origin origin_of(const std::string& address) {
+  const std::string text = records::validate_origin(address);
+  return {text, text.substr(text.find("://") + 3)};
+}
+
+http::ServerOptions server_options(const http::Address& address, bool behind_proxy) {
+  http::ServerOptions options;
+  options.head_size = 1 << 20;  // browsers send the cookies of every program on this machine's address
+  if (behind_proxy) return options;
+  if (owner(address, {"0.0.0.0", 0}))  // our own end
+    options.refuse = refuse_other_users;
+  else
+    print_line("This system doesn't tell whose connections are whose, so other users can try to sign in to " +
+               address.text());
+  return options;
+}
+
+}  // namespace
+
+AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin origin,
+                         const http::ServerOptions& server)
     : auth_(options.password_hash),
       operations_(std::make_shared<operations::Operations>(options.manager->registry().data_directory() /
                                                            "administration")),
       runner_(runtime, operations_),
       queries_(runtime, options.manager),
       metrics_(runtime, options.manager, operations_),
-      app_{{"http://" + socket.address().text(), socket.address().text()},
-           options.assets,
-           options.manager,
-           operations_,
-           runner_,
-           queries_,
-           metrics_,
-           auth_,
-           options.launch_at_login},
-      server_(runtime, handler()) {
-  server_.serve(std::move(socket));
-}
+      app_{std::move(origin), options.assets, options.manager,        operations_, runner_, queries_,
+           metrics_,          auth_,          options.launch_at_login},
+      server_(runtime, handler(), server) {}
 
 AdminServer::~AdminServer() = default;
 
@@ -35,10 +51,13 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOpt
   http::Listener socket = within("Cannot bind administration port", [&] {
     return http::Listener({"127.0.0.1", options.port});
   });
+  const Origin origin = origin_of(options.origin.value_or("http://" + socket.address().text()));
+  const http::ServerOptions server_settings = server_options(socket.address(), options.origin.has_value());
   auto server = co_await blocking([&] {
-    return std::unique_ptr<AdminServer>(new AdminServer(runtime, std::move(options), std::move(socket)));
+    return std::unique_ptr<AdminServer>(new AdminServer(runtime, options, origin, server_settings));
   });
   co_await server->metrics_.start();
+  server->server_.serve(std::move(socket));  // last: clients wait until all else stands
   co_return server;
 }
 

@@ -15,11 +15,15 @@ struct AdminOptions {
   LaunchAtLogin launch_at_login;
   std::uint16_t port = 54330;
   std::shared_ptr<projects::Manager> manager;
+
+  // Where a proxy makes it known: "https://admin.example". The proxy then decides who may come in; else only
+  // the user who runs this process may.
+  std::optional<std::string> origin = {};
 };
 
 class AdminServer {
  public:
-  // Serves when this returns. `runtime` must outlast it.
+  // Serves when this returns, and not before. `runtime` must outlast it.
   static Task<std::unique_ptr<AdminServer>> start(Runtime& runtime, AdminOptions options);
   ~AdminServer();
 
@@ -35,7 +39,8 @@ class AdminServer {
   Task<> finish();
 
  private:
-  AdminServer(Runtime& runtime, AdminOptions options, http::Listener socket);
+  AdminServer(Runtime& runtime, const AdminOptions& options, Origin origin,
+              const http::ServerOptions& server);
   http::Handler handler();
 
   Auth auth_;
