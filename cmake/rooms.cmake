@@ -18,8 +18,13 @@ include_directories(${CMAKE_SOURCE_DIR})
 find_package(Threads REQUIRED)
 find_package(Boost 1.81 REQUIRED COMPONENTS url)
 find_package(PkgConfig REQUIRED)
-find_package(GTest REQUIRED)
 include(GoogleTest)
+
+# Named, not looked for: only test programs need these, and `scripts/run` does without.
+foreach(library gmock gtest_main)
+  add_library(GTest::${library} INTERFACE IMPORTED)
+  set_property(TARGET GTest::${library} PROPERTY INTERFACE_LINK_LIBRARIES ${library} gtest)
+endforeach()
 
 function(kivo_room name)
   cmake_parse_arguments(room "" "" "USES" ${ARGN})
