@@ -18,6 +18,8 @@ std::unique_ptr<avifDecoder, decltype(&avifDecoderDestroy)> open(std::string_vie
   std::unique_ptr<avifDecoder, decltype(&avifDecoderDestroy)> decoder(avifDecoderCreate(),
                                                                       avifDecoderDestroy);
   decoder->maxThreads = threads;
+  decoder->imageSizeLimit = most_pixels;  // of what is within, too
+  decoder->ignoreExif = decoder->ignoreXMP = AVIF_TRUE;
   check(
       avifDecoderSetIOMemory(decoder.get(), reinterpret_cast<const std::uint8_t*>(file.data()), file.size()));
   check(avifDecoderParse(decoder.get()));
@@ -52,6 +54,8 @@ Bitmap decode(std::string_view file, Size) {
   Bitmap bitmap(int(decoder->image->width), int(decoder->image->height));
   avifRGBImage rgb = view(decoder->image, bitmap);
   check(avifImageYUVToRGB(decoder->image, &rgb));
+  const avifRWData& profile = decoder->image->icc;
+  bitmap.profile.assign(reinterpret_cast<const char*>(profile.data), profile.size);
   return bitmap;
 }
 

@@ -9,7 +9,9 @@
 
 namespace kivo::images {
 
-// Throws for images with more pixels than two renderings at a time may take memory for.
+constexpr std::uint64_t most_pixels = 64'000'000;  // 256 MB once decoded, for each of two at a time
+
+// Throws for images with more.
 void check_size(std::uint64_t width, std::uint64_t height);
 
 struct Size {

@@ -33,29 +33,71 @@ struct Failure : jpeg_error_mgr {
 
 bool recognises(std::string_view file) { return file.starts_with("\xff\xd8\xff"); }
 
-// ------------------------------------------------------------------ How it was held
+// ------------------------------------------------------------------ Beside the picture
+
+constexpr int exif_block = 0xe1, colour_block = 0xe2, picture_begins = 0xda;
+
+// Passes the blocks of that kind to `take` until it returns true. The library would keep them all, and takes
+// minutes for thousands.
+template <class Take>
+void find_block(std::string_view file, int wanted, Take take) {
+  auto byte = [&](size_t at) { return std::uint8_t(file[at]); };
+  for (size_t at = 2; at + 4 <= file.size() && byte(at) == 0xff;) {
+    const int kind = byte(at + 1);
+    const size_t length = byte(at + 2) << 8 | byte(at + 3);
+    if (kind == 0xff) {  // which may fill the space between two
+      ++at;
+      continue;
+    }
+    if (kind == picture_begins || length < 2) return;
+    if (kind == wanted && take(file.substr(at + 4, length - 2))) return;
+    at += 2 + length;
+  }
+}
 
 // Cameras write pictures as the sensor saw them, and beside them how to turn them. Values
 // from 1 (upright) to 8.
-int orientation(const jpeg_decompress_struct& info) {
-  for (const jpeg_marker_struct* marker = info.marker_list; marker; marker = marker->next) {
-    const std::string_view data(reinterpret_cast<const char*>(marker->data), marker->data_length);
-    if (!data.starts_with(std::string_view("Exif\0\0", 6))) continue;
-    const std::string_view tiff = data.substr(6);
-    const bool little = tiff.starts_with("II");
-    auto number = [&](size_t at, int bytes) -> std::uint32_t {
-      std::uint32_t value = 0;
-      for (int i = 0; i < bytes && at + i < tiff.size(); ++i)
-        value |= std::uint32_t(std::uint8_t(tiff[at + i])) << 8 * (little ? i : bytes - 1 - i);
-      return value;
-    };
-    const size_t directory = number(4, 4);
-    for (size_t i = 0; i < number(directory, 2); ++i)
-      if (const size_t entry = directory + 2 + i * 12; number(entry, 2) == 0x0112)
-        return int(number(entry + 8, 2));
-  }
+int orientation(std::string_view file) {
+  std::string_view tiff;
+  find_block(file, exif_block, [&](std::string_view block) {
+    if (!block.starts_with(std::string_view("Exif\0\0", 6))) return false;
+    tiff = block.substr(6);
+    return true;
+  });
+  const bool little = tiff.starts_with("II");
+  auto number = [&](size_t at, int bytes) -> std::uint32_t {
+    std::uint32_t value = 0;
+    for (int i = 0; i < bytes && at + i < tiff.size(); ++i)
+      value |= std::uint32_t(std::uint8_t(tiff[at + i])) << 8 * (little ? i : bytes - 1 - i);
+    return value;
+  };
+  const size_t directory = number(4, 4), count = number(directory, 2);
+  for (size_t i = 0, entry = directory + 2; i < count && entry < tiff.size(); ++i, entry += 12)
+    if (number(entry, 2) == 0x0112) return int(number(entry + 8, 2));
   return 1;
 }
+
+// What the colours mean, which may come in up to 255 pieces: each tells its place and how many there are.
+std::string colour_profile(std::string_view file) {
+  std::string_view pieces[256];
+  size_t count = 0, found = 0;
+  find_block(file, colour_block, [&](std::string_view block) {
+    if (block.size() <= 14 || !block.starts_with(std::string_view("ICC_PROFILE\0", 12))) return false;
+    std::string_view& piece = pieces[std::uint8_t(block[12])];
+    count = std::uint8_t(block[13]);
+    found += piece.empty();
+    piece = block.substr(14);
+    return found == count;
+  });
+  std::string profile;
+  for (size_t i = 1; i <= count; ++i) {
+    if (pieces[i].empty()) return "";
+    profile += pieces[i];
+  }
+  return profile;
+}
+
+// ------------------------------------------------------------------- How it was held
 
 bool lies_on_its_side(int orientation) { return orientation >= 5 && orientation <= 8; }
 
@@ -100,19 +142,13 @@ void to_rgb(std::uint8_t* row, int width, bool inverted) {
 
 class Decoder {
  public:
-  explicit Decoder(std::string_view file) : file_(file) {
+  explicit Decoder(std::string_view file) : file_(file), turned_(orientation(file)) {
     info_.err = &failure_;
     if (setjmp(failure_.place)) throw_failure();
     jpeg_create_decompress(&info_);
     info_.progress = &progress_;
     jpeg_mem_src(&info_, reinterpret_cast<const unsigned char*>(file_.data()), file_.size());
-    for (int beside : {1, 2}) jpeg_save_markers(&info_, JPEG_APP0 + beside, 0xffff);  // Exif, colours
     jpeg_read_header(&info_, TRUE);
-    turned_ = orientation(info_);
-    JOCTET* profile = nullptr;
-    unsigned size = 0;
-    if (jpeg_read_icc_profile(&info_, &profile, &size)) profile_.assign(profile, profile + size);
-    free(profile);
   }
   ~Decoder() { jpeg_destroy_decompress(&info_); }
   Decoder(const Decoder&) = delete;
@@ -140,7 +176,7 @@ class Decoder {
     if (cmyk)
       for (int y = 0; y < bitmap.height; ++y) to_rgb(bitmap.row(y), bitmap.width, info_.saw_Adobe_marker);
     bitmap = upright(std::move(bitmap), turned_);
-    bitmap.profile = profile_;
+    bitmap.profile = colour_profile(file_);
     return bitmap;
   }
 
@@ -166,8 +202,7 @@ class Decoder {
   Failure failure_;
   jpeg_progress_mgr progress_ = {.progress_monitor = refuse_endless_scans};
   jpeg_decompress_struct info_ = {};
-  int turned_ = 1;
-  std::string profile_;
+  const int turned_;
 };
 
 Size size(std::string_view file) {

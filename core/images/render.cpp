@@ -14,7 +14,6 @@ namespace kivo::images {
 namespace {
 
 constexpr int largest_side = 2500;
-constexpr std::uint64_t most_pixels = 64'000'000;  // 256 MB once decoded
 constexpr size_t largest_output = 16 << 20;
 
 using Parameters = std::map<std::string, std::string>;

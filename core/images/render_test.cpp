@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
+#include <png.h>
+#include <sys/resource.h>
+
+#include <ctime>
 
 #include "common/error.h"
 #include "core/images/codecs.h"
@@ -122,6 +126,50 @@ TEST(RenderImage, KeepsTransparencyCleanAndPhotographsUpright) {
   EXPECT_EQ(color(result, 0.9, 0.5) + color(result, 0.3, 0.25) + color(result, 0.3, 0.75), "grb");
 }
 
+std::string number(std::uint32_t value, int bytes) {  // the lowest byte first
+  std::string text;
+  for (; bytes--; value >>= 8) text += char(value);
+  return text;
+}
+
+std::string webp_chunk(const char* name, const std::string& content) {
+  return name + number(std::uint32_t(content.size()), 4) + content;
+}
+
+// What the encoder of ours never writes.
+struct Beside {
+  int depth = 8;
+  std::string profile = {};
+  std::vector<png_text> texts = {};
+};
+
+std::string png_with(const Bitmap& image, const Beside& beside) {
+  std::string file;
+  png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = png_create_info_struct(png);
+  png_set_write_fn(
+      png, &file,
+      [](png_structp png, png_bytep bytes, size_t size) {
+        static_cast<std::string*>(png_get_io_ptr(png))->append(reinterpret_cast<char*>(bytes), size);
+      },
+      nullptr);
+  png_set_IHDR(png, info, image.width, image.height, beside.depth, PNG_COLOR_TYPE_RGB_ALPHA,
+               PNG_INTERLACE_ADAM7, PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
+  if (!beside.profile.empty())
+    png_set_iCCP(png, info, "colours", 0, reinterpret_cast<png_const_bytep>(beside.profile.data()),
+                 png_uint_32(beside.profile.size()));
+  png_set_text(png, info, beside.texts.data(), int(beside.texts.size()));
+  png_write_info(png, info);
+  std::vector<std::uint8_t> pixels;
+  for (std::uint8_t value : image.pixels) pixels.insert(pixels.end(), beside.depth / 8, value);
+  std::vector<png_bytep> rows;
+  for (int y = 0; y < image.height; ++y) rows.push_back(&pixels[pixels.size() / image.height * y]);
+  png_write_image(png, rows.data());
+  png_write_end(png, nullptr);
+  png_destroy_write_struct(&png, &info);
+  return file;
+}
+
 TEST(RenderImage, TakesColoursAsTheirProfileMeansThem) {
   // One that calls green what others call red.
   const cmsCIExyY white = {0.3127, 0.329, 1};
@@ -140,28 +188,66 @@ TEST(RenderImage, TakesColoursAsTheirProfileMeansThem) {
   const size_t length = 2 + 14 + size;
   photograph.insert(2, std::string("\xff\xe2") + char(length >> 8) + char(length) +
                            std::string("ICC_PROFILE\0\1\1", 14) + content);
-  for (const char* width : {"64", "32"}) {
-    const Bitmap result = decoded(render_image(photograph, {{"width", width}}, ""));
-    EXPECT_EQ(color(result, 0.25, 0.6) + color(result, 0.75, 0.6) + color(result, 0.5, 0.1), "gbr");
-  }
+  const std::string sizes = number(63, 3) + number(63, 3);  // each less one
+  const std::string drawing = "WEBP" + webp_chunk("VP8X", number(0x20, 4) + sizes) +
+                              webp_chunk("ICCP", content) + webp.encode(picture(64, 64), 90).substr(12);
+  const std::string files[] = {photograph, webp_chunk("RIFF", drawing),
+                               png_with(picture(64, 64), {.profile = content}),
+                               png_with(picture(64, 64), {.depth = 16, .profile = content})};
+  for (const std::string& file : files)
+    for (const char* width : {"64", "32"}) {
+      const Bitmap result = decoded(render_image(file, {{"width", width}}, ""));
+      EXPECT_EQ(color(result, 0.25, 0.6) + color(result, 0.75, 0.6) + color(result, 0.5, 0.1), "gbr")
+          << file.substr(0, 12) << width;
+    }
+
+  // Without one, finely graded colours mean the same as others.
+  Bitmap grey(8, 8);
+  std::fill(grey.pixels.begin(), grey.pixels.end(), 100);
+  EXPECT_EQ(decoded(render_image(png_with(grey, {.depth = 16}), {}, "")).pixels, grey.pixels);
+}
+
+TEST(RenderImage, LeavesAloneWhatIsNoPicture) {
+  auto memory = [] {  // the most that there ever was, in KB
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss;
+  };
+  std::string text(7'000'000, 'a');
+  const png_text compressed = {.compression = PNG_TEXT_COMPRESSION_zTXt,
+                               .key = const_cast<char*>("Comment"),
+                               .text = text.data(),
+                               .text_length = text.size()};
+  std::string unfolding = png_with(picture(8, 8), {.texts = {compressed}});
+  const size_t start = unfolding.find("zTXt") - 4, end = unfolding.find("IDAT") - 4;
+  const std::string again = unfolding.substr(start, end - start);
+  for (int i = 0; i < 100; ++i) unfolding.insert(start, again);  // 700 MB
+  const long before = memory();
+  render_image(unfolding, {}, "");
+  EXPECT_LT(memory() - before, 50'000);
+
+  // Each says that it lists 65535 things, and ends there.
+  const std::string exif(
+      "\xff\xe1\0\x12"
+      "Exif\0\0"
+      "MM\0\x2a\0\0\0\x08"
+      "\xff\xff",
+      20);
+  std::string blocks;
+  for (int i = 0; i < 100'000; ++i) blocks += exif;
+  const std::clock_t began = std::clock();
+  render_image(jpeg.encode(picture(8, 8), 90).insert(2, blocks), {}, "");
+  EXPECT_LT(std::clock() - began, 2 * CLOCKS_PER_SEC);
 }
 
 TEST(RenderImage, ShowsTheFirstPictureOfAnAnimation) {
-  auto number = [](std::uint32_t value, int bytes) {
-    std::string text;
-    for (; bytes--; value >>= 8) text += char(value);
-    return text;
-  };
-  auto chunk = [&](const char* name, const std::string& content) {
-    return name + number(std::uint32_t(content.size()), 4) + content;
-  };
   const std::string sizes = number(63, 3) + number(63, 3);  // each less one
-  std::string content = "WEBP" + chunk("VP8X", number(2, 4) + sizes) + chunk("ANIM", number(0, 6));
+  std::string content = "WEBP" + webp_chunk("VP8X", number(2, 4) + sizes) + webp_chunk("ANIM", number(0, 6));
   Bitmap white(64, 64);
   std::fill(white.pixels.begin(), white.pixels.end(), 255);
   for (const Bitmap& image : {picture(64, 64), white})
-    content += chunk("ANMF", number(0, 6) + sizes + number(100, 4) + webp.encode(image, 90).substr(12));
-  const Bitmap result = decoded(render_image(chunk("RIFF", content), {}, ""));
+    content += webp_chunk("ANMF", number(0, 6) + sizes + number(100, 4) + webp.encode(image, 90).substr(12));
+  const Bitmap result = decoded(render_image(webp_chunk("RIFF", content), {}, ""));
   EXPECT_EQ(color(result, 0.25, 0.6) + color(result, 0.75, 0.6) + color(result, 0.5, 0.1), "rbg");
 }
 

@@ -39,6 +39,10 @@ Bitmap decode(std::string_view file, Size) {
                                        bitmap.pixels.size() - start, whole.width * 4);
   WebPDemuxReleaseIterator(&first);
   if (!read) throw Error("damaged WebP image");
+  if (WebPChunkIterator profile; WebPDemuxGetChunk(pictures.get(), "ICCP", 1, &profile)) {
+    bitmap.profile.assign(reinterpret_cast<const char*>(profile.chunk.bytes), profile.chunk.size);
+    WebPDemuxReleaseChunkIterator(&profile);
+  }
   return bitmap;
 }
 
