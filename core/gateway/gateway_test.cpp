@@ -254,6 +254,21 @@ TEST_F(GatewayTest, AsksForTheStoredImageToRenderIt) {
   EXPECT_EQ(outcome("GET", "/storage/v1/render/image/authenticated/b/o"), "401 invalid_api_key");
 }
 
+TEST_F(GatewayTest, RendersAllImagesOfAPage) {
+  route.image_enabled = true;
+  routes->put(host, route);
+  std::atomic<int> shown = 0;
+  auto show = [&]() -> Task<> {
+    Request request = {.target = "/storage/v1/render/image/authenticated/b/picture?format=avif"};
+    request.headers = {{"host", own_host}, {"apikey", secrets.anon_key}};
+    shown += (co_await client.send(address, std::move(request))).status == 200;
+  };
+  Tasks page;
+  for (int i = 0; i < 12; ++i) page.start(loop.next(), "image", show());
+  loop.run(page.join());
+  EXPECT_EQ(shown, 12);
+}
+
 TEST_F(GatewayTest, CarriesWebSocketsBothWays) {
   const std::string echoed = loop.run(
       [](http::Client client, http::Address to, std::string host, std::string key) -> Task<std::string> {

@@ -1,9 +1,9 @@
 #include "core/gateway/handler.h"
 
-#include <atomic>
 #include <chrono>
 
 #include "common/async/blocking.h"
+#include "common/async/permits.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 #include "common/http/client.h"
@@ -19,25 +19,20 @@ using http::Request, http::Response;
 using namespace std::chrono_literals;
 
 constexpr std::uint64_t largest_body = 256 << 20, largest_source_image = 16 << 20;
-constexpr int most_renderings = 2;
+constexpr auto longest_wait_for_rendering = 10s;
 
 // ------------------------------------------------------------------------- Images
 
-// A place among the few renderings that the whole application does at a time.
-class RenderingPlace {
- public:
-  RenderingPlace() : free_(++taken <= most_renderings) {}
-  ~RenderingPlace() { --taken; }
-  explicit operator bool() const { return free_; }
-
- private:
-  static inline std::atomic<int> taken = 0;
-  bool free_;
-};
+// The whole application does so many at a time.
+Permits renderings(2);
 
 Task<Response> render(Response stored, Rendering rendering) {
-  const RenderingPlace place;
-  if (!place) co_return message(429, "image_renderer_busy");
+  Permits::Permit place;
+  try {
+    place = co_await at_most(longest_wait_for_rendering, renderings.take());
+  } catch (const Error&) {
+    co_return message(429, "image_renderer_busy");
+  }
   std::string source;
   try {
     stored.body.limit(largest_source_image);
