@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 namespace kivo {
@@ -14,5 +15,8 @@ size_t leading_space(std::string_view text);
 // The text without white space at its end, or at both ends.
 std::string_view trim_end(std::string_view text);
 std::string_view trim(std::string_view text);
+
+// With small letters in place of capital ones, whatever the language.
+std::string lower_case(std::string_view text);
 
 }  // namespace kivo

@@ -19,5 +19,9 @@ TEST(Utf8, TrimsAllKindsOfWhiteSpace) {
   EXPECT_EQ(leading_space("\u2003x"), 3u);
 }
 
+TEST(Utf8, KnowsSmallLettersOfAllLanguages) {
+  EXPECT_EQ(lower_case("CAF\u00c9 \u0416\u0423\u041a 12 \xff"), "caf\u00e9 \u0436\u0443\u043a 12 \xff");
+}
+
 }  // namespace
 }  // namespace kivo

@@ -70,7 +70,8 @@ Task<> App::serve_administration(Settings settings) {
                                                             return platform::starts_at_login();
                                                           },
                                                       .port = settings.admin_port,
-                                                      .manager = manager_});
+                                                      .manager = manager_,
+                                                      .studio_bundle = settings.studio_bundle});
     std::lock_guard lock(mutex_);
     administration_ = std::move(server);
   } catch (const std::exception&) {

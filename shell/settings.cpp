@@ -41,6 +41,8 @@ Settings read_settings() {
   Settings settings;
   settings.data_directory = variable("KIVO_DESKTOP_DATA_DIR").value_or(user_data() / "KivoDesktop");
   settings.runtime = variable("KIVO_DESKTOP_RUNTIME").value_or(program_directory() / "kivo-wasm");
+  settings.studio_bundle =
+      variable("KIVO_DESKTOP_STUDIO_BUNDLE").value_or(program_directory() / "admin-runtime");
   if (const auto text = variable("KIVO_DESKTOP_API_PORT"); text && is_utf8(*text)) {
     settings.api_port = read_port(*text);
     if (settings.api_port.value_or(0) == 0)

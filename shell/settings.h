@@ -12,6 +12,7 @@ struct Settings {
   std::filesystem::path runtime;          // KIVO_DESKTOP_RUNTIME, else beside the program
   std::optional<std::uint16_t> api_port;  // KIVO_DESKTOP_API_PORT, else that of the last time
   std::uint16_t admin_port = 54330;       // KIVO_DESKTOP_ADMIN_PORT
+  std::filesystem::path studio_bundle;    // KIVO_DESKTOP_STUDIO_BUNDLE, else beside the program
 };
 
 // The built pages.

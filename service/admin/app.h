@@ -6,12 +6,15 @@
 #include <memory>
 #include <optional>
 
+#include "common/async/lock.h"
+#include "common/http/client.h"
 #include "common/http/router.h"
 #include "core/projects/manager.h"
 #include "service/admin/auth.h"
 #include "service/admin/guard.h"
 #include "service/admin/metrics.h"
 #include "service/operations/runner.h"
+#include "service/studio/bundle.h"
 #include "service/studio/queries.h"
 
 namespace kivo::admin {
@@ -29,8 +32,16 @@ struct App {
   studio::Queries& queries;
   Metrics& metrics;
   Auth& auth;
-  LaunchAtLogin launch_at_login;  // none outside of the desktop
+  LaunchAtLogin launch_at_login;              // none outside of the desktop
+  std::shared_ptr<studio::Bundle> bundle;     // of the Studio's pages, where there is one
+  http::Client client = http::Client();       // to projects' services, by way of the gateway
+  ReadWriteLock saved_sql = ReadWriteLock();  // over the files of all projects that hold some
 };
+
+// Records the change as an operation and answers at once with its identifier, under which it is followed.
+using Change = std::function<Task<Json>(std::shared_ptr<projects::Manager>)>;
+Task<http::Response> begin_change(App& app, const http::Request& request, std::string kind,
+                                  std::optional<std::string> project, Json body, Change change);
 
 // The routes under /api/admin/v1/. The app must outlast them.
 void add_session_routes(http::Router& router, App& app);
@@ -38,7 +49,14 @@ void add_settings_routes(http::Router& router, App& app);
 void add_project_routes(http::Router& router, App& app);
 void add_operation_routes(http::Router& router, App& app);
 
+// The routes of the Studio, which works in one project at a time.
+void add_platform_routes(http::Router& router, App& app);  // projects and organizations
+void add_query_routes(http::Router& router, App& app);    // SQL, lists of what the database holds, migrations
+void add_content_routes(http::Router& router, App& app);  // saved SQL
+void add_metadata_routes(http::Router& router, App& app);  // how the project is reached
+void add_service_routes(http::Router& router, App& app);   // users and files
+
 // Answers every path that has no route: the pages, and refusals.
-http::Handler pages(const App& app);
+http::Handler pages(App& app);
 
 }  // namespace kivo::admin

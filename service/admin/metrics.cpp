@@ -63,8 +63,12 @@ struct Metrics::Listener {
 };
 
 Metrics::Metrics(Runtime& runtime, std::shared_ptr<projects::Manager> manager,
-                 std::shared_ptr<operations::Operations> operations)
-    : runtime_(runtime), manager_(std::move(manager)), operations_(std::move(operations)) {}
+                 std::shared_ptr<operations::Operations> operations,
+                 std::shared_ptr<const studio::Bundle> bundle)
+    : runtime_(runtime),
+      manager_(std::move(manager)),
+      operations_(std::move(operations)),
+      bundle_(std::move(bundle)) {}
 
 Metrics::~Metrics() = default;
 
@@ -133,6 +137,8 @@ std::string Metrics::render() const {
     usage = samples_->usage;
   }
 
+  const std::string_view studio = !bundle_ ? "disabled" : bundle_->assets() ? "ready" : "failed";
+
   std::vector<MetricFamily> families = telemetry.families();
   auto add = [&](MetricFamily family) { families.push_back(std::move(family)); };
   add(gauge("kivo_desktop_up", "Manager is available", 1));
@@ -150,9 +156,10 @@ std::string Metrics::render() const {
                [&](const char* status) { return operations[status]; }));
   add(labelled("kivo_desktop_studio_state", "Static administration asset readiness", "state",
                {"disabled", "dormant", "starting", "ready", "recovering", "failed", "stopping", "stopped"},
-               [](std::string_view state) { return state == "disabled"; }));
+               [&](const char* state) { return state == studio; }));
   add(counter("kivo_desktop_studio_restarts", "Administration restarts (zero for native assets)", 0));
-  add(counter("kivo_desktop_studio_failures", "Administration asset validation failures", 0));
+  add(counter("kivo_desktop_studio_failures", "Administration asset validation failures",
+              bundle_ ? bundle_->failures() : 0));
   add(gauge("kivo_desktop_process_sample_ready", "Whether a resource sample is available", !usage.empty()));
   const auto components = {"manager", "runtime"};
   add(labelled("kivo_desktop_process_resident_memory_bytes",

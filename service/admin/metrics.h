@@ -13,6 +13,7 @@
 #include "core/projects/manager.h"
 #include "core/supervision/processes.h"
 #include "service/operations/operations.h"
+#include "service/studio/bundle.h"
 
 namespace kivo::admin {
 
@@ -26,7 +27,7 @@ BOOST_DESCRIBE_STRUCT(MetricsSettings, (), (enabled, port))
 class Metrics {
  public:
   Metrics(Runtime& runtime, std::shared_ptr<projects::Manager> manager,
-          std::shared_ptr<operations::Operations> operations);
+          std::shared_ptr<operations::Operations> operations, std::shared_ptr<const studio::Bundle> bundle);
   ~Metrics();
 
   // Begins with the settings that were kept last.
@@ -48,6 +49,7 @@ class Metrics {
   Runtime& runtime_;
   std::shared_ptr<projects::Manager> manager_;
   std::shared_ptr<operations::Operations> operations_;
+  std::shared_ptr<const studio::Bundle> bundle_;  // none where the Studio isn't installed
 
   ReadWriteLock lock_;  // over all that follows
   MetricsSettings settings_;

@@ -9,7 +9,6 @@ namespace {
 using http::Request, http::Response;
 using operations::Action, operations::Reporter;
 using projects::Manager, records::ProjectView;
-using Change = std::function<Task<Json>(std::shared_ptr<Manager>)>;
 
 // ----------------------------------------------------------------------- Looking
 
@@ -28,63 +27,48 @@ Task<Response> reveal_credentials(App& app, Request& request) {
 
 // ---------------------------------------------------------------------- Changing
 
-// Records the change and answers at once with its identifier, under which it is followed.
-Task<Response> begin(App& app, const Request& request, std::string kind, std::optional<std::string> project,
-                     Json body, Change change) {
-  const auto key = request.headers.find("idempotency-key");
-  if (key && !http::is_visible(*key)) throw ApiError(400, "Invalid Idempotency-Key");
-  const std::string id = key ? std::string(*key) : new_uuid();
-  Action action = [manager = app.manager, change = std::move(change)](Reporter) { return change(manager); };
-  try {
-    co_await app.runner.start(id, std::move(kind), std::move(project), std::move(body), std::move(action));
-  } catch (const std::exception&) {
-    throw ApiError(409, Error::current().message());
-  }
-  co_return answer({{"operationId", id}}, 202);
-}
-
 Task<Response> create_project(App& app, Request& request) {
   const Json body = co_await read_json(request);
   auto asked = record::from_json<records::CreateProject>(body);
-  co_return co_await begin(app, request, "create", {}, body,
-                           [asked](std::shared_ptr<Manager> manager) -> Task<Json> {
-                             co_return record::to_json(co_await manager->create(asked));
-                           });
+  co_return co_await begin_change(app, request, "create", {}, body,
+                                  [asked](std::shared_ptr<Manager> manager) -> Task<Json> {
+                                    co_return record::to_json(co_await manager->create(asked));
+                                  });
 }
 
 Task<Response> update_project(App& app, Request& request) {
   const std::string id = request.parameter("id");
   const Json body = co_await read_json(request);
   auto asked = record::from_json<records::UpdateProject>(body);
-  co_return co_await begin(app, request, "update", id, body,
-                           [id, asked](std::shared_ptr<Manager> manager) -> Task<Json> {
-                             co_return record::to_json(co_await manager->update(id, asked));
-                           });
+  co_return co_await begin_change(app, request, "update", id, body,
+                                  [id, asked](std::shared_ptr<Manager> manager) -> Task<Json> {
+                                    co_return record::to_json(co_await manager->update(id, asked));
+                                  });
 }
 
 Task<Response> start_project(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  co_return co_await begin(app, request, "start", id, nullptr,
-                           [id](std::shared_ptr<Manager> manager) -> Task<Json> {
-                             co_return record::to_json(co_await manager->start(id));
-                           });
+  co_return co_await begin_change(app, request, "start", id, nullptr,
+                                  [id](std::shared_ptr<Manager> manager) -> Task<Json> {
+                                    co_return record::to_json(co_await manager->start(id));
+                                  });
 }
 
 Task<Response> stop_project(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  co_return co_await begin(app, request, "stop", id, nullptr,
-                           [id](std::shared_ptr<Manager> manager) -> Task<Json> {
-                             co_return record::to_json(co_await manager->stop(id));
-                           });
+  co_return co_await begin_change(app, request, "stop", id, nullptr,
+                                  [id](std::shared_ptr<Manager> manager) -> Task<Json> {
+                                    co_return record::to_json(co_await manager->stop(id));
+                                  });
 }
 
 Task<Response> delete_project(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  co_return co_await begin(app, request, "delete", id, nullptr,
-                           [id](std::shared_ptr<Manager> manager) -> Task<Json> {
-                             co_await manager->remove(id);
-                             co_return nullptr;
-                           });
+  co_return co_await begin_change(app, request, "delete", id, nullptr,
+                                  [id](std::shared_ptr<Manager> manager) -> Task<Json> {
+                                    co_await manager->remove(id);
+                                    co_return nullptr;
+                                  });
 }
 
 // --------------------------------------------------------------------- Following
@@ -103,6 +87,20 @@ Task<Response> list_operations(App& app, Request&) {
 }
 
 }  // namespace
+
+Task<Response> begin_change(App& app, const Request& request, std::string kind,
+                            std::optional<std::string> project, Json body, Change change) {
+  const auto key = request.headers.find("idempotency-key");
+  if (key && !http::is_visible(*key)) throw ApiError(400, "Invalid Idempotency-Key");
+  const std::string id = key ? std::string(*key) : new_uuid();
+  Action action = [manager = app.manager, change = std::move(change)](Reporter) { return change(manager); };
+  try {
+    co_await app.runner.start(id, std::move(kind), std::move(project), std::move(body), std::move(action));
+  } catch (const std::exception&) {
+    throw ApiError(409, Error::current().message());
+  }
+  co_return answer({{"operationId", id}}, 202);
+}
 
 void add_project_routes(http::Router& router, App& app) {
   using namespace std::placeholders;

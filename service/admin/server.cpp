@@ -38,9 +38,10 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
                                                            "administration")),
       runner_(runtime, operations_),
       queries_(runtime, options.manager),
-      metrics_(runtime, options.manager, operations_),
-      app_{std::move(origin), options.assets, options.manager,        operations_, runner_, queries_,
-           metrics_,          auth_,          options.launch_at_login},
+      bundle_(options.studio_bundle ? std::make_shared<studio::Bundle>(*options.studio_bundle) : nullptr),
+      metrics_(runtime, options.manager, operations_, bundle_),
+      app_{std::move(origin), options.assets, options.manager,         operations_, runner_, queries_,
+           metrics_,          auth_,          options.launch_at_login, bundle_},
       server_(runtime, handler(), server) {}
 
 AdminServer::~AdminServer() = default;
@@ -67,6 +68,11 @@ http::Handler AdminServer::handler() {
   add_settings_routes(router, app_);
   add_project_routes(router, app_);
   add_operation_routes(router, app_);
+  add_platform_routes(router, app_);
+  add_query_routes(router, app_);
+  add_content_routes(router, app_);
+  add_metadata_routes(router, app_);
+  add_service_routes(router, app_);
   router.otherwise(pages(app_));
   return with_security_headers(guarded(router, app_.origin, auth_));
 }

@@ -15,6 +15,7 @@ struct AdminOptions {
   LaunchAtLogin launch_at_login;
   std::uint16_t port = 54330;
   std::shared_ptr<projects::Manager> manager;
+  std::optional<std::filesystem::path> studio_bundle = {};  // its pages
 
   // Where a proxy makes it known: "https://admin.example". The proxy then decides who may come in; else only
   // the user who runs this process may.
@@ -47,6 +48,7 @@ class AdminServer {
   std::shared_ptr<operations::Operations> operations_;
   operations::Runner runner_;
   studio::Queries queries_;
+  std::shared_ptr<studio::Bundle> bundle_;
   Metrics metrics_;
   App app_;
   http::Server server_;

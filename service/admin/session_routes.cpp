@@ -61,7 +61,8 @@ Task<Response> sign_out(App& app, Request& request) {
 }
 
 Task<Response> show_capabilities(App& app, Request&) {
-  co_return answer({{"native", bool(app.launch_at_login)}, {"studio", false}, {"version", version}});
+  co_return answer(
+      {{"native", bool(app.launch_at_login)}, {"studio", bool(app.bundle)}, {"version", version}});
 }
 
 }  // namespace

@@ -36,11 +36,23 @@ Task<Response> change_settings(App& app, Request& request) {
   co_return answer(co_await settings(app));
 }
 
-// There is no studio bundle to tell of.
-Task<Response> show_studio(Request&) { co_return answer(nullptr); }
-Task<Response> retry_studio(Request&) {
-  throw ApiError(404, "Studio is not installed");
-  co_return Response();
+Task<Response> show_studio(App& app, Request&) {
+  if (!app.bundle) co_return answer(nullptr);
+  const bool ready = app.bundle->assets() != nullptr;
+  co_return answer(
+      {{"state", ready ? "ready" : "failed"},
+       {"backend", "native"},
+       {"restarts", 0},
+       {"failures", app.bundle->failures()},
+       {"lastError", ready ? Json()
+                           : "Static Studio assets are missing, corrupt or incompatible; reinstall or "
+                             "rebuild the administration bundle, then retry"}});
+}
+
+Task<Response> retry_studio(App& app, Request&) {
+  if (!app.bundle) throw ApiError(404, "Studio is not installed");
+  co_await app.bundle->retry();
+  co_return answer(Json::object());
 }
 
 }  // namespace
@@ -49,8 +61,8 @@ void add_settings_routes(http::Router& router, App& app) {
   using namespace std::placeholders;
   router.on("GET", "/api/admin/v1/settings", api(std::bind(show_settings, std::ref(app), _1)))
       .on("PATCH", "/api/admin/v1/settings", api(std::bind(change_settings, std::ref(app), _1)))
-      .on("GET", "/api/admin/v1/studio", api(show_studio))
-      .on("POST", "/api/admin/v1/studio/retry", api(retry_studio));
+      .on("GET", "/api/admin/v1/studio", api(std::bind(show_studio, std::ref(app), _1)))
+      .on("POST", "/api/admin/v1/studio/retry", api(std::bind(retry_studio, std::ref(app), _1)));
 }
 
 }  // namespace kivo::admin

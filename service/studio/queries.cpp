@@ -72,7 +72,7 @@ Task<> take_write_lock(DatabaseSession& session) {
 
 // Gives the rows, or throws once the session is ready for another text.
 Task<std::string> collect(DatabaseSession& session, const std::string& sql, Access access) {
-  access == Access::read_only ? co_await session.begin_single(sql) : co_await session.begin(sql);
+  access == Access::write ? co_await session.begin(sql) : co_await session.begin_single(sql);
   Rows rows;
   std::optional<DatabaseError> refusal;
   while (true) {
@@ -155,7 +155,7 @@ struct Queries::State {
   void note_failure(const std::string& project, const std::string& code, Access access) {
     manager->telemetry().logs().record(
         project, "postgres", "Database operation failed",
-        {{"code", code.empty() ? "query_failed" : code}, {"read_only", access == Access::read_only}});
+        {{"code", code.empty() ? "query_failed" : code}, {"read_only", access != Access::write}});
   }
 
   Runtime& runtime;
@@ -198,10 +198,9 @@ Task<std::string> Queries::State::run(std::shared_ptr<State> state, std::string 
     } catch (const Error&) {
       throw Error::because("Cannot connect with read-only identity", "unreachable");
     }
-    co_await running.session->execute("begin read only");
-  } else {
-    co_await take_write_lock(*running.session);
   }
+  co_await (access == Access::write ? take_write_lock(*running.session)
+                                    : running.session->execute("begin read only"));
 
   running.idle = false;
   try {

@@ -18,6 +18,7 @@ namespace kivo::studio {
 enum class Access {
   write,      // as the database's owner; such texts of a project run one after another
   read_only,  // a single SELECT, which sees everything and changes nothing
+  look,       // a SELECT of our own: as the owner, but without waiting for those who write
 };
 
 class Queries {

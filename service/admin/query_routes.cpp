@@ -1,0 +1,146 @@
+#include "common/async/blocking.h"
+#include "common/async/signal.h"
+#include "common/utf8.h"
+#include "service/admin/studio.h"
+#include "service/studio/catalogue.h"
+#include "service/studio/migrations.h"
+#include "service/studio/refusal.h"
+#include "service/studio/sql_parser.h"
+
+namespace kivo::admin {
+namespace {
+
+using http::Request, http::Response;
+using projects::DatabaseError;
+using studio::Access;
+
+constexpr std::size_t largest_request = 16 << 20, largest_migration = 1 << 20;
+
+struct Input {
+  std::string query;
+  std::optional<bool> disable_statement_timeout;  // of no use: the limit holds for everybody
+
+  static constexpr record::Rules rules = {.names = record::Names::as_written};
+};
+BOOST_DESCRIBE_STRUCT(Input, (), (query, disable_statement_timeout))
+
+struct Migration {
+  std::string query;
+  std::optional<std::string> name;
+};
+BOOST_DESCRIBE_STRUCT(Migration, (), (query, name))
+
+template <class T>
+Task<T> read_input(std::string body, const char* message) {
+  try {
+    co_return record::from_json<T>(co_await parse_body(std::move(body)));
+  } catch (const Error&) {
+    throw ApiError(400, message);
+  }
+}
+
+int status_of(const Error& error) {
+  constexpr std::pair<std::string_view, int> statuses[] = {
+      {"busy", 429}, {"not_running", 409}, {"timed_out", 408}};
+  for (const auto& [code, status] : statuses)
+    if (error.code() == code) return status;
+  return 400;
+}
+
+// Answers with the rows, or says where in `shown` the database found a fault. `shown` is what the page knows
+// of the text: it begins at `start`.
+Task<Response> run(App& app, const Request& request, std::string sql, Access access, std::string shown = "",
+                   std::size_t start = 0) {
+  if (shown.empty()) shown = sql;
+  try {
+    co_return answer_text(
+        co_await until(request.gone, app.queries.run(request.parameter("ref"), std::move(sql), access)));
+  } catch (const DatabaseError& error) {
+    auto fields = error.fields();
+    if (const auto position = fields.find('P'); start > 0 && position != fields.end()) {
+      const std::size_t place = std::strtoul(position->second.c_str(), nullptr, 10);
+      if (place > start)
+        position->second = std::to_string(place - start);
+      else
+        fields.erase(position);
+    }
+    co_return answer(studio::describe_refusal(DatabaseError(fields), shown), 400);
+  } catch (const Error& error) {
+    throw ApiError(status_of(error), error.message());
+  }
+}
+
+Task<Response> run_query(App& app, Request& request) {
+  project_of(request);
+  std::string body = co_await read_body(request, largest_request, 413, "SQL request exceeds 16 MiB");
+  Input input = co_await read_input<Input>(std::move(body), "Expected a SQL query string");
+  if (trim(input.query).empty()) throw ApiError(400, "query not found");
+  co_return co_await run(app, request, std::move(input.query), Access::write);
+}
+
+Task<Response> list_catalogue(App& app, std::string name, Request& request) {
+  std::string sql = studio::catalogue_sql(name, request.query().value_or(""));
+  project_of(request);
+  co_return co_await run(app, request, std::move(sql), Access::look);
+}
+
+Task<Response> list_migrations(App& app, Request& request) {
+  project_of(request);
+  Response response = co_await run(app, request, studio::list_migrations_sql, Access::look);
+  if (response.status == 400) {
+    const Json refusal = json::parse(*response.body.content());
+    const std::string code = refusal.value("code", "");
+    if (code == "42P01" || code == "3F000") co_return answer(Json::array());  // there never was one
+  }
+  co_return response;
+}
+
+Task<Response> apply_migration(App& app, Request& request) {
+  project_of(request);
+  std::string body = co_await read_body(request, largest_request, 413, "SQL request exceeds 16 MiB");
+  if (body.size() > largest_migration) throw ApiError(413, "Migration exceeds 1 MiB");
+  Migration migration =
+      co_await read_input<Migration>(std::move(body), "Expected migration query and optional name");
+  std::string sql =
+      co_await blocking([&] { return studio::migration_sql(migration.query, migration.name.value_or("")); });
+  co_return co_await run(app, request, std::move(sql), Access::write, std::move(migration.query),
+                         studio::migration_start.size());
+}
+
+// Says what a text of SQL does, without running it.
+Task<Response> parse_query(App& app, Request& request) {
+  const auto place = app.queries.try_place();
+  if (!place) throw ApiError(429, "Administration parser is busy");
+  std::string body =
+      co_await read_body(request, studio::largest_parsed, 413, "SQL parse request exceeds 1 MiB");
+  Json input;
+  try {
+    input = co_await parse_body(std::move(body));
+  } catch (const Error&) {
+    throw ApiError(400, "Invalid JSON");
+  }
+  const Json sql = input.is_object() ? input.value("sql", Json()) : Json();
+  if (!sql.is_string() || trim(sql.get_ref<const std::string&>()).empty())
+    throw ApiError(400, "Missing or invalid sql");
+  co_return answer(co_await blocking([&] { return studio::describe_sql(sql); }));
+}
+
+}  // namespace
+
+void add_query_routes(http::Router& router, App& app) {
+  using namespace std::placeholders;
+  auto on = [&](const char* method, const std::string& pattern, auto handler) {
+    router.on(method, pattern, studio_api(app, std::bind(handler, std::ref(app), _1)));
+  };
+  const std::string lists = "/api/platform/pg-meta/{ref}/",
+                    migrations = "/api/v1/projects/{ref}/database/migrations";
+  on("POST", "/api/parse-query", parse_query);
+  on("POST", lists + "query", run_query);
+  on("GET", migrations, list_migrations);
+  on("PUT", migrations, apply_migration);
+  on("POST", migrations, apply_migration);
+  for (const std::string& name : studio::catalogue_names())
+    router.on("GET", lists + name, studio_api(app, std::bind(list_catalogue, std::ref(app), name, _1)));
+}
+
+}  // namespace kivo::admin

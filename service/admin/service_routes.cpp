@@ -1,0 +1,347 @@
+// A project's users and files: what the Studio's pages ask for becomes a request to the project's own
+// services, sent by way of the gateway with the key that may do everything. The browser never has that key.
+#include <algorithm>
+
+#include "common/async/blocking.h"
+#include "common/async/signal.h"
+#include "common/http/url.h"
+#include "service/admin/studio.h"
+
+namespace kivo::admin {
+namespace {
+
+using http::Request, http::Response;
+
+// --------------------------------------------------------------------------------- To the project
+
+struct Reach {
+  http::Address gateway;
+  std::string host, service_key, anon_key;
+};
+
+// Nobody is kept from stopping the project meanwhile: its gateway says so then.
+Task<Reach> reach(App& app, std::string project) {
+  if (app.manager->closing()) throw Error("Application is shutting down");
+  const auto view = co_await blocking([&] { return app.manager->get(project); });
+  const auto route = app.manager->routes().find(view.hostname);
+  if (!route || !route->runtime) throw Error("Start the project before opening Studio");
+  const std::uint16_t port = app.manager->api_port();
+  co_return Reach{{"127.0.0.1", port},
+                  view.hostname + ":" + std::to_string(port),
+                  route->runtime->service_key,
+                  route->runtime->anon_key};
+}
+
+void sign(http::Headers& headers, const Reach& reach) {
+  headers.set("host", reach.host);
+  headers.set("apikey", reach.service_key);
+  headers.set("authorization", "Bearer " + reach.service_key);
+}
+
+http::Headers chosen(const http::Headers& headers, std::initializer_list<std::string_view> names) {
+  http::Headers kept;
+  for (const auto [name, value] : headers)
+    if (std::any_of(names.begin(), names.end(),
+                    [&](std::string_view each) { return http::same_name(each, name); }))
+      kept.add(name, value);
+  return kept;
+}
+
+// Passes on whatever the page asks of the project's services, bodies of any size both ways.
+Task<Response> pass_through(App& app, Request& request) {
+  const std::string& project =
+      project_of(request, "Invalid project reference", "Project context does not match this request");
+  Reach to;
+  try {
+    to = co_await reach(app, project);
+  } catch (const Error&) {
+    throw ApiError(409, "A running project is required");
+  }
+  const std::string target = request.path_and_query();  // as it came, which the gateway judges
+  request.body.limit(UINT64_MAX);
+  Request forwarded = {
+      .method = request.method,
+      .target = target.substr(target.find("/gateway/") + std::string_view("/gateway").size()),
+      .headers = chosen(request.headers, {"accept", "prefer", "range", "x-upsert", "content-type",
+                                          "if-none-match", "cache-control", "content-range", "upload-length",
+                                          "upload-offset", "tus-resumable", "upload-metadata"}),
+      .body = request.body};
+  sign(forwarded.headers, to);
+  try {
+    Response response = co_await until(request.gone, app.client.send(to.gateway, std::move(forwarded)));
+    response.headers =
+        chosen(response.headers, {"etag", "location", "content-type", "content-range", "accept-ranges",
+                                  "upload-offset", "tus-resumable", "content-disposition"});
+    co_return response;
+  } catch (const Error&) {
+    throw ApiError(502,
+                   "Studio request failed; check that the project and administration service are running");
+  }
+}
+
+// ------------------------------------------------------------------------------- What is asked of it
+
+struct Call {
+  std::string method, path;
+  Json body = nullptr;
+  enum Answer { plain, download, signed_one, signed_many, deleted_user } answer = plain;
+};
+
+struct Asked {
+  std::string method;
+  std::vector<std::string> path;  // behind the project, decoded
+  std::string query;
+  Json body;
+};
+
+std::string encode(std::string_view text) {
+  constexpr std::string_view digits = "0123456789ABCDEF";
+  std::string encoded;
+  for (const unsigned char c : text) {
+    if (c < 0x80 && std::isalnum(c))
+      encoded += char(c);
+    else
+      encoded += {'%', digits[c >> 4], digits[c & 15]};
+  }
+  return encoded;
+}
+
+std::string encode_object(std::string_view path) {
+  std::string encoded;
+  while (true) {
+    const std::string_view part = path.substr(0, path.find('/'));
+    if (part == "." || part == ".." || part.find('\0') != part.npos)
+      throw ApiError(400, "Invalid object path");
+    encoded += encode(part);
+    if (part.size() == path.size()) return encoded;
+    encoded += '/';
+    path.remove_prefix(part.size() + 1);
+  }
+}
+
+Json member(const Json& body, const char* name) {
+  return body.is_object() ? body.value(name, Json()) : Json();
+}
+
+std::string text(const Json& body, const char* name) {
+  const Json value = member(body, name);
+  if (!value.is_string()) throw ApiError(400, std::string(name) + " must be a string");
+  return value;
+}
+
+Json list(const Json& body, const char* name) {
+  Json value = member(body, name);
+  if (!value.is_array()) throw ApiError(400, std::string(name) + " must be an array");
+  return value;
+}
+
+Json expiry(const Json& body) {
+  if (!body.is_object() || !body.contains("expiresIn")) return 86400;
+  if (!body["expiresIn"].is_number_unsigned()) throw ApiError(400, "expiresIn must be a positive integer");
+  return body["expiresIn"];
+}
+
+bool is_user_id(std::string text) {
+  std::erase(text, '-');
+  return text.size() == 32 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+}
+
+[[noreturn]] void refuse_call() { throw ApiError(405, "Unsupported Auth or Storage method"); }
+
+Call files_call(const Asked& asked) {
+  const auto& [method, path, query, body] = asked;
+  if (path.empty() || path[0] != "buckets") refuse_call();
+  if (path.size() == 1) {
+    if (method == "GET") return {method, "/storage/v1/bucket?" + query};
+    if (method != "POST") refuse_call();
+    Json bucket = body;
+    bucket["name"] = text(body, "id");
+    return {method, "/storage/v1/bucket", bucket};
+  }
+
+  const std::string& id = path[1];
+  const std::string bucket = encode(id), object = "/storage/v1/object/";
+  if (path.size() == 2) {
+    if (method == "GET") return {method, "/storage/v1/bucket/" + bucket};
+    if (method == "PATCH") return {"PUT", "/storage/v1/bucket/" + bucket, body};
+    if (method == "DELETE") return {method, "/storage/v1/bucket/" + bucket, body};
+  } else if (path.size() == 3 && path[2] == "empty" && method == "POST") {
+    return {method, "/storage/v1/bucket/" + bucket + "/empty", body};
+  } else if (path.size() == 3 && path[2] == "objects" && method == "DELETE") {
+    return {method, object + bucket, {{"prefixes", list(body, "paths")}}};
+  }
+  if (path.size() != 4 || path[2] != "objects" || method != "POST") refuse_call();
+
+  const std::string& action = path[3];
+  if (action == "list") {
+    Json wanted = {{"limit", 100}, {"offset", 0}, {"sortBy", {{"column", "name"}, {"order", "asc"}}}};
+    if (const Json options = member(body, "options"); options.is_object()) wanted.update(options);
+    const Json prefix = member(body, "path");
+    wanted["prefix"] = prefix.is_string() ? prefix : "";
+    return {method, object + "list/" + bucket, wanted};
+  }
+  if (action == "list-v2") return {method, object + "list-v2/" + bucket, body};
+  if (action == "move")
+    return {method,
+            object + "move",
+            {{"bucketId", id}, {"sourceKey", text(body, "from")}, {"destinationKey", text(body, "to")}}};
+  if (action == "sign")
+    return {method,
+            object + "sign/" + bucket + "/" + encode_object(text(body, "path")),
+            {{"expiresIn", expiry(body)}},
+            Call::signed_one};
+  if (action == "sign-multi") {
+    const Json lasts = expiry(body);
+    return {method,
+            object + "sign/" + bucket,
+            {{"expiresIn", lasts}, {"paths", list(body, "path")}},
+            Call::signed_many};
+  }
+  if (action == "download")
+    return {"GET", object + bucket + "/" + encode_object(text(body, "path")), nullptr, Call::download};
+  throw ApiError(404, "Unknown Storage action");
+}
+
+Call users_call(const Asked& asked) {
+  const auto& [method, path, query, body] = asked;
+  if (path.size() == 1 && method == "POST") {
+    const std::string& action = path[0];
+    if (action == "users") return {method, "/auth/v1/admin/users", body};
+    if (action == "invite" || action == "recover" || action == "magiclink")
+      return {method, "/auth/v1/" + action, {{"email", text(body, "email")}}};
+    if (action == "otp") return {method, "/auth/v1/otp", {{"phone", text(body, "phone")}}};
+  }
+  if (path.size() == 2 && path[0] == "users" && (method == "PATCH" || method == "DELETE")) {
+    if (!is_user_id(path[1])) throw ApiError(400, "Invalid user ID");
+    const std::string user = "/auth/v1/admin/users/" + path[1];
+    if (method == "PATCH") return {"PUT", user, {{"ban_duration", text(body, "ban_duration")}}};
+    return {method, user, body, Call::deleted_user};
+  }
+  refuse_call();
+}
+
+Call api_call(const Asked& asked) {
+  if (asked.path.front() == "rest" && (asked.method == "GET" || asked.method == "HEAD"))
+    return {asked.method, "/rest/v1/"};
+  if (asked.path.front() == "graphql" && asked.method == "POST") return {"POST", "/graphql/v1", asked.body};
+  refuse_call();
+}
+
+// ---------------------------------------------------------------------------------------- Its answers
+
+// The address under which the page gets a file, from the path that the service has signed.
+std::string signed_url(const std::string& storage, const Json& answer) {
+  const Json path = member(answer, "signedURL");
+  if (!path.is_string()) throw ApiError(502, "Missing signed URL");
+  const std::string target = path;
+  if (!target.starts_with("/object/sign/") || http::has_dot_segment(target))
+    throw ApiError(502, "Invalid signed URL");
+  return storage + target;
+}
+
+Response shape(Json answer, Call::Answer kind, const std::string& storage) {
+  if (kind == Call::signed_one) return admin::answer({{"signedUrl", signed_url(storage, answer)}});
+  if (kind == Call::deleted_user) return admin::answer({{"user", answer}});
+  if (kind == Call::signed_many && answer.is_array())
+    for (Json& each : answer)
+      if (each.is_object())
+        each["signedUrl"] = member(each, "signedURL").is_string() ? Json(signed_url(storage, each)) : Json();
+  return admin::answer(answer, kind == Call::signed_many ? 201 : 200);
+}
+
+// The service's own reason, wherever it has put it.
+Response refusal(const Json& answer) {
+  std::string reason = "Project service rejected request";
+  for (const char* name : {"error", "error_description", "msg", "message"})
+    if (const Json value = member(answer, name); value.is_string()) reason = value;
+  return admin::answer({{"error", {{"message", reason}}}, {"message", reason}}, 400);
+}
+
+Task<Json> read_answer(Response& response) {
+  constexpr std::size_t largest = 32 << 20;
+  std::string text;
+  response.body.limit(largest);
+  try {
+    text = co_await response.body.text();
+  } catch (const Error& error) {
+    throw ApiError(502, error.code() == "body_too_large" ? "Project response exceeds limit"
+                                                         : "Project response interrupted");
+  }
+  try {
+    co_return co_await parse_body(std::move(text));
+  } catch (const Error&) {
+    co_return Json::object();
+  }
+}
+
+using Translate = Call (*)(const Asked&);
+
+Task<Response> call(App& app, Request& request, Translate translate) {
+  const std::string project = project_of(request);
+  const Reach to = co_await reach(app, project);
+  Asked asked = {.method = request.method, .path = {}, .query = std::string(request.query().value_or(""))};
+  for (const auto& [name, value] : request.parameters)
+    if (name != "ref") asked.path.push_back(value);
+  std::string body = co_await read_body(request, 8 << 20, 400, "Request body exceeds 8 MiB");
+  try {
+    asked.body = co_await parse_body(std::move(body));
+  } catch (const Error&) {
+    throw ApiError(400, "Invalid JSON body");
+  }
+
+  const std::string storage = app.origin.text + "/api/admin/v1/projects/" + project + "/gateway/storage/v1";
+  const bool asks_for_link = asked.path.size() == 4 && asked.path[3] == "public-url" &&
+                             asked.method == "POST" && asked.path[0] == "buckets" &&
+                             asked.path[2] == "objects";
+  if (translate == files_call && asks_for_link)
+    co_return answer({{"publicUrl", storage + "/object/public/" + encode(asked.path[1]) + "/" +
+                                        encode_object(text(asked.body, "path"))}});
+
+  const Call call = translate(asked);
+  Request sent = {.method = call.method, .target = call.path};
+  sign(sent.headers, to);
+  if (call.path == "/graphql/v1") {
+    const auto given = request.headers.find("x-graphql-authorization");
+    sent.headers.set("authorization", given ? std::string(*given) : "Bearer " + to.anon_key);
+  }
+  if (call.method != "GET" && call.method != "HEAD") {
+    sent.headers.set("content-type", "application/json");
+    sent.body = json::to_text(call.body);
+  }
+  Response response;
+  try {
+    response = co_await until(request.gone, app.client.send(to.gateway, std::move(sent)));
+  } catch (const Error&) {
+    throw ApiError(502, "Project service unavailable");
+  }
+  const bool done = response.status / 100 == 2;
+  if (done && call.answer == Call::download) {
+    response.status = 200;
+    response.headers = {{"content-type", "application/octet-stream"}, {"content-disposition", "attachment"}};
+    co_return response;
+  }
+  const Json answer = co_await read_answer(response);
+  co_return done ? shape(answer, call.answer, storage) : refusal(answer);
+}
+
+}  // namespace
+
+void add_service_routes(http::Router& router, App& app) {
+  using namespace std::placeholders;
+  router.on("*", "/api/admin/v1/projects/{ref}/gateway/{*path}",
+            api(std::bind(pass_through, std::ref(app), _1)));
+
+  auto on = [&](const std::string& pattern, Translate translate) {
+    router.on("*", pattern, studio_api(app, std::bind(call, std::ref(app), _1, translate)));
+  };
+  // A segment after the other, since each is decoded alone.
+  std::string parts;
+  for (const char* part : {"/{a}", "/{b}", "/{c}", "/{d}"}) {
+    parts += part;
+    on("/api/platform/storage/{ref}" + parts, files_call);
+    on("/api/platform/auth/{ref}" + parts, users_call);
+  }
+  on("/api/platform/projects/{ref}/api/{service}", api_call);
+}
+
+}  // namespace kivo::admin

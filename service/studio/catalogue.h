@@ -1,0 +1,23 @@
+// What a project's database holds, as SQL that lists it.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kivo::studio {
+
+// "tables", "views", "materialized-views", "foreign-tables", "types", "policies", "triggers", "extensions",
+// "publications", "column-privileges".
+std::vector<std::string> catalogue_names();
+
+// One SELECT that gives the list, a row for each thing. The query text chooses, as in a URL:
+// "included_schemas=public,shop&include_columns=true&limit=10". Throws an Error that names what it doesn't
+// understand.
+std::string catalogue_sql(std::string_view name, std::string_view query = "");
+
+// The tables with all that is known of them, columns included: of these schemas, or without any of all but
+// the system's own.
+std::string tables_sql(const std::vector<std::string>& schemas);
+
+}  // namespace kivo::studio

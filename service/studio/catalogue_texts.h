@@ -1,0 +1,17 @@
+// The SELECT of each catalogue. Every one has a column for its schema (see catalogue.cpp); lists are JSON or
+// text[].
+#pragma once
+
+#include <string_view>
+
+namespace kivo::studio::texts {
+
+// Relations that the role may use in any way: $kinds is a list of pg_class.relkind.
+// What a relation's own columns are, for those below with "$columns"; `c` is the relation and `n` its schema.
+extern const std::string_view columns;
+
+extern const std::string_view tables, views, materialized_views, foreign_tables;  // hold $columns
+extern const std::string_view types;  // holds $table_types and $array_types, each true or false
+extern const std::string_view policies, triggers, extensions, publications, column_privileges;
+
+}  // namespace kivo::studio::texts

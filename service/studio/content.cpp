@@ -1,0 +1,303 @@
+#include "service/studio/content.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <charconv>
+#include <ctime>
+#include <optional>
+
+#include "common/clock.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/ids.h"
+#include "common/record.h"
+#include "common/utf8.h"
+
+namespace kivo::studio {
+namespace {
+
+constexpr std::size_t largest_file = 32 << 20, most_entries = 10'000, longest_name = 1024;
+
+struct Refusal {
+  int status;
+  std::string message;
+};
+
+[[noreturn]] void refuse(const std::string& message, int status = 400) { throw Refusal{status, message}; }
+
+// ------------------------------------------------------------------------------------------ The file
+
+struct Document {
+  std::map<std::string, Json> snippets, folders;  // by identifier
+
+  static constexpr record::Rules rules = {.unknown = record::Unknown::ignored};
+};
+BOOST_DESCRIBE_STRUCT(Document, (), (snippets, folders))
+
+std::string text_of(const Json& entry, const char* member) {
+  const auto found = entry.find(member);
+  return found != entry.end() && found->is_string() ? found->get<std::string>() : "";
+}
+
+Document load(const std::filesystem::path& file) {
+  struct stat status = {};
+  if (::lstat(file.c_str(), &status) != 0) {
+    if (errno == ENOENT) return {};
+    throw Error::system("Cannot look at " + file.string());
+  }
+  if (!S_ISREG(status.st_mode) || std::size_t(status.st_size) > largest_file) refuse("Invalid content store");
+  return within("The saved SQL in " + file.string() + " can't be read", [&] {
+    auto document = record::from_text<Document>(files::read(file, largest_file));
+    for (const auto* entries : {&document.snippets, &document.folders})
+      for (const auto& [id, entry] : *entries)
+        if (!entry.is_object() || text_of(entry, "id") != id) throw Error("an entry makes no sense");
+    return document;
+  });
+}
+
+void save(const std::filesystem::path& file, const Document& document) {
+  if (document.snippets.size() + document.folders.size() > most_entries) refuse("Content limit reached");
+  const std::string text = record::to_text(document);
+  if (text.size() > largest_file) refuse("Content store exceeds 32 MiB");
+  files::private_dir(file.parent_path());
+  files::atomic_write(file, text);
+}
+
+// ------------------------------------------------------------------------------------------- Checks
+
+const std::string& identifier(const std::string& text) {
+  if (!is_uuid(text)) refuse("Invalid content ID");
+  return text;
+}
+
+void check_name(const Json& entry) {
+  const std::string name = text_of(entry, "name");
+  if (trim(name).empty() || name.size() > longest_name) refuse("A name of 1–1024 bytes is required");
+}
+
+Json& existing(std::map<std::string, Json>& entries, const std::string& id) {
+  const auto found = entries.find(identifier(id));
+  if (found == entries.end()) refuse("Content not found", 404);
+  return found->second;
+}
+
+std::optional<std::string> parameter(const ContentRequest& request, const std::string& name) {
+  const auto found = request.query.find(name);
+  return found == request.query.end() ? std::nullopt : std::optional(found->second);
+}
+
+// ------------------------------------------------------------------------------------------- Looking
+
+// All snippets whose name holds what is searched for.
+std::vector<Json> search(const Document& document, const std::string& wanted) {
+  std::vector<Json> found;
+  for (const auto& [id, snippet] : document.snippets)
+    if (lower_case(text_of(snippet, "name")).find(wanted) != std::string::npos) found.push_back(snippet);
+  return found;
+}
+
+std::string searched_name(const ContentRequest& request) {
+  return lower_case(trim(parameter(request, "name").value_or("")));
+}
+
+std::size_t page_size(const ContentRequest& request) {
+  const auto given = parameter(request, "limit");
+  if (!given) return 100;
+  std::string_view digits = *given;
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  std::size_t limit = 0;
+  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), limit);
+  if (error != std::errc() || end != digits.data() + digits.size()) refuse("Invalid limit");
+  if (limit == 0 || limit > 1000) refuse("Limit must be 1–1000");
+  return limit;
+}
+
+void sort(std::vector<Json>& snippets, const ContentRequest& request) {
+  const std::string member = parameter(request, "sort_by").value_or("inserted_at");
+  if (member != "name" && member != "inserted_at") refuse("Invalid sort");
+  auto key = [&](const Json& snippet) {
+    return std::pair(lower_case(text_of(snippet, member.c_str())), text_of(snippet, "id"));
+  };
+  std::sort(snippets.begin(), snippets.end(), [&](const Json& a, const Json& b) { return key(a) < key(b); });
+  if (parameter(request, "sort_order").value_or("desc") == "desc")
+    std::reverse(snippets.begin(), snippets.end());
+}
+
+// Whether the entry lies in the folder; "" is the top.
+bool lies_in(const Json& entry, const char* member, const std::string& folder) {
+  return text_of(entry, member) == folder;
+}
+
+// One folder's snippets, or with a name to search for those of all folders. With `folders` the snippets come
+// without their texts, beside the folders that lie in this one.
+Json list(Document& document, const ContentRequest& request, bool folders) {
+  const std::string wanted = searched_name(request);
+  std::vector<Json> snippets = search(document, wanted);
+  const std::string folder = request.path.size() > 1 ? request.path[1] : "";
+  if (request.path.size() > 1) existing(document.folders, folder);
+  const auto visibility = parameter(request, "visibility");
+  std::erase_if(snippets, [&](const Json& snippet) {
+    return (wanted.empty() && !lies_in(snippet, "folder_id", folder)) ||
+           (visibility && text_of(snippet, "visibility") != *visibility);
+  });
+  sort(snippets, request);
+
+  if (const auto cursor = parameter(request, "cursor")) {
+    const auto last = std::find_if(snippets.begin(), snippets.end(),
+                                   [&](const Json& snippet) { return text_of(snippet, "id") == *cursor; });
+    if (last != snippets.end()) snippets.erase(snippets.begin(), last + 1);
+  }
+  const std::size_t limit = page_size(request);
+  Json next = nullptr;
+  if (snippets.size() > limit) {
+    snippets.resize(limit);
+    next = text_of(snippets.back(), "id");
+  }
+  if (!folders) return {{"data", snippets}, {"cursor", next}};
+
+  for (Json& snippet : snippets) snippet.erase("content");
+  Json below = Json::array();
+  for (const auto& [id, each] : document.folders)
+    if (lies_in(each, "parent_id", folder)) below.push_back(each);
+  return {{"data", {{"folders", below}, {"contents", snippets}}}, {"cursor", next}};
+}
+
+Json count(const Document& document, const ContentRequest& request) {
+  if (const std::string wanted = searched_name(request); !wanted.empty())
+    return {{"count", search(document, wanted).size()}};
+  Json counts = {{"private", 0}, {"shared", 0}, {"favorites", 0}};
+  auto add = [&](const char* name, bool one) { counts[name] = counts[name].get<int>() + one; };
+  for (const auto& [id, snippet] : document.snippets) {
+    add("private", text_of(snippet, "visibility") == "user");
+    add("shared", text_of(snippet, "visibility") == "project");
+    add("favorites", snippet.value("favorite", Json()) == true);
+  }
+  return counts;
+}
+
+// ------------------------------------------------------------------------------------------ Changing
+
+std::string now() {
+  const std::time_t seconds = unix_seconds();
+  std::tm parts = {};
+  ::gmtime_r(&seconds, &parts);
+  char text[32];
+  std::strftime(text, sizeof text, "%FT%T+00:00", &parts);
+  return text;
+}
+
+void check_snippet(const Json& snippet, const Document& document) {
+  check_name(snippet);
+  const Json content = snippet.value("content", Json());
+  if (text_of(snippet, "type") != "sql" || !content.is_object() ||
+      !content.value("sql", Json()).is_string() || text_of(content, "schema_version") != "1.0" ||
+      !snippet.value("favorite", Json()).is_boolean())
+    refuse("Invalid SQL snippet");
+  const std::string visibility = text_of(snippet, "visibility");
+  if (visibility != "user" && visibility != "project")
+    refuse("Only user and project visibility are supported");
+  const Json folder = snippet.value("folder_id", Json());
+  if (!folder.is_string() && !folder.is_null()) refuse("Invalid folder ID");
+  if (folder.is_string() && !document.folders.contains(folder)) refuse("Folder not found");
+}
+
+Json save_snippet(Document& document, const Json& body, std::uint64_t project_number) {
+  if (!body.is_object() || !body.value("id", Json()).is_string()) refuse("Content ID required");
+  const std::string id = identifier(body["id"]), time = now();
+  const Json person = {{"id", 1}, {"username", "admin"}};
+  Json snippet = {{"id", id},          {"inserted_at", time},  {"type", "sql"}, {"description", ""},
+                  {"favorite", false}, {"folder_id", nullptr}, {"owner_id", 1}, {"visibility", "user"},
+                  {"owner", person},   {"updated_by", person}};
+  if (const auto before = document.snippets.find(id); before != document.snippets.end())
+    snippet = before->second;
+  for (const char* member : {"name", "description", "favorite", "content", "visibility", "folder_id"})
+    if (body.contains(member)) snippet[member] = body[member];
+  check_snippet(snippet, document);
+  snippet["updated_at"] = time;
+  snippet["project_id"] = project_number;
+  return document.snippets[id] = snippet;
+}
+
+// Sets the folder's name, which no other folder has.
+void name_folder(Document& document, const std::string& id, const Json& body) {
+  check_name(body);
+  for (const auto& [other, folder] : document.folders)
+    if (other != id && folder.value("name", Json()) == body["name"])
+      refuse("Folder name already exists", 409);
+  existing(document.folders, id)["name"] = body["name"];
+}
+
+Json create_folder(Document& document, const Json& body, std::uint64_t project_number) {
+  const std::string id = new_uuid();
+  document.folders[id] = {
+      {"id", id}, {"owner_id", 1}, {"parent_id", nullptr}, {"project_id", project_number}};
+  name_folder(document, id, body);
+  return document.folders[id];
+}
+
+std::vector<std::string> identifiers(const ContentRequest& request) {
+  const auto list = parameter(request, "ids");
+  if (!list) refuse("IDs required");
+  std::vector<std::string> ids;
+  for (std::size_t start = 0; start <= list->size();) {
+    const std::size_t end = std::min(list->find(',', start), list->size());
+    ids.push_back(identifier(list->substr(start, end - start)));
+    start = end + 1;
+  }
+  return ids;
+}
+
+Json remove(Document& document, const ContentRequest& request, bool folders) {
+  const auto ids = identifiers(request);
+  for (const std::string& id : ids) {
+    (folders ? document.folders : document.snippets).erase(id);
+    if (folders)
+      std::erase_if(document.snippets,
+                    [&](const auto& entry) { return lies_in(entry.second, "folder_id", id); });
+  }
+  return folders ? Json::object() : Json(ids);
+}
+
+}  // namespace
+
+ContentAnswer serve_content(const std::filesystem::path& folder, std::uint64_t project_number,
+                            const ContentRequest& request) {
+  const std::filesystem::path file = folder / "content.json";
+  const auto& path = request.path;
+  const std::string below = path.empty() ? "" : path[0];
+  const bool folders = below == "folders";
+  auto is = [&](const char* method, std::size_t length) {
+    return request.method == method && path.size() == length;
+  };
+  try {
+    Document document = load(file);
+    for (auto* entries : {&document.snippets, &document.folders})  // a copied project has another number
+      for (auto& [id, entry] : *entries) entry["project_id"] = project_number;
+
+    if (is("GET", 0) || (folders && (is("GET", 1) || is("GET", 2))))
+      return {200, list(document, request, folders)};
+    if (is("GET", 1) && below == "count") return {200, count(document, request)};
+    if (is("GET", 2) && below == "item") return {200, existing(document.snippets, path[1])};
+
+    ContentAnswer answer;
+    if (is("PUT", 0)) {
+      answer.value = save_snippet(document, request.body, project_number);
+    } else if (folders && is("POST", 1)) {
+      answer = {201, create_folder(document, request.body, project_number)};
+    } else if (folders && is("PATCH", 2)) {
+      name_folder(document, identifier(path[1]), request.body);
+      answer.value = document.folders[path[1]];
+    } else if (is("DELETE", 0) || (folders && is("DELETE", 1))) {
+      answer.value = remove(document, request, folders);
+    } else {
+      refuse("Unsupported content method", 405);
+    }
+    save(file, document);
+    return answer;
+  } catch (const Refusal& refusal) {
+    return {refusal.status, {{"error", refusal.message}}};
+  }
+}
+
+}  // namespace kivo::studio

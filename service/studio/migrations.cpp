@@ -1,0 +1,35 @@
+#include "service/studio/migrations.h"
+
+#include <algorithm>
+
+#include "common/error.h"
+#include "common/ids.h"
+#include "service/studio/sql_parser.h"
+
+namespace kivo::studio {
+
+const std::string_view migration_start =
+    "begin; do $lock$ begin perform pg_advisory_xact_lock(675820105); end $lock$; "
+    "create schema if not exists voveraze_migrations; "
+    "create table if not exists voveraze_migrations.schema_migrations (version text primary key); "
+    "alter table voveraze_migrations.schema_migrations add column if not exists name text; "
+    "alter table voveraze_migrations.schema_migrations add column if not exists statements text[]; ";
+
+std::string migration_sql(const std::string& query, const std::string& name) {
+  if (query.size() > 1 << 20) throw Error("Migration exceeds 1 MiB", "too_large");
+  const auto kinds = statement_kinds(query);
+  if (kinds.empty() || std::find(kinds.begin(), kinds.end(), "TransactionStmt") != kinds.end())
+    throw Error("Migration must contain SQL without transaction control statements");
+  if (name.find('\0') != name.npos) throw Error("A migration's name must not contain a zero byte");
+
+  // Quoted by words that nobody can know before.
+  std::string tag = new_uuid();
+  std::erase(tag, '-');
+  tag = "$kivo_" + tag + "$";
+  return std::string(migration_start) + query +
+         "\n; insert into voveraze_migrations.schema_migrations(version,name,statements) "
+         "values(to_char(clock_timestamp(),'YYYYMMDDHH24MISSUS')," +
+         tag + name + tag + ",array[" + tag + query + tag + "]); commit;";
+}
+
+}  // namespace kivo::studio
