@@ -7,7 +7,7 @@
 #include <time.h>
 #include <unistd.h>
 
-#include "guests/lib/crypto.h"
+#include "guests/old/crypto.h"
 
 static uint32_t next_random(void) {
   static uint32_t state = 1;

@@ -1,22 +1,72 @@
-# How guests are built: C programs for the runtime, by clang with wasi-libc.
+# How guests are built: C and C++ programs for the runtime, by clang with wasi-libc.
 #
 #   kivo_guest(echo)                       makes guests/echo.wasm of echo.c
 #   kivo_guest(counter THREADED)           with a shared memory and guests/thread.h
-#   kivo_guest(store SOURCES a.c b.c OPTIONS -DSMALL -Wl,--export=look_up)
+#   kivo_guest(store SOURCES a.c b.cpp OPTIONS -DSMALL -Wl,--export=look_up LIBRARIES service)
 #   kivo_guest(mail OPENSSL)               with OpenSSL, and guests/openssl/link.h for encrypted connections
 #
-# The target is guest_NAME; KIVO_GUESTS is the folder that the modules lie in.
+# The target is guest_NAME; KIVO_GUESTS is the folder that the modules lie in. C++ comes without exceptions
+# and without type information.
+#
+#   kivo_guest_library(service SOURCES a.cpp OPTIONS -DLARGE)
+#
+# is compiled once for all guests that name it.
 
 set(KIVO_GUESTS ${CMAKE_BINARY_DIR}/guests CACHE INTERNAL "")
 set(KIVO_CACHED ${CMAKE_BINARY_DIR}/cached CACHE INTERNAL "")
 file(MAKE_DIRECTORY ${KIVO_GUESTS})
 
+# Compiles each source by itself, once the files of `after` are there. The variable gets the objects.
+function(guest_objects variable name sources options after)
+  set(guest_compiler clang-16 --target=wasm32-wasi -O2 -Wall -Wextra -Werror -Wno-unused-command-line-argument
+                     -I${CMAKE_SOURCE_DIR})
+  set(guest_cxx -std=c++20 -fno-exceptions -fno-rtti -fno-threadsafe-statics -nostdinc++
+                -isystem /usr/lib/llvm-16/include/wasm32-wasi/c++/v1)
+  foreach(source ${sources})
+    cmake_path(ABSOLUTE_PATH source BASE_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} NORMALIZE)
+    cmake_path(RELATIVE_PATH source BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE short)
+    set(object ${KIVO_GUESTS}/objects/${name}/${short}.o)
+    cmake_path(GET object PARENT_PATH folder)
+    file(MAKE_DIRECTORY ${folder})
+    set(language)
+    if(source MATCHES "\\.cpp$")
+      set(language ${guest_cxx})
+    endif()
+    add_custom_command(
+      OUTPUT ${object}
+      COMMAND ${CMAKE_C_COMPILER_LAUNCHER} ${guest_compiler} ${language} ${options} -MD -MF ${object}.d
+              -c ${source} -o ${object}
+      DEPENDS ${source} ${after}
+      DEPFILE ${object}.d
+      COMMENT "Building guest object ${name}/${short}"
+      VERBATIM)
+    list(APPEND objects ${object})
+  endforeach()
+  set(${variable} ${objects} PARENT_SCOPE)
+endfunction()
+
+function(kivo_guest_library name)
+  cmake_parse_arguments(guest "OPENSSL" "" "SOURCES;OPTIONS" ${ARGN})
+  if(guest_OPENSSL)
+    list(APPEND guest_OPTIONS -I${KIVO_CACHED}/openssl/include)
+    set(openssl ${KIVO_CACHED}/openssl/libssl.a)
+  endif()
+  guest_objects(objects ${name} "${guest_SOURCES}" "${guest_OPTIONS}" "${openssl}")
+  set(archive ${KIVO_GUESTS}/lib${name}.a)
+  add_custom_command(
+    OUTPUT ${archive}
+    COMMAND ${CMAKE_COMMAND} -E rm -f ${archive}
+    COMMAND llvm-ar-16 crs ${archive} ${objects}
+    DEPENDS ${objects}
+    VERBATIM)
+  add_custom_target(guest_library_${name} DEPENDS ${archive})
+endfunction()
+
 function(kivo_guest name)
-  cmake_parse_arguments(guest "THREADED;OPENSSL" "" "SOURCES;OPTIONS" ${ARGN})
+  cmake_parse_arguments(guest "THREADED;OPENSSL" "" "SOURCES;OPTIONS;LIBRARIES" ${ARGN})
   if(NOT guest_SOURCES)
     set(guest_SOURCES ${name}.c)
   endif()
-  list(TRANSFORM guest_SOURCES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   if(guest_THREADED)
     # The C library knows nothing of threads, and so of no atomic instructions.
     list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/thread.c ${CMAKE_SOURCE_DIR}/guests/thread_start.s)
@@ -24,20 +74,29 @@ function(kivo_guest name)
          -Wl,--max-memory=268435456,--no-check-features,--export=wasi_thread_start)
   endif()
   if(guest_OPENSSL)
-    list(APPEND guest_OPTIONS -I${KIVO_CACHED}/openssl/include ${KIVO_GUESTS}/openssl_link.o
-         ${KIVO_CACHED}/openssl/libssl.a ${KIVO_CACHED}/openssl/libcrypto.a -lwasi-emulated-getpid)
-    set(libraries ${KIVO_CACHED}/openssl/libssl.a ${KIVO_GUESTS}/openssl_link.o)
+    list(APPEND guest_OPTIONS -I${KIVO_CACHED}/openssl/include -lwasi-emulated-getpid)
+    set(openssl ${KIVO_GUESTS}/openssl_link.o ${KIVO_CACHED}/openssl/libssl.a ${KIVO_CACHED}/openssl/libcrypto.a)
   endif()
-  file(GLOB_RECURSE headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/guests/*.h)
+  guest_objects(objects ${name} "${guest_SOURCES}" "${guest_OPTIONS}" "${openssl}")
+  set(libraries ${guest_LIBRARIES})
+  list(TRANSFORM libraries REPLACE "(.+)" "${KIVO_GUESTS}/lib\\1.a")
+  list(APPEND libraries ${openssl})
+  set(linker clang-16)
+  if(objects MATCHES "\\.cpp\\.o")
+    set(linker clang++-16)
+  endif()
   set(module ${KIVO_GUESTS}/${name}.wasm)
   add_custom_command(
     OUTPUT ${module}
-    COMMAND clang-16 --target=wasm32-wasi -O2 -Wall -Wextra -Werror -I${CMAKE_SOURCE_DIR} ${guest_SOURCES}
-            ${guest_OPTIONS} -Wl,--strip-debug -o ${module}
-    DEPENDS ${guest_SOURCES} ${headers} ${libraries}
+    COMMAND ${linker} --target=wasm32-wasi -O2 ${objects} ${libraries} ${guest_OPTIONS} -Wl,--strip-debug
+            -o ${module}
+    DEPENDS ${objects} ${libraries}
     COMMENT "Building guest ${name}"
     VERBATIM)
   add_custom_target(guest_${name} ALL DEPENDS ${module})
+  foreach(library ${guest_LIBRARIES})
+    add_dependencies(guest_${name} guest_library_${library})
+  endforeach()
 endfunction()
 
 # Builds the guests that a test runs, and tells it their folder: GUESTS "/echo.wasm".

@@ -4,9 +4,9 @@
 #include <stdio.h>
 #include <string.h>
 
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 #include "guests/lib/net.h"
-#include "guests/lib/postgres.h"
+#include "guests/old/postgres.h"
 
 static struct database *database;
 static const char *secret;

@@ -5,10 +5,10 @@
 #include <stdio.h>
 #include <string.h>
 
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 #include "guests/lib/net.h"
-#include "guests/lib/postgres.h"
-#include "guests/lib/websocket.h"
+#include "guests/old/postgres.h"
+#include "guests/old/websocket.h"
 
 static const char *secret;
 

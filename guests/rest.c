@@ -7,9 +7,9 @@
 #include <string.h>
 #include <strings.h>
 
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 #include "guests/lib/net.h"
-#include "guests/lib/postgres.h"
+#include "guests/old/postgres.h"
 
 static struct database *database;
 static const char *schema = "public", *anonymous, *secret;

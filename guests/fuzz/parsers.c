@@ -1,9 +1,9 @@
 // Gives anything to all that reads what comes from outside: clients, forms, the database.
-#include "guests/lib/crypto.h"
-#include "guests/lib/http_parse.h"
-#include "guests/lib/json.h"
-#include "guests/lib/postgres.c"
-#include "guests/lib/websocket.h"
+#include "guests/old/crypto.h"
+#include "guests/old/http_parse.h"
+#include "guests/old/json.h"
+#include "guests/old/postgres.c"
+#include "guests/old/websocket.h"
 
 #define FILES "/tmp/fuzz-guests"
 #include "guests/storage/files.c"

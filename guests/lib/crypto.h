@@ -1,35 +1,55 @@
-// What sign-in and signed tokens need.
+// Hashes, signatures and random names, small enough for every service. Bytes go in and out as texts.
 #pragma once
 
-#include <stdint.h>
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
 
-#include "guests/lib/text.h"
+namespace kivo::guests {
 
-enum { hash_size = 32 };
+enum class HashKind { md5, sha1, sha256 };
 
-struct sha256 {
-  uint32_t state[8];
-  uint64_t size;
-  uint8_t block[64];
+// Of bytes that come piece by piece.
+class Hash {
+ public:
+  explicit Hash(HashKind kind);
+  void add(std::string_view bytes);
+  std::string end();  // the hash: 16, 20 or 32 bytes
+
+ private:
+  void take_block(const std::uint8_t *block);
+
+  const HashKind kind_;
+  std::array<std::uint32_t, 8> state_;
+  std::uint64_t size_ = 0;
+  std::array<std::uint8_t, 64> block_;
 };
-void sha256(const void *bytes, size_t size, uint8_t hash[hash_size]);
 
-// A key that signs many messages.
-struct hmac_key {
-  struct sha256 inner, outer;
-};
-struct hmac_key hmac_key(const void *key, size_t size);
-void hmac(const struct hmac_key *key, const void *bytes, size_t size, uint8_t hash[hash_size]);
+std::string hash(HashKind kind, std::string_view bytes);
+inline std::string sha256(std::string_view bytes) { return hash(HashKind::sha256, bytes); }
 
-// A key made of a password, slow to guess (PBKDF2).
-void stretch(const char *password, const void *salt, size_t size, unsigned rounds, uint8_t key[hash_size]);
+std::string hmac(HashKind kind, std::string_view key, std::string_view bytes);
+inline std::string hmac_sha256(std::string_view key, std::string_view bytes) {
+  return hmac(HashKind::sha256, key, bytes);
+}
 
-bool same_bytes(const void *one, const void *other, size_t size);  // takes as long for all contents
+// A key made of a password, slow to guess (PBKDF2 with SHA-256).
+std::string stretch(std::string_view password, std::string_view salt, int rounds);
 
-// In the usual alphabet with padding, or in the one for URLs without.
-enum base64 { base64, base64url };
-void add_base64(struct text *text, enum base64 kind, const void *bytes, size_t size);
-bool base64_decoded(enum base64 kind, const char *text, size_t size, struct text *decoded);
+// Takes as long for all contents.
+bool same_secret(std::string_view one, std::string_view other);
 
-const char *random_name(void);  // 32 hexadecimal digits that nobody can guess
-const char *random_uuid(void);
+std::string to_hex(std::string_view bytes);
+
+// With the usual alphabet and padding, or with the one for URLs and none. Decoding refuses all else.
+enum class Base64 { usual, url };
+std::string to_base64(std::string_view bytes, Base64 kind = Base64::usual);
+std::optional<std::string> from_base64(std::string_view text, Base64 kind = Base64::usual);
+
+std::string random_bytes(size_t size);
+std::string random_name();  // 32 hexadecimal digits that nobody can guess
+std::string random_uuid();
+
+}  // namespace kivo::guests

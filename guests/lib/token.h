@@ -1,18 +1,31 @@
 // The keys with which requests come: signed JSON Web Tokens (HS256).
 #pragma once
 
-#include "guests/lib/http.h"
+#include "guests/lib/http_server.h"
+#include "guests/lib/json.h"
+
+namespace kivo::guests {
 
 // On whose behalf the database is asked.
-struct caller {
-  const char *role;     // null: the service itself
-  const char *claims;   // JSON
-  const char *refusal;  // null unless the key is not to be trusted: then why
+struct Caller {
+  std::string role;    // empty: the service itself
+  std::string claims;  // JSON
 };
 
-// As the request's `authorization` says; without one, as `anonymous`.
-struct caller caller_of(const struct request *request, const char *secret, const char *anonymous);
+struct Token {
+  std::string claims;   // JSON, for Json::read
+  std::string refusal;  // empty, or why the token is not to be trusted
+};
 
-// The claims of a token that was signed with the secret and is valid now. Else null, and why.
-const char *token_claims(const char *token, const char *secret, const char **refusal);
-const char *new_token(const char *claims, const char *secret);
+// Checks the signature and the times in it.
+Token read_token(std::string_view token, std::string_view secret);
+std::string make_token(std::string_view claims, std::string_view secret);
+
+// Whose request it is, as its `Authorization` says; without one, `anonymous`.
+struct Identity {
+  Caller caller;
+  std::string refusal;  // as above
+};
+Identity identify(const Request &request, std::string_view secret, std::string_view anonymous = "anon");
+
+}  // namespace kivo::guests

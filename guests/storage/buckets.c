@@ -2,7 +2,7 @@
 #include <string.h>
 #include <strings.h>
 
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 #include "guests/storage/files.h"
 #include "guests/storage/storage.h"
 

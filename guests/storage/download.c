@@ -3,7 +3,7 @@
 #include <time.h>
 #include <unistd.h>
 
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 #include "guests/storage/files.h"
 #include "guests/storage/storage.h"
 

@@ -10,7 +10,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "guests/lib/crypto.h"
+#include "guests/old/crypto.h"
 
 #ifndef FILES
 #define FILES "/data"

@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 
-#include "guests/lib/text.h"
+#include "guests/old/text.h"
 
 bool prepare_files(void);  // and forgets uploads that never came to their end
 

@@ -2,7 +2,7 @@
 #include <stdlib.h>
 #include <string.h>
 
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 #include "guests/lib/net.h"
 #include "guests/storage/files.h"
 #include "guests/storage/storage.h"

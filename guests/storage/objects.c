@@ -1,6 +1,6 @@
 #include <string.h>
 
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 #include "guests/storage/files.h"
 #include "guests/storage/storage.h"
 

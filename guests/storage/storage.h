@@ -2,7 +2,7 @@
 // storage.objects, which see the role of the request's key.
 #pragma once
 
-#include "guests/lib/postgres.h"
+#include "guests/old/postgres.h"
 
 extern struct database *database;
 extern const char *secret;

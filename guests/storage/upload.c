@@ -2,8 +2,8 @@
 #include <string.h>
 #include <strings.h>
 
-#include "guests/lib/crypto.h"
-#include "guests/lib/json.h"
+#include "guests/old/crypto.h"
+#include "guests/old/json.h"
 #include "guests/storage/files.h"
 #include "guests/storage/storage.h"
 

@@ -28,9 +28,18 @@ std::string list(const std::vector<services::MigrationJob>& jobs) {
   return text;
 }
 
+// The digests of the guests whose migrations were done, one in each line and the latest first.
+std::string done_before(const fs::path& data_dir) {
+  return fs::is_regular_file(marker(data_dir)) ? files::read(marker(data_dir), 100'000) : "";
+}
+
+bool names(const std::string& digests, const std::string& digest) {
+  return ("\n" + digests).find("\n" + digest + "\n") != digests.npos;
+}
+
 // The file is the database's owner's, as all others there.
-void remember(const fs::path& data_dir) {
-  files::atomic_write(marker(data_dir), "");
+void remember(const fs::path& data_dir, const std::string& digests) {
+  files::atomic_write(marker(data_dir), digests);
   struct stat owner;
   if (stat(data_dir.c_str(), &owner) < 0 || chown(marker(data_dir).c_str(), owner.st_uid, owner.st_gid) < 0)
     throw Error::system(data_dir.string());
@@ -38,7 +47,12 @@ void remember(const fs::path& data_dir) {
 
 }  // namespace
 
-bool migrated(const fs::path& data_dir) { return fs::is_regular_file(marker(data_dir)); }
+std::vector<services::MigrationJob> missing_migrations(std::vector<services::MigrationJob> jobs,
+                                                       const fs::path& data_dir) {
+  const std::string digests = done_before(data_dir);
+  std::erase_if(jobs, [&](const services::MigrationJob& job) { return names(digests, job.digest); });
+  return jobs;
+}
 
 struct Migrations::Run {
   std::vector<services::MigrationJob> jobs;
@@ -61,17 +75,22 @@ struct Migrations::Run {
     std::string failure;
     for (const std::string& each : failures)
       if (failure.empty()) failure = each;
-    if (failure.empty()) succeed();
+    record();
+    if (failure.empty()) tell();
     database.reset();
     std::exchange(done, {})(failure);
   }
 
-  void succeed() {
-    try {
-      remember(data_dir);
-    } catch (const Error& error) {
-      services::say("cannot record the migrations in " + data_dir.string() + ": " + error.what());
-    }
+  void record() try {
+    std::string digests = done_before(data_dir);
+    for (size_t i = 0; i < jobs.size(); ++i)
+      if (failures[i].empty()) digests.insert(0, jobs[i].digest + "\n");
+    remember(data_dir, digests.substr(0, 10'000));
+  } catch (const std::exception& error) {
+    services::say("cannot record the migrations in " + data_dir.string() + ": " + error.what());
+  }
+
+  void tell() const {
     char seconds[40];
     snprintf(seconds, sizeof seconds, "%.2f",
              std::chrono::duration<double>(AwakeClock::now() - begin).count());

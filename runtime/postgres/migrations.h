@@ -1,4 +1,4 @@
-// What the services have to do once to a new database before they can use it.
+// What the services have to do to a database before they can use it.
 #pragma once
 
 #include <filesystem>
@@ -13,10 +13,11 @@
 
 namespace kivo::postgres {
 
-// Whether the data directory's database was migrated before.
-bool migrated(const std::filesystem::path& data_dir);
+// Those of the jobs that weren't done yet on the data directory's database, by the guests as they are now.
+std::vector<services::MigrationJob> missing_migrations(std::vector<services::MigrationJob> jobs,
+                                                       const std::filesystem::path& data_dir);
 
-// Runs the jobs side by side and remembers their success in the data directory.
+// Runs the jobs side by side and remembers in the data directory which ones succeeded.
 class Migrations {
  public:
   // Keeps `database` until the end. `done` is called once, on the loop: with the first job's failure in

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "common/error.h"
+#include "common/files.h"
 #include "common/temporary.h"
 
 namespace kivo::postgres {
@@ -22,11 +23,18 @@ class MigrationsTest : public testing::Test {
   };
 
   services::MigrationJob job(const std::string& label) {
-    return {label, [this, label](std::function<void(End)> ended) {
+    return {label, label + "'s digest", [this, label](std::function<void(End)> ended) {
               if (label == "Broken") throw Error("no such guest");
               end[label] = std::move(ended);
               return std::make_unique<Idle>();
             }};
+  }
+
+  std::vector<std::string> missing() {
+    std::vector<std::string> labels;
+    for (const auto& one : missing_migrations({job("Storage"), job("Broken"), job("Auth")}, folder.path()))
+      labels.push_back(one.label);
+    return labels;
   }
 
   void start(std::vector<services::MigrationJob> jobs) {
@@ -46,16 +54,19 @@ class MigrationsTest : public testing::Test {
   std::optional<std::string> outcome;
 };
 
-TEST_F(MigrationsTest, RemembersThatAllSucceeded) {
+using Labels = std::vector<std::string>;
+
+TEST_F(MigrationsTest, RemembersWhichGuestsSucceeded) {
+  files::atomic_write(folder / "kivo-wasm-migrated", "");  // as it was written when nothing had been migrated
+  EXPECT_EQ(missing(), Labels({"Storage", "Broken", "Auth"}));
   start({job("Storage"), job("Auth")});
   end["Auth"]({});
   EXPECT_FALSE(outcome);
   EXPECT_FALSE(state->idle_deadline({}));  // kept awake
-  EXPECT_FALSE(migrated(folder.path()));
   end["Storage"]({});
   EXPECT_EQ(outcome, "");
   EXPECT_TRUE(state->idle_deadline({}));
-  EXPECT_TRUE(migrated(folder.path()));
+  EXPECT_EQ(missing(), Labels({"Broken"}));
 }
 
 TEST_F(MigrationsTest, TellsTheFirstFailureInTheirOrder) {
@@ -63,7 +74,7 @@ TEST_F(MigrationsTest, TellsTheFirstFailureInTheirOrder) {
   end["Auth"]({.code = 2});
   end["Storage"]({});
   EXPECT_EQ(outcome, "Broken's migrations failed: no such guest");
-  EXPECT_FALSE(migrated(folder.path()));
+  EXPECT_EQ(missing(), Labels({"Broken", "Auth"}));
 
   outcome.reset();
   start({job("Broken")});

@@ -27,6 +27,15 @@ std::future<std::optional<engine::Module>> load(const char* name, std::optional<
   });
 }
 
+// Of a guest and the files that it brings.
+std::string digest(std::initializer_list<const char*> names) {
+  std::string text;
+  for (const char* name : names)
+    if (const services::Artifact* artifact = services::find_artifact(name))
+      text += (text.empty() ? "" : " ") + std::string(artifact->digest);
+  return text;
+}
+
 GuestProgram guest(std::string name, engine::Module program, services::Environment environment,
                    const Surroundings& run) {
   GuestProgram made{.name = name,
@@ -101,7 +110,8 @@ void ServiceTable::add_realtime(const Settings& settings) {
   if (!settings.database) return;
   child.variables["KIVO_REALTIME_MIGRATE"] = "1";
   child.descriptors.clear();
-  migrations_.push_back({"Zazeduvo", services::in_child(loop_, child)});
+  migrations_.push_back(
+      {"Zazeduvo", digest({"realtime.wasm", "realtime.img"}), services::in_child(loop_, child)});
 }
 
 void ServiceTable::add_postgrest(const Settings& settings, engine::Module module) {
@@ -154,7 +164,8 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
   std::erase_if(program.environment, [](const auto& entry) { return entry.first == "STORAGE_MIGRATE_ONLY"; });
   program.environment.emplace_back("STORAGE_MIGRATE_ONLY", "true");
   program.listeners.clear();
-  migrations_.push_back({"Storage", services::on_thread(loop_, program)});
+  migrations_.push_back(
+      {"Storage", digest({"storage.wasm", "storage.img"}), services::on_thread(loop_, program)});
 }
 
 void ServiceTable::add_auth(const Settings& settings, engine::Module module) {
@@ -171,7 +182,7 @@ void ServiceTable::add_auth(const Settings& settings, engine::Module module) {
   if (!settings.database) return;
   program.arguments.push_back("migrate");
   program.listeners.clear();
-  migrations_.push_back({"Auth", services::on_thread(loop_, program)});
+  migrations_.push_back({"Auth", digest({"auth.wasm"}), services::on_thread(loop_, program)});
 }
 
 }  // namespace kivo::run

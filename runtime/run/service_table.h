@@ -36,7 +36,7 @@ class ServiceTable {
   const std::vector<std::unique_ptr<services::Service>>& services() const { return services_; }
   const std::vector<services::Route>& routes() const { return routes_; }
 
-  // What has to be done once to a new embedded database.
+  // What has to be done to an embedded database first.
   const std::vector<services::MigrationJob>& migrations() const { return migrations_; }
 
  private:

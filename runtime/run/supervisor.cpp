@@ -69,15 +69,16 @@ void Supervisor::advance() {
 }
 
 void Supervisor::database_is_up() {
-  if (run_.table->migrations().empty() || postgres::migrated(run_.data_dir)) return open();
+  auto jobs = postgres::missing_migrations(run_.table->migrations(), run_.data_dir);
+  if (jobs.empty()) return open();
   auto database = run_.tier->state()->try_hold();
   if (!database) throw Error("starting the migrations: the database is not running");
   auto done = [this](const std::string& failure) {
     migrations_.reset();
     attempt([&] { failure.empty() ? open() : throw Error(failure); });
   };
-  migrations_ = std::make_unique<postgres::Migrations>(loop_.get_executor(), run_.table->migrations(),
-                                                       run_.data_dir, std::move(*database), done);
+  migrations_ = std::make_unique<postgres::Migrations>(loop_.get_executor(), std::move(jobs), run_.data_dir,
+                                                       std::move(*database), done);
 }
 
 void Supervisor::open() {

@@ -32,10 +32,11 @@ class GuestRun {
 // neither from within the launch nor after the guest's destruction. It may destroy the guest.
 using Launch = std::function<std::unique_ptr<GuestRun>(std::function<void(End)> ended)>;
 
-// Work done once for each data directory, before the services see it.
+// Work done on each data directory before the services see it: once, and again when the guest has changed.
 struct MigrationJob {
-  std::string label;  // "Auth"
-  Launch launch;      // of a guest that exits with 0 when all is done
+  std::string label;   // "Auth"
+  std::string digest;  // of the guest
+  Launch launch;       // exits with 0 when all is done
 };
 
 }  // namespace kivo::services

@@ -1,9 +1,9 @@
-#include "guests/lib/websocket.h"
+#include "guests/old/websocket.h"
 
 #include <stdint.h>
 #include <string.h>
 
-#include "guests/lib/crypto.h"
+#include "guests/old/crypto.h"
 
 static uint32_t turn(uint32_t word, int bits) { return word << bits | word >> (32 - bits); }
 

@@ -1,4 +1,4 @@
-#include "guests/lib/json.h"
+#include "guests/old/json.h"
 
 #include <stdlib.h>
 #include <string.h>

@@ -1,4 +1,4 @@
-#include "guests/lib/http.h"
+#include "guests/old/http.h"
 
 #include <errno.h>
 #include <fcntl.h>
@@ -6,7 +6,7 @@
 #include <string.h>
 #include <sys/socket.h>
 
-#include "guests/lib/http_parse.h"
+#include "guests/old/http_parse.h"
 #include "guests/lib/net.h"
 
 enum { most_clients = 1000, most_unsent = 4 << 20 };

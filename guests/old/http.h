@@ -5,7 +5,7 @@
 #include <stdint.h>
 #include <sys/types.h>
 
-#include "guests/lib/text.h"
+#include "guests/old/text.h"
 
 struct header {
   const char *name, *value;

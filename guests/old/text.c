@@ -1,4 +1,4 @@
-#include "guests/lib/text.h"
+#include "guests/old/text.h"
 
 #include <stdarg.h>
 #include <stdint.h>

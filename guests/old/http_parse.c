@@ -1,4 +1,4 @@
-#include "guests/lib/http_parse.h"
+#include "guests/old/http_parse.h"
 
 #include <stdlib.h>
 #include <string.h>

@@ -1,10 +1,10 @@
-#include "guests/lib/token.h"
+#include "guests/old/token.h"
 
 #include <string.h>
 #include <time.h>
 
-#include "guests/lib/crypto.h"
-#include "guests/lib/json.h"
+#include "guests/old/crypto.h"
+#include "guests/old/json.h"
 
 static void sign(const char *bytes, size_t size, const char *secret, uint8_t hash[hash_size]) {
   struct hmac_key key = hmac_key(secret, strlen(secret));

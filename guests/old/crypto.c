@@ -1,4 +1,4 @@
-#include "guests/lib/crypto.h"
+#include "guests/old/crypto.h"
 
 #include <stdlib.h>
 #include <string.h>

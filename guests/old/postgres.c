@@ -1,10 +1,10 @@
-#include "guests/lib/postgres.h"
+#include "guests/old/postgres.h"
 
 #include <limits.h>
 #include <stdio.h>
 #include <string.h>
 
-#include "guests/lib/crypto.h"
+#include "guests/old/crypto.h"
 #include "guests/lib/net.h"
 
 enum { largest_message = 256 << 20, longest_wait = 25000 };  // the server itself gives up before

@@ -1,0 +1,127 @@
+// Asks the database, on a few sessions that all requests share.
+//
+//   Database database({.login = *read_login(url, "storage")});
+//   Rows rows = co_await database.ask(caller, "select name from files where owner = $1", {id});
+//   if (rows.failed()) co_return refuse(response, rows);
+//
+// What comes from outside is always a value, never a part of the SQL. Each call is one round trip and one
+// transaction. A statement that waits, for a lock say, keeps only its own session busy.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <unordered_map>
+
+#include "guests/lib/postgres.h"
+#include "guests/lib/token.h"
+
+namespace kivo::guests {
+
+// Statements that go out together: all succeed or none, and each sees what those before it did.
+class Batch {
+ public:
+  using Values = std::initializer_list<Value>;
+
+  Batch() = default;  // with the rights of the service itself
+  explicit Batch(const Caller &caller);
+
+  // Settings that hold for these statements, to be made before them: {"transaction_read_only", "on"}.
+  Batch &set(std::string_view name, std::string_view value);
+
+  Batch &add(std::string sql, Values values = {}) {
+    return add(std::move(sql), values.begin(), values.size());
+  }
+  Batch &add(std::string sql, const std::vector<Value> &values) {
+    return add(std::move(sql), values.data(), values.size());
+  }
+
+ private:
+  friend class Database;
+  friend class Connection;
+  friend class Transaction;
+  Batch &add(std::string sql, const Value *values, size_t count);
+  struct Statement {
+    std::string sql, values;  // as they are sent
+  };
+  std::vector<Statement> statements_;
+  std::vector<Value> settings_;  // names and values in turn
+};
+
+class Connection;
+
+class Database {
+ public:
+  struct Options {
+    Login login;
+    size_t usual = 4, most = 12;  // sessions: beyond the usual number only where a request had to wait
+    Time idle = 30 * second;      // after which an unused session ends
+    Time limit = 2 * minute;      // for an answer
+    std::string channel;          // of notifications that are listened to; the last session is kept for them
+    std::function<void()> notified;
+  };
+  explicit Database(Options options) : options_(std::move(options)) {}
+  Database(const Database &) = delete;
+
+  // One statement.
+  Task<Rows> ask(std::string sql, Batch::Values values = {}) {
+    return only(Batch().add(std::move(sql), values));
+  }
+  Task<Rows> ask(const Caller &caller, std::string sql, Batch::Values values = {}) {
+    return only(Batch(caller).add(std::move(sql), values));
+  }
+
+  // Several, with the rows of each. When one fails, nothing was done, and all have its error.
+  Task<std::vector<Rows>> run(Batch batch);
+
+  // Gives the rows of the last statement one by one, each in `row`, however many they are. The next comes
+  // when the receiver is done with it; one that returns false wants no more. The result tells only of an
+  // error.
+  using Receiver = std::function<Task<bool>(const Rows &row)>;
+  Task<Rows> stream(Batch batch, Receiver receiver);
+
+ private:
+  friend class Transaction;
+  Task<Rows> only(Batch batch);
+  Task<std::shared_ptr<Connection>> take(Rows &failure);
+  void give_back(std::shared_ptr<Connection> connection);
+  Task<> tidy();
+
+  const Options options_;
+  std::vector<std::shared_ptr<Connection>> idle_;  // the latest used last
+  size_t open_ = 0;
+  bool tidying_ = false;
+  Signal freed_;
+};
+
+// Several round trips in one transaction, for what is decided on the way. Without a commit() all is undone.
+//
+//   Transaction change(database, caller);
+//   Rows old = co_await change.ask("select ... for update", {id});
+//   ...
+//   Rows done = co_await change.commit();
+class Transaction {
+ public:
+  explicit Transaction(Database &database, Caller caller = {})
+      : database_(database), caller_(std::move(caller)) {}
+  Transaction(const Transaction &) = delete;
+  ~Transaction();
+
+  Task<Rows> ask(std::string sql, Batch::Values values = {}) {
+    return run(Batch().add(std::move(sql), values));
+  }
+  Task<Rows> commit();  // fails if any of them has
+
+ private:
+  Task<Rows> run(Batch batch);
+  Database &database_;
+  const Caller caller_;
+  std::shared_ptr<Connection> connection_;
+  Rows failure_;
+  bool open_ = false;
+};
+
+// What a service does before it serves for the first time, and whenever it has changed: a script that makes
+// what is missing and leaves alone what is there. One at a time, all or nothing. Gives the exit code.
+Task<int> migrate(Login login, std::string_view script);
+
+}  // namespace kivo::guests

@@ -1,0 +1,261 @@
+#include "guests/lib/http_server.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <list>
+
+#include "guests/lib/json.h"
+#include "guests/lib/system.h"
+#include "guests/lib/text.h"
+
+namespace kivo::guests {
+namespace {
+
+constexpr size_t largest_head = 64 << 10, most_clients = 2000;
+constexpr size_t most_held = 256 << 20;  // of bodies in memory, those of all clients together
+constexpr Time idle_limit = 5 * minute, head_limit = 30 * second;
+
+size_t held = 0;
+
+}  // namespace
+
+// Bodies ------------------------------------------------------------------------------------
+
+Request::~Request() { held -= held_; }
+
+Task<std::string_view> Request::read() {
+  stream_.use_up(std::exchange(last_, 0));
+  if (expects_word_ && !body_.complete()) {
+    expects_word_ = false;
+    if (!co_await stream_.write("HTTP/1.1 100 Continue\r\n\r\n")) trouble_ = 400;
+  }
+  while (!body_.complete() && !trouble_) {
+    std::string_view part;
+    const long used = body_.next(stream_.received(), part);
+    if (used < 0) trouble_ = 400;
+    if (!part.empty()) {
+      last_ = size_t(used);
+      co_return part;
+    }
+    if (used > 0) stream_.use_up(size_t(used));
+    if (used == 0 && !co_await stream_.receive()) trouble_ = 408;
+  }
+  co_return std::string_view();
+}
+
+Task<std::optional<std::string>> Request::text(size_t most) {
+  std::string text;
+  if (body_.size().value_or(0) > std::int64_t(most)) trouble_ = 413;
+  while (true) {
+    const std::string_view part = co_await read();
+    if (trouble_) co_return std::nullopt;
+    if (part.empty()) co_return text;
+    held += part.size();
+    held_ += part.size();
+    if (held > most_held) trouble_ = 503;
+    if (text.size() + part.size() > most) trouble_ = 413;
+    if (trouble_) co_return std::nullopt;
+    text += part;
+  }
+}
+
+// Answers -----------------------------------------------------------------------------------
+
+std::string Response::head(std::optional<std::int64_t> length) {
+  begun_ = true;
+  std::string text = "HTTP/1.1 " + std::to_string(status) + ' ' + status_name(status) + "\r\n";
+  for (const auto &[name, value] : headers) add_header(text, name, value);
+  if (status == 101) {
+    text += "Connection: Upgrade\r\n";
+  } else {
+    if (!stay_) text += "Connection: close\r\n";
+    if (status == 204 || status == 304) {
+    } else if (length) {
+      text += "Content-Length: " + std::to_string(*length) + "\r\n";
+    } else {
+      text += "Transfer-Encoding: chunked\r\n";
+    }
+  }
+  return text += "\r\n";
+}
+
+Task<bool> Response::write(std::string_view piece) {
+  if (!begun_) {
+    const std::string text = head(size);
+    if (!co_await stream_.write(text)) co_return stay_ = false;
+  }
+  if (head_only_) co_return false;
+  written_ += std::int64_t(piece.size());
+  if (piece.empty()) co_return true;
+  std::string chunk;
+  if (!size) {
+    static constexpr char digits[] = "0123456789abcdef";
+    chunk = "\r\n";
+    for (size_t left = piece.size(); left; left >>= 4) chunk.insert(chunk.begin(), digits[left & 15]);
+    chunk.append(piece) += "\r\n";
+  }
+  const bool fine = co_await stream_.write(size ? piece : chunk);
+  if (!fine) stay_ = false;
+  co_return fine;
+}
+
+Task<Stream *> Response::upgrade() {
+  status = 101;
+  upgraded_ = true;
+  const std::string text = head(0);
+  co_return co_await stream_.write(text) ? &stream_ : nullptr;
+}
+
+// False when the connection is of no more use.
+Task<bool> Response::finish() {
+  if (upgraded_) co_return false;
+  if (begun_) {
+    if (head_only_) co_return stay_;
+    if (size) co_return stay_ &&written_ == *size;
+    co_return co_await stream_.write("0\r\n\r\n") && stay_;
+  }
+  const bool empty = head_only_ || status == 204 || status == 304;
+  std::string text = head(std::int64_t(body.size()));
+  const size_t size = body.size();
+  held += size;
+  bool fine = true;
+  if (held > most_held && size > 1 << 20) {  // too many who read too slowly
+    fine = false;
+  } else if (empty || size < 32 << 10) {
+    if (!empty) text += body;
+    fine = co_await stream_.write(text);
+  } else {
+    fine = co_await stream_.write(text) && co_await stream_.write(body);
+  }
+  held -= size;
+  co_return fine &&stay_;
+}
+
+// Clients -----------------------------------------------------------------------------------
+
+// One connection, from the first request to the last.
+class Talk {
+ public:
+  Talk(int descriptor, int listener, const Handler &handle)
+      : stream_(descriptor), listener_(listener), handle_(handle) {}
+
+  Task<> run() {
+    while (co_await one()) {
+    }
+    if (!stream_.failure().empty()) co_return;
+    // A connection closed while bytes arrive would take the last answer with it.
+    shutdown(stream_.descriptor(), SHUT_WR);
+    idle = true;
+    for (const Time until = now() + 5 * second; now() < until && co_await stream_.receive(until - now());)
+      stream_.use_up(stream_.received().size());
+  }
+
+  void hang_up() { stream_.hang_up(); }
+
+  bool idle = true;
+  Time since = now();
+
+ private:
+  Task<bool> one() {
+    idle = true;
+    since = now();
+    if (stream_.received().empty() && !co_await stream_.receive(idle_limit)) co_return false;
+    idle = false;
+
+    const Time until = now() + head_limit;
+    size_t size, known = 0;
+    while (!(size = head_size(stream_.received(), known))) {
+      known = stream_.received().size();
+      if (known > largest_head) break;
+      if (now() >= until || !co_await stream_.receive(until - now())) co_return false;
+    }
+
+    Request request(stream_);
+    request.listener = listener_;
+    int refusal = size ? read_head(stream_.received().substr(0, size), request) : 431;
+    stream_.use_up(size);
+    if (!refusal) refusal = request.body_.begin(request.headers);
+    Response response(stream_, request.method == "HEAD");
+    if (refusal) {
+      response.status = refusal;
+      response.headers.add("Content-Type", "application/json");
+      response.body = json::object({{"message", status_name(refusal)}});
+      response.stay_ = false;  // nobody knows where the next request begins
+    } else {
+      response.stay_ = !request.old && !has_word(request.headers.get("connection"), "close");
+      request.expects_word_ = same_letters(request.headers.get("expect"), "100-continue");
+      co_await handle_(request, response);
+      skip_rest(request);
+      if (!request.body_.complete()) response.stay_ = false;
+    }
+    co_return co_await response.finish();
+  }
+
+  // Of a body that nobody wanted, as far as it is here.
+  void skip_rest(Request &request) {
+    stream_.use_up(std::exchange(request.last_, 0));
+    std::string_view part;
+    for (long used; (used = request.body_.next(stream_.received(), part)) > 0;) stream_.use_up(size_t(used));
+  }
+
+  Stream stream_;
+  const int listener_;
+  const Handler &handle_;
+};
+
+namespace {
+
+struct Server {
+  std::list<Talk> clients;
+  Signal left;
+  Handler handle;
+
+  // Sends the one away who has been idle for longest.
+  void make_room() {
+    Talk *oldest = nullptr;
+    for (Talk &client : clients)
+      if (client.idle && (!oldest || client.since < oldest->since)) oldest = &client;
+    if (oldest) oldest->hang_up();
+  }
+
+  Task<> talk(int socket, int listener) {
+    clients.emplace_front(socket, listener, handle);
+    const auto client = clients.begin();
+    co_await client->run();
+    clients.erase(client);
+    left.raise();
+  }
+
+  Task<> greet(int listener, int number) {
+    while (true) {
+      while (clients.size() >= most_clients) {
+        make_room();
+        co_await left.wait(now() + second);
+      }
+      const int socket = sys::accept(listener);
+      if (socket >= 0) {
+        start(talk(socket, number));
+      } else if (socket == -EAGAIN) {
+        co_await readable(listener);
+      } else if (socket != -EINTR && socket != -ECONNABORTED) {  // the machine has no more of something
+        make_room();
+        co_await sleep_until(now() + 50);
+      }
+    }
+  }
+};
+
+}  // namespace
+
+Task<int> serve(std::vector<int> listeners, Handler handle) {
+  static Server server;
+  server.handle = std::move(handle);
+  for (size_t i = 0; i < listeners.size(); ++i)
+    if (listeners[i] >= 0) start(server.greet(listeners[i], int(i)));
+  co_await sleep_until(never);
+  co_return 0;
+}
+
+}  // namespace kivo::guests

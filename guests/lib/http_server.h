@@ -1,0 +1,85 @@
+// Serves HTTP/1.1 to many clients at a time.
+//
+//   Task<> handle(Request& request, Response& response) {
+//     auto body = co_await request.text(1 << 20);
+//     if (!body) co_return refuse(response, request.trouble());
+//     response.body = json::object({{"size", body->size()}});
+//   }
+//   Task<int> program() { co_return co_await serve({sys::given_listener(0)}, handle); }
+//
+// Bodies may also come and go piece by piece, whatever their size. A client that is slow or silent costs a
+// few kilobytes and no time; when there are very many, those who wait between two requests have to go first.
+#pragma once
+
+#include <functional>
+
+#include "guests/lib/http_parse.h"
+#include "guests/lib/stream.h"
+
+namespace kivo::guests {
+
+class Request : public RequestHead {
+ public:
+  explicit Request(Stream &stream) : stream_(stream) {}
+  Request(const Request &) = delete;
+  ~Request();
+
+  int listener = 0;  // by its number in serve()
+
+  // The next part of the body, which lasts until the next call. Empty at the end, and when there is
+  // trouble().
+  Task<std::string_view> read();
+
+  // All of it. None if it has more than `most` bytes, or never came whole: then trouble() tells.
+  Task<std::optional<std::string>> text(size_t most);
+
+  // Why the body can't be read, as a status: 0 if it can, 400, 408, 413, or 503 when all clients together
+  // have sent more than there is room for.
+  int trouble() const { return trouble_; }
+
+  std::optional<std::int64_t> size() const { return body_.size(); }  // of the body, if it was told
+
+ private:
+  friend class Talk;
+  Stream &stream_;
+  BodyReader body_;
+  size_t held_ = 0, last_ = 0;
+  int trouble_ = 0;
+  bool expects_word_ = false;  // before it sends its body
+};
+
+class Response {
+ public:
+  Response(Stream &stream, bool head_only) : stream_(stream), head_only_(head_only) {}
+  Response(const Response &) = delete;
+
+  int status = 200;
+  Headers headers;
+  std::string body;
+
+  // Sends a body piece by piece instead, beginning with the head: in chunks, unless `size` tells how much
+  // will come. False when nobody wants more.
+  Task<bool> write(std::string_view piece);
+  std::optional<std::int64_t> size;
+
+  // Sends the head, with status 101, and gives the connection for other talk. It ends when the handler does.
+  Task<Stream *> upgrade();
+
+ private:
+  friend class Talk;
+  std::string head(std::optional<std::int64_t> length);
+  Task<bool> finish();
+
+  Stream &stream_;
+  const bool head_only_;
+  bool stay_ = true;  // connected afterwards
+  bool begun_ = false, upgraded_ = false;
+  std::int64_t written_ = 0;
+};
+
+using Handler = std::function<Task<>(Request &, Response &)>;
+
+// Serves until the service is asked to end.
+Task<int> serve(std::vector<int> listeners, Handler handle);
+
+}  // namespace kivo::guests

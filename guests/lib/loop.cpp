@@ -1,0 +1,156 @@
+#include "guests/lib/loop.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <ctime>
+#include <deque>
+
+#include "guests/lib/system.h"
+
+namespace kivo::guests {
+
+class Loop {
+ public:
+  std::deque<std::coroutine_handle<>> ready;
+  std::vector<Wait *> waits;
+  Time now = 0;
+  bool ended = false;
+
+  void run() {
+    const int signals = sys::signals();
+    Wait end(Wait::reading, signals, never);
+    if (signals >= 0) add(end);
+    while (!ended) {
+      while (!ready.empty() && !ended) {
+        const std::coroutine_handle<> next = ready.front();
+        ready.pop_front();
+        next.resume();
+      }
+      if (ended || waits.empty()) break;
+      const Time next = (*std::min_element(waits.begin(), waits.end(), [](Wait *a, Wait *b) {
+                          return a->until_ < b->until_;
+                        }))->until_;
+      wait(next);
+      if (end.came_) break;
+    }
+  }
+
+  void add(Wait &wait) {
+    wait.place_ = int(waits.size());
+    waits.push_back(&wait);
+  }
+
+  void remove(Wait &wait) {
+    waits[wait.place_] = waits.back();
+    waits[wait.place_]->place_ = wait.place_;
+    waits.pop_back();
+    wait.place_ = -1;
+  }
+
+  static Time clock() {
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return Time(time.tv_sec) * 1000 + time.tv_nsec / 1'000'000;
+  }
+
+ private:
+  void wait(Time until) {
+    asked_.clear();
+    for (const Wait *wait : waits)
+      if (wait->what_ != Wait::time)
+        asked_.push_back({wait->descriptor_, wait->what_ == Wait::writing, false});
+    sys::poll(asked_, until == never ? -1 : std::max<Time>(until - now, 0));
+    now = clock();
+
+    // Backwards, for the last one takes the place of one that leaves.
+    size_t asked = asked_.size();
+    for (size_t i = waits.size(); i-- > 0;) {
+      Wait &wait = *waits[i];
+      const bool came = wait.what_ != Wait::time && asked_[--asked].ready;
+      if (came || wait.until_ <= now) wait.end(came);
+    }
+  }
+
+  std::vector<sys::Asked> asked_;
+};
+
+namespace {
+
+Loop loop;
+
+// A task that belongs to nobody.
+struct Detached {
+  struct promise_type {
+    Detached get_return_object() { return {}; }
+    std::suspend_never initial_suspend() noexcept { return {}; }
+    std::suspend_never final_suspend() noexcept { return {}; }
+    void unhandled_exception() { std::abort(); }
+    void return_void() {}
+  };
+};
+
+Detached let_go(Task<> task) { co_await task; }
+
+Task<> run_program(Task<int> program, int &code) {
+  code = co_await program;
+  loop.ended = true;
+}
+
+}  // namespace
+
+Time now() {
+  if (!loop.now) loop.now = Loop::clock();
+  return loop.now;
+}
+
+int run(Task<int> program) {
+  int code = 0;
+  loop.now = Loop::clock();
+  loop.ended = false;
+  start(run_program(std::move(program), code));
+  loop.run();
+  return code;
+}
+
+void start(Task<> task) { let_go(std::move(task)); }
+
+void resume_soon(std::coroutine_handle<> waiting) { loop.ready.push_back(waiting); }
+
+void Wait::await_suspend(std::coroutine_handle<> waiting) {
+  waiting_ = waiting;
+  loop.add(*this);
+}
+
+void Wait::leave() {
+  if (place_ >= 0) loop.remove(*this);
+}
+
+bool Wait::end(bool came) {
+  if (place_ < 0) return false;
+  came_ = came;
+  leave();
+  if (waiting_) resume_soon(waiting_);
+  return true;
+}
+
+void Signal::Listener::await_suspend(std::coroutine_handle<> waiting) {
+  signal_.listeners_.push_back(this);
+  Wait::await_suspend(waiting);
+}
+
+Signal::Listener::~Listener() { std::erase(signal_.listeners_, this); }
+
+void Signal::raise() {
+  for (Listener *listener : std::exchange(listeners_, {})) listener->end(true);
+}
+
+void Signal::raise_one() {
+  for (bool told = false; !told && !listeners_.empty();) {
+    Listener *first = listeners_.front();
+    listeners_.erase(listeners_.begin());
+    told = first->end(true);
+  }
+}
+
+}  // namespace kivo::guests

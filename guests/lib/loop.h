@@ -1,0 +1,83 @@
+// The one loop in which all tasks of a service wait: for descriptors, for time to pass, for each other.
+//
+//   int main() { return run(program()); }
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "guests/lib/task.h"
+
+namespace kivo::guests {
+
+// Milliseconds on a clock that only goes forwards.
+using Time = std::int64_t;
+constexpr Time never = INT64_MAX, second = 1000, minute = 60 * second;
+Time now();
+
+// Runs the program to its end and returns its exit code. Returns 0 earlier if the service is asked to end.
+int run(Task<int> program);
+
+// Lets a task go on beside its caller.
+void start(Task<> task);
+
+// Something that is waited for. Awaiting it gives false if the time was up first.
+class Wait {
+ public:
+  enum What : std::uint8_t { time, reading, writing };
+  Wait(What what, int descriptor, Time until) : what_(what), descriptor_(descriptor), until_(until) {}
+  Wait(const Wait &) = delete;
+  ~Wait() { leave(); }
+
+  bool await_ready() const { return false; }
+  void await_suspend(std::coroutine_handle<> waiting);
+  bool await_resume() const { return came_; }
+
+ private:
+  friend class Loop;
+  friend class Signal;
+  void leave();         // the loop
+  bool end(bool came);  // and lets who waits go on; false if that has happened
+
+  const What what_;
+  bool came_ = false;
+  const int descriptor_;
+  const Time until_;
+  int place_ = -1;  // in the loop's list
+  std::coroutine_handle<> waiting_;
+};
+
+inline Wait readable(int descriptor, Time until = never) { return {Wait::reading, descriptor, until}; }
+inline Wait writable(int descriptor, Time until = never) { return {Wait::writing, descriptor, until}; }
+inline Wait sleep_until(Time until) { return {Wait::time, -1, until}; }
+
+// Lets all others have a turn first.
+inline Wait next_turn() { return sleep_until(0); }
+
+// News for tasks that wait for it. Must outlive them.
+//
+//   while (queue.empty()) co_await changed.wait();     and elsewhere: queue.push(job), changed.raise();
+class Signal {
+ public:
+  Signal() = default;
+  Signal(const Signal &) = delete;
+
+  class Listener : public Wait {
+   public:
+    Listener(Signal &signal, Time until) : Wait(time, -1, until), signal_(signal) {}
+    ~Listener();
+    void await_suspend(std::coroutine_handle<> waiting);
+
+   private:
+    Signal &signal_;
+  };
+  Listener wait(Time until = never) { return {*this, until}; }
+
+  void raise();      // for all who wait now
+  void raise_one();  // for who has waited longest
+
+ private:
+  std::vector<Listener *> listeners_;
+};
+
+}  // namespace kivo::guests

@@ -1,0 +1,32 @@
+// Sends mail through a server, encrypted from the first secret on.
+#pragma once
+
+#include <string>
+
+#include "guests/lib/loop.h"
+
+namespace kivo::guests {
+
+struct MailServer {
+  std::string host;
+  int port = 587;  // 465 begins encrypted
+  std::string user, password;
+  std::string sender, sender_name;  // "noreply@shop.example", "Shop"
+};
+
+struct Mail {
+  std::string to, subject;
+  std::string text, html;  // html may be empty
+};
+
+// Returns "", or why it wasn't sent. A server that offers no encryption gets no password, unless it runs on
+// this machine.
+Task<std::string> send_mail(const MailServer &server, Mail mail, Time limit = 20 * second);
+
+// Whether it can be an address to write to: one, and nothing that could be taken for a command.
+bool is_mail_address(std::string_view text);
+
+// The message as it is sent, for tests.
+std::string write_mail(const MailServer &server, const Mail &mail);
+
+}  // namespace kivo::guests
