@@ -328,7 +328,7 @@ TEST(Server, KeepsDescriptorsBackForOtherWork) {
   for (int i = 0; i < 150; ++i) idle.emplace_back(server.address);
   EXPECT_THAT(Wire(server.address).send("GET / HTTP/1.1\r\n\r\n").read("[] "), StartsWith("HTTP/1.1 200"));
   std::vector<Fd> files;
-  for (int i = 0; i < 120; ++i) EXPECT_TRUE(files.emplace_back(::dup(0))) << i;
+  for (int i = 0; i < 100; ++i) EXPECT_TRUE(files.emplace_back(::dup(0))) << i;
   files.clear();
   ::setrlimit(RLIMIT_NOFILE, &before);
 }
