@@ -4,8 +4,10 @@
 #include <SQLiteCpp/Database.h>
 #include <SQLiteCpp/Statement.h>
 #include <SQLiteCpp/Transaction.h>
+#include <SQLiteCpp/VariadicBind.h>
 
 #include <filesystem>
+#include <optional>
 #include <string>
 
 namespace kivo::sqlite {
@@ -20,5 +22,24 @@ namespace kivo::sqlite {
 //
 // A connection serves one thread at a time.
 SQLite::Database open(const std::filesystem::path& path, const std::string& schema);
+
+// Runs one statement with its values, and tells how many rows it changed.
+//
+//   sqlite::run(store, "DELETE FROM codes WHERE expires<=?1", now);
+template <class... Values>
+int run(SQLite::Database& store, const char* statement, const Values&... values) {
+  SQLite::Statement prepared(store, statement);
+  SQLite::bind(prepared, values...);
+  return prepared.exec();
+}
+
+// The first column of the first row; nothing where there is no row, or NULL in it.
+template <class... Values>
+std::optional<std::string> find(SQLite::Database& store, const char* query, const Values&... values) {
+  SQLite::Statement prepared(store, query);
+  SQLite::bind(prepared, values...);
+  if (!prepared.executeStep() || prepared.getColumn(0).isNull()) return std::nullopt;
+  return prepared.getColumn(0).getString();
+}
 
 }  // namespace kivo::sqlite

@@ -24,9 +24,13 @@ StorageSettings read_storage_settings(const fs::path& project_directory) {
   return record::from_text<StorageSettings>(files::read(path, largest_file));
 }
 
-void write_storage_settings(const fs::path& project_directory, const StorageSettings& settings) {
+void validate_storage_settings(const StorageSettings& settings) {
   if (settings.file_size_limit < 1 || settings.file_size_limit > 128 << 20)
     throw Error("File size limit must be between 1 byte and 128 MiB");
+}
+
+void write_storage_settings(const fs::path& project_directory, const StorageSettings& settings) {
+  validate_storage_settings(settings);
   fs::path path = settings_file(project_directory);
   files::private_dir(path.parent_path());
   files::atomic_write(path, record::to_text(settings));

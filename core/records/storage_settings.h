@@ -36,6 +36,8 @@ BOOST_DESCRIBE_STRUCT(StorageSettings, (), (file_size_limit, features))
 StorageSettings read_storage_settings(const std::filesystem::path& project_directory);
 
 // Refuses a file size limit of nothing or of more than 128 MiB.
+void validate_storage_settings(const StorageSettings& settings);
+
 void write_storage_settings(const std::filesystem::path& project_directory, const StorageSettings& settings);
 
 }  // namespace kivo::records

@@ -17,6 +17,10 @@
 #include "service/studio/bundle.h"
 #include "service/studio/queries.h"
 
+namespace kivo::mcp {
+class Server;
+}
+
 namespace kivo::admin {
 
 // Switches the start at login on or off when told to, and tells whether it is on. May take
@@ -32,6 +36,7 @@ struct App {
   studio::Queries& queries;
   Metrics& metrics;
   Auth& auth;
+  mcp::Server& assistants;
   LaunchAtLogin launch_at_login;              // none outside of the desktop
   std::shared_ptr<studio::Bundle> bundle;     // of the Studio's pages, where there is one
   http::Client client = http::Client();       // to projects' services, by way of the gateway
@@ -48,6 +53,7 @@ void add_session_routes(http::Router& router, App& app);
 void add_settings_routes(http::Router& router, App& app);
 void add_project_routes(http::Router& router, App& app);
 void add_operation_routes(http::Router& router, App& app);
+void add_assistant_routes(http::Router& router, App& app);
 
 // The routes of the Studio, which works in one project at a time.
 void add_platform_routes(http::Router& router, App& app);  // projects and organizations

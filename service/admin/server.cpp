@@ -40,8 +40,20 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
       queries_(runtime, options.manager),
       bundle_(options.studio_bundle ? std::make_shared<studio::Bundle>(*options.studio_bundle) : nullptr),
       metrics_(runtime, options.manager, operations_, bundle_),
-      app_{std::move(origin), options.assets, options.manager,         operations_, runner_, queries_,
-           metrics_,          auth_,          options.launch_at_login, bundle_},
+      assistants_(runtime, options.manager, queries_, runner_, *operations_,
+                  options.manager->registry().data_directory() / "administration", origin.text,
+                  options.online),
+      app_{std::move(origin),
+           options.assets,
+           options.manager,
+           operations_,
+           runner_,
+           queries_,
+           metrics_,
+           auth_,
+           assistants_,
+           options.launch_at_login,
+           bundle_},
       server_(runtime, handler(), server) {}
 
 AdminServer::~AdminServer() = default;
@@ -58,6 +70,7 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOpt
     return std::unique_ptr<AdminServer>(new AdminServer(runtime, options, origin, server_settings));
   });
   co_await server->metrics_.start();
+  co_await server->assistants_.start();
   server->server_.serve(std::move(socket));  // last: clients wait until all else stands
   co_return server;
 }
@@ -73,6 +86,7 @@ http::Handler AdminServer::handler() {
   add_content_routes(router, app_);
   add_metadata_routes(router, app_);
   add_service_routes(router, app_);
+  add_assistant_routes(router, app_);
   router.otherwise(pages(app_));
   return with_security_headers(guarded(router, app_.origin, auth_));
 }
@@ -84,6 +98,7 @@ std::string AdminServer::launch_address(const std::string& selection) {
 
 Task<> AdminServer::stop() {
   co_await queries_.stop();
+  co_await assistants_.stop();
   co_await metrics_.stop();
   co_await server_.stop(10s);
 }

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "service/admin/app.h"
+#include "service/mcp/server.h"
 
 namespace kivo::admin {
 
@@ -20,6 +21,8 @@ struct AdminOptions {
   // Where a proxy makes it known: "https://admin.example". The proxy then decides who may come in; else only
   // the user who runs this process may.
   std::optional<std::string> origin = {};
+
+  mcp::OnlineServices online = {};  // for assistants
 };
 
 class AdminServer {
@@ -50,6 +53,7 @@ class AdminServer {
   studio::Queries queries_;
   std::shared_ptr<studio::Bundle> bundle_;
   Metrics metrics_;
+  mcp::Server assistants_;
   App app_;
   http::Server server_;
 };

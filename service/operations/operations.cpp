@@ -1,9 +1,5 @@
 #include "service/operations/operations.h"
 
-#include <SQLiteCpp/Statement.h>
-#include <SQLiteCpp/Transaction.h>
-#include <SQLiteCpp/VariadicBind.h>
-
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -12,6 +8,9 @@
 #include "common/sqlite.h"
 
 namespace kivo::operations {
+
+using sqlite::run;
+
 namespace {
 
 constexpr std::int64_t seven_days = 604'800, most_active = 32, most_records = 4096;
@@ -25,13 +24,6 @@ std::string open_key(const std::filesystem::path& path) {
 }
 
 std::int64_t now() { return static_cast<std::int64_t>(unix_seconds()); }
-
-template <class... Values>
-void run(SQLite::Database& store, const char* statement, const Values&... values) {
-  SQLite::Statement prepared(store, statement);
-  SQLite::bind(prepared, values...);
-  prepared.exec();
-}
 
 // Finished records that nobody will ask for any more.
 void prune(SQLite::Database& store, const std::string& kind) {
@@ -47,7 +39,8 @@ void prune(SQLite::Database& store, const std::string& kind) {
         ORDER BY created DESC, id DESC LIMIT -1 OFFSET 1023))");
 }
 
-// By which a page tells failures of functions apart.
+}  // namespace
+
 std::string_view error_code(std::string_view text) {
   constexpr std::pair<std::string_view, std::string_view> codes[] = {
       {"operation_cancelled", "operation_cancelled"},
@@ -61,8 +54,6 @@ std::string_view error_code(std::string_view text) {
     if (text.find(part) != text.npos) return code;
   return "deployment_failed";
 }
-
-}  // namespace
 
 // As in the registry, the journal keeps its room for the day when the disk is full.
 Operations::Operations(const std::filesystem::path& folder)

@@ -12,11 +12,16 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "common/json.h"
 
 namespace kivo::operations {
+
+// By which failures around functions are told apart: "addon_required", "revision_conflict" and the like.
+// `chain` is the error with all its causes.
+std::string_view error_code(std::string_view chain);
 
 // Each call waits for the disk: make them on the blocking pool.
 class Operations {

@@ -53,10 +53,11 @@ Task<> run(std::shared_ptr<Operations> journal, std::string id, Action action) {
 Runner::Runner(Runtime& runtime, std::shared_ptr<Operations> journal)
     : runtime_(runtime), journal_(std::move(journal)) {}
 
-Task<> Runner::start(std::string key, std::string kind, std::optional<std::string> project, Json request,
-                     Action action) {
-  if (!co_await blocking([&] { return journal_->accept(key, kind, project, request); }))
-    tasks_.start(runtime_.next(), kind + " " + key, run(journal_, key, std::move(action)));
+Task<bool> Runner::start(std::string key, std::string kind, std::optional<std::string> project, Json request,
+                         Action action) {
+  if (co_await blocking([&] { return journal_->accept(key, kind, project, request); })) co_return false;
+  tasks_.start(runtime_.next(), kind + " " + key, run(journal_, key, std::move(action)));
+  co_return true;
 }
 
 Task<> Runner::stop(Duration grace) { co_await tasks_.stop(grace); }

@@ -27,9 +27,9 @@ class Runner {
   Runner(Runtime& runtime, std::shared_ptr<Operations> journal);
 
   // Records the operation and starts its action, unless this very request was accepted
-  // before. Throws as Operations::accept does.
-  Task<> start(std::string key, std::string kind, std::optional<std::string> project, Json request,
-               Action action);
+  // before: then it gives false. Throws as Operations::accept does.
+  Task<bool> start(std::string key, std::string kind, std::optional<std::string> project, Json request,
+                   Action action);
 
   // Waits until all actions have ended, for `grace` at most. What is aborted then will be
   // recorded as interrupted when the application starts again.

@@ -1,0 +1,158 @@
+#include "service/mcp/tools/schema.h"
+
+#include <algorithm>
+#include <regex>
+
+#include "common/error.h"
+
+namespace kivo::mcp::schema {
+namespace {
+
+using Violation = std::optional<std::string>;
+
+constexpr size_t longest_matched = 256;  // what patterns describe is short
+
+std::string at(const std::string& path) { return path.empty() ? "The value" : "`" + path + "`"; }
+
+bool has_type(const Json& value, const std::string& type) {
+  if (type == "object") return value.is_object();
+  if (type == "array") return value.is_array();
+  if (type == "string") return value.is_string();
+  if (type == "boolean") return value.is_boolean();
+  if (type == "integer") return value.is_number_integer();
+  if (type == "number") return value.is_number();
+  if (type == "null") return value.is_null();
+  throw Error("Unknown type in a schema: " + type);
+}
+
+Violation check(const Json& schema, const Json& value, const std::string& path);
+
+Violation check_type(const Json& type, const Json& value, const std::string& path) {
+  const Json types = type.is_array() ? type : Json::array({type});
+  std::string names;
+  for (const auto& each : types) {
+    const auto& name = each.get_ref<const std::string&>();
+    if (has_type(value, name)) return std::nullopt;
+    names += (names.empty() ? "" : " or ") + name;
+  }
+  return at(path) + " must be of the type " + names;
+}
+
+Violation check_object(const Json& schema, const Json& value, const std::string& path) {
+  const std::string prefix = path.empty() ? "" : path + ".";
+  for (const auto& name : schema.value("required", Json::array()))
+    if (!value.contains(name)) return at(prefix + name.get<std::string>()) + " is missing";
+  const auto known = schema.find("properties");
+  for (const auto& [name, member] : value.items()) {
+    if (known == schema.end()) break;
+    const auto described = known->find(name);
+    if (described == known->end()) {
+      std::string names;
+      for (const auto& [each, unused] : known->items()) names += (names.empty() ? "" : ", ") + each;
+      return at(prefix + name) + " is unknown; there is " + (names.empty() ? "nothing to give" : names);
+    }
+    if (auto wrong = check(*described, member, prefix + name)) return wrong;
+  }
+  return std::nullopt;
+}
+
+Violation check_any(const Json& schemas, const Json& value, const std::string& path) {
+  Violation first;
+  for (const Json& schema : schemas) {
+    const Violation wrong = check(schema, value, path);
+    if (!wrong) return std::nullopt;
+    if (!first) first = wrong;
+  }
+  return first;
+}
+
+Violation check(const Json& schema, const Json& value, const std::string& path) {
+  if (const auto type = schema.find("type"); type != schema.end())
+    if (auto wrong = check_type(*type, value, path)) return wrong;
+  for (const auto& [keyword, argument] : schema.items()) {
+    Violation wrong;
+    if (keyword == "enum") {
+      if (std::ranges::find(argument, value) == argument.end())
+        wrong = at(path) + " must be one of " + json::to_text(argument);
+    } else if (keyword == "pattern") {
+      const auto* text = value.get_ptr<const std::string*>();
+      if (text && (text->size() > longest_matched ||
+                   !std::regex_search(*text, std::regex(argument.get<std::string>()))))
+        wrong = at(path) + " must match " + argument.get<std::string>();
+    } else if (keyword == "minLength") {
+      if (value.is_string() && value.get_ref<const std::string&>().size() < argument.get<size_t>())
+        wrong = at(path) + " is empty";
+    } else if (keyword == "minimum") {
+      if (value.is_number() && value < argument) wrong = at(path) + " must be at least " + argument.dump();
+    } else if (keyword == "items") {
+      for (size_t i = 0; value.is_array() && i < value.size() && !wrong; ++i)
+        wrong = check(argument, value[i], path + "[" + std::to_string(i) + "]");
+    } else if (keyword == "anyOf") {
+      wrong = check_any(argument, value, path);
+    } else if (keyword == "properties") {
+      if (value.is_object()) wrong = check_object(schema, value, path);
+    } else if (keyword != "type" && keyword != "required" && keyword != "additionalProperties" &&
+               keyword != "description") {
+      throw Error("Unknown keyword in a schema: " + keyword);
+    }
+    if (wrong) return wrong;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void add(Json& object, const std::string& name, Json schema) {
+  const bool optional = name.ends_with('?');
+  const std::string member = name.substr(0, name.size() - optional);
+  object["properties"][member] = std::move(schema);
+  if (!optional) object["required"].push_back(member);
+}
+
+Json object(Members members) {
+  Json schema = {{"type", "object"},
+                 {"properties", Json::object()},
+                 {"required", Json::array()},
+                 {"additionalProperties", false}};
+  for (const auto& [name, member] : members) add(schema, name, member);
+  return schema;
+}
+
+Json list(Json of) { return {{"type", "array"}, {"items", std::move(of)}}; }
+
+Json text(std::string description) {
+  return description.empty() ? Json{{"type", "string"}} : described(text(), std::move(description));
+}
+
+Json choice(std::initializer_list<const char*> texts) {
+  return {{"type", "string"}, {"enum", std::vector<std::string>(texts.begin(), texts.end())}};
+}
+
+Json boolean() { return {{"type", "boolean"}}; }
+Json integer(std::int64_t lowest) { return {{"type", "integer"}, {"minimum", lowest}}; }
+Json number() { return {{"type", "number"}}; }
+Json anything() { return Json::object(); }
+
+Json nullable(Json schema) {
+  schema["type"] = {schema["type"], "null"};
+  return schema;
+}
+
+Json any_of(std::initializer_list<Json> schemas) { return {{"anyOf", std::vector<Json>(schemas)}}; }
+
+Json id() { return {{"type", "string"}, {"pattern", "^[a-f0-9]{32}$"}}; }
+
+Json uuid() {
+  return {{"type", "string"}, {"pattern", "^[a-f0-9]{8}-[a-f0-9]{4}-[a-f0-9]{4}-[a-f0-9]{4}-[a-f0-9]{12}$"}};
+}
+
+Json described(Json schema, std::string description) {
+  schema["description"] = std::move(description);
+  return schema;
+}
+
+std::optional<std::string> violation(const Json& schema, const Json& value) {
+  return check(schema, value, "");
+}
+
+}  // namespace kivo::mcp::schema

@@ -1,0 +1,130 @@
+// A project's file storage.
+#include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/error.h"
+#include "common/http/client.h"
+#include "common/record.h"
+#include "service/mcp/tools/tool.h"
+
+namespace kivo::mcp {
+namespace {
+
+using records::State, records::StorageSettings;
+
+constexpr std::uint64_t largest_list = 2 << 20;
+
+Task<Json> get_storage_config(Call& call) {
+  const auto reading = co_await call.services.manager->read(call.project);
+  co_return record::to_json(call.services.manager->storage_settings(call.project));
+}
+
+// The storage service reads its settings when it starts. Whatever fails, a project that ran runs again.
+Task<Json> update_storage_config(Call& call) {
+  projects::Manager& manager = *call.services.manager;
+  const auto settings = record::from_json<StorageSettings>(call.arguments.at("config"));
+  records::validate_storage_settings(settings);
+
+  const auto turn = co_await manager.turn();
+  const State state = manager.registry().get(call.project).state;
+  if (state != State::running && state != State::stopped)
+    throw Error("Project must be stable to update Storage");
+  const auto directory = manager.registry().project_directory(call.project);
+  const StorageSettings before = records::read_storage_settings(directory);
+  const auto write = [&](const StorageSettings& settings) {
+    return blocking([&] { records::write_storage_settings(directory, settings); });
+  };
+
+  if (state == State::running) co_await manager.stop(turn, call.project);
+  auto failure = co_await outcome(write(settings));
+  if (state == State::running) {
+    const auto trouble = co_await outcome(manager.start(turn, call.project));
+    if (trouble && !failure) {
+      failure = trouble;
+      co_await write(before);
+      co_await outcome(manager.start(turn, call.project));
+    }
+  }
+  if (failure) throw *failure;
+  co_return success;
+}
+
+Task<Json> list_storage_buckets(Call& call) {
+  projects::Manager& manager = *call.services.manager;
+  co_await manager.read_running(call.project);
+  const auto connections = co_await manager.internal_connections(call.project);
+  http::Request request = {.target = "/storage/v1/bucket"};
+  request.headers.set("host", connections.api_url.substr(connections.api_url.find("//") + 2));
+  request.headers.set("apikey", connections.service_role_key);
+  request.headers.set("authorization", "Bearer " + connections.service_role_key);
+  const http::Client client;
+  http::Response response = co_await client.send({"127.0.0.1", manager.api_port()}, std::move(request));
+  if (response.status < 200 || response.status > 299)
+    throw Error("Storage is not ready: HTTP " + std::to_string(response.status) + " " +
+                std::string(http::reason(response.status)));
+
+  response.body.limit(largest_list);
+  std::string text;
+  try {
+    text = co_await response.body.text();
+  } catch (const Error& error) {
+    if (error.code() == "body_too_large") throw Error("Bucket list exceeds 2 MiB");
+    throw;
+  }
+  const Json answer = json::parse(text);
+  if (!answer.is_array()) throw Error("Invalid Storage bucket list");
+  Json buckets = Json::array();
+  for (const Json& bucket : answer) {
+    Json summary;
+    for (const char* member : {"id", "name", "owner", "created_at", "updated_at", "public"})
+      summary[member] = bucket.is_object() ? bucket.value(member, Json()) : Json();
+    buckets.push_back(std::move(summary));
+  }
+  co_return Json{{"buckets", std::move(buckets)}};
+}
+
+}  // namespace
+
+std::vector<Tool> storage_tools() {
+  const Json feature = schema::object({{"enabled", schema::boolean()}});
+  const Json config = schema::object(
+      {{"fileSizeLimit", schema::described(schema::integer(1), "In bytes; 134217728 at most.")},
+       {"features", schema::object({{"imageTransformation", feature}, {"s3Protocol", feature}})}});
+  const Json maybe_text = schema::nullable(schema::text());
+  const Json bucket = schema::object({{"id", maybe_text},
+                                      {"name", maybe_text},
+                                      {"owner", maybe_text},
+                                      {"created_at", maybe_text},
+                                      {"updated_at", maybe_text},
+                                      {"public", schema::nullable(schema::boolean())}});
+  return {
+      {.name = "get_storage_config",
+       .title = "Get storage settings",
+       .group = "storage",
+       .scope = Scope::storage_read,
+       .hints = reads,
+       .description = "Read the largest size of a stored file, and which features of the project's file "
+                      "storage are on.",
+       .output = config,
+       .run = get_storage_config},
+      {.name = "update_storage_config",
+       .title = "Change storage settings",
+       .group = "storage",
+       .scope = Scope::storage_write,
+       .hints = {.destructive = true},
+       .description = "Replace the settings of the project's file storage. Restarts a running project and "
+                      "briefly interrupts its database/API connections.",
+       .input = schema::object({{"config", config}}),
+       .output = success_schema,
+       .run = update_storage_config},
+      {.name = "list_storage_buckets",
+       .title = "List storage buckets",
+       .group = "storage",
+       .scope = Scope::storage_read,
+       .hints = reads,
+       .description = "List the buckets of the project's file storage. The project has to run.",
+       .output = schema::object({{"buckets", schema::list(bucket)}}),
+       .run = list_storage_buckets},
+  };
+}
+
+}  // namespace kivo::mcp
