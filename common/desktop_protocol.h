@@ -39,6 +39,7 @@ struct Configuration {
   std::string db_password;
   std::string function_api_url;
   std::map<std::string, std::string> function_env;  // given to every function
+  std::vector<std::string> function_outbound;       // "host:port" that functions may reach besides
   std::optional<std::string> function_runtime;
   std::vector<Function> functions;
   std::string gateway_token;
@@ -51,8 +52,9 @@ struct Configuration {
   static constexpr record::Rules rules = {.names = record::Names::as_written};
 };
 BOOST_DESCRIBE_STRUCT(Configuration, (),
-                      (auth_env, db_password, function_api_url, function_env, function_runtime, functions,
-                       gateway_token, image_enabled, jwt_secret, s3_enabled, s3_secret, storage_limit))
+                      (auth_env, db_password, function_api_url, function_env, function_outbound,
+                       function_runtime, functions, gateway_token, image_enabled, jwt_secret, s3_enabled,
+                       s3_secret, storage_limit))
 
 struct Readiness {
   std::uint32_t protocol = 0;

@@ -11,10 +11,13 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/process.h"
+#include "runtime/compute/apps.h"
+#include "runtime/compute/container/trial.h"
 #include "runtime/postgres/guest.h"
 #include "runtime/run/checks.h"
 #include "runtime/run/desktop.h"
 #include "runtime/run/options.h"
+#include "runtime/run/paths.h"
 #include "runtime/run/realtime_guest.h"
 #include "runtime/run/run.h"
 #include "runtime/services/artifacts.h"
@@ -36,7 +39,15 @@ int print_licenses(const Options&) try {
   throw;
 }
 
-int refuse_compute(const Options&) { throw Error("this build has no machine for Compute apps"); }
+int run_compute_guest(const Options& options) {
+  const auto cache_dir = compute::has_machine() ? find_cache_dir(options.cache_dir) : std::nullopt;
+  return compute::run_compute_guest(options.guest_name, cache_dir);
+}
+
+int try_container(const Options& options) {
+  compute::try_container(options.guest_name);
+  return 0;
+}
 
 // Where the application that started us waits for the readiness record.
 Fd readiness_pipe() {
@@ -67,7 +78,8 @@ const std::map<std::string, Road> roads = {
     {"licenses", {"printing the licenses: ", print_licenses}},
     {"postgres-guest", {"postgres: ", [](const Options&) { return postgres::run_postgres_guest(); }}},
     {"realtime-guest", {"realtime: ", run_realtime_guest}},
-    {"compute-guest", {"compute: ", refuse_compute}},
+    {"compute-guest", {"compute: ", run_compute_guest}},
+    {"compute-trial", {"", try_container}},
 };
 
 }  // namespace

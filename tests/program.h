@@ -6,8 +6,10 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,21 +20,28 @@ namespace kivo {
 
 inline const std::string secret(40, 's'), password = "it's 100% \\ secret";
 
+struct Place {
+  std::filesystem::path program = KIVO_WASM, directory = {};
+  std::optional<Account> account = {};
+};
+
 // A run, with everything that it prints.
 class Program {
  public:
   explicit Program(std::vector<std::string> arguments, std::map<int, int> descriptors = {},
-                   const std::string& faults = "") {
+                   const std::string& faults = "", const Place& place = {}) {
     Pipe output = make_pipe();
     descriptors[2] = output.write.get();
     std::map<std::string, std::string> environment = {{"KIVO_JWT_SECRET", secret},
                                                       {"KIVO_TEST_TIER", faults}};
     if (const char* programs = getenv("KIVO_POSTGRES_DIR")) environment["KIVO_POSTGRES_DIR"] = programs;
-    process_ = start({.program = KIVO_WASM,
+    process_ = start({.program = place.program,
                       .arguments = std::move(arguments),
                       .environment = environment,
+                      .directory = place.directory,
                       .descriptors = descriptors,
-                      .session = true});
+                      .session = true,
+                      .account = place.account});
     output_ = std::move(output.read);
   }
 

@@ -83,6 +83,7 @@ std::string configuration(const Launch& launch) {
       .db_password = secrets.password,
       .function_api_url = launch.function_api_url,
       .function_env = secrets.functions,
+      .function_outbound = {},
       .function_runtime = {},
       .functions = {},
       .gateway_token = launch.gateway_token,

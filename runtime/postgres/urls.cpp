@@ -5,7 +5,8 @@
 
 namespace kivo::postgres {
 
-std::string role_database_url(const std::string& role, const std::string& password, unsigned short port) {
+std::string role_database_url(const std::string& role, const std::string& password, unsigned short port,
+                              const std::string& host) {
   std::string escaped;
   for (unsigned char next : password) {
     constexpr char digits[] = "0123456789ABCDEF";
@@ -14,7 +15,7 @@ std::string role_database_url(const std::string& role, const std::string& passwo
     else
       escaped.append({'%', digits[next >> 4], digits[next & 15]});
   }
-  return "postgres://" + role + ":" + escaped + "@127.0.0.1:" + std::to_string(port) +
+  return "postgres://" + role + ":" + escaped + "@" + host + ":" + std::to_string(port) +
          "/postgres?sslmode=disable";
 }
 

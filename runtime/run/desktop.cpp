@@ -10,6 +10,7 @@
 #include "runtime/postgres/programs.h"
 #include "runtime/services/artifacts.h"
 #include "runtime/services/child.h"
+#include "runtime/services/say.h"
 
 namespace kivo::run {
 namespace {
@@ -33,6 +34,15 @@ Json parse(const std::string& line) {
   } catch (const Error&) {
     throw Error("invalid desktop configuration");
   }
+}
+
+Json carried_services() {
+  auto carried = [](const char* guest) { return services::find_artifact(guest) != nullptr; };
+  return {{"auth", carried("auth.wasm")},
+          {"postgres", postgres::bundled()},
+          {"postgrest", carried("postgrest.wasm")},
+          {"realtime", carried("realtime.wasm")},
+          {"storage", carried("storage.wasm")}};
 }
 
 // A member's text; none if it is missing or of another type.
@@ -106,26 +116,22 @@ void add_functions(const Json& configuration, Options& options) {
 }  // namespace
 
 Json describe_desktop() {
-  auto carried = [](const char* guest) { return services::find_artifact(guest) != nullptr; };
+  const auto obstacle = compute::obstacle();
+  if (obstacle) services::say("Compute is off, as this system lets no container start: " + *obstacle);
   return {
       {"capabilities",
-       {{"addon_protocol", 1}, {"compute", false}, {"edge_functions", false}, {"embedded_deno", false}}},
+       {{"addon_protocol", 1}, {"compute", !obstacle}, {"edge_functions", false}, {"embedded_deno", false}}},
       {"patch", desktop::protocol_tag},
       {"protocol", desktop::protocol},
-      {"services",
-       {{"auth", carried("auth.wasm")},
-        {"postgres", postgres::bundled()},
-        {"postgrest", carried("postgrest.wasm")},
-        {"realtime", carried("realtime.wasm")},
-        {"storage", carried("storage.wasm")}}},
+      {"services", carried_services()},
       {"smtp", true},
       {"upstream", desktop::build},
   };
 }
 
 void require_core_services() {
-  const Json description = describe_desktop();
-  for (const Json& carried : description["services"])
+  const Json services = carried_services();
+  for (const Json& carried : services)
     if (!carried.get<bool>()) throw Error("desktop requires all five core services");
 }
 
@@ -140,6 +146,9 @@ DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
   if (settings.gateway_token.size() < 32) throw Error("invalid gateway credential");
   settings.auth_env = auth_settings(configuration);
   settings.function_api_url = text(configuration, "function_api_url");
+  for (const Json& place : configuration.value("function_outbound", Json::array()))
+    settings.function_outbound.push_back(place.is_string() ? place.get<std::string>()
+                                                           : throw Error("invalid function outbound list"));
   settings.s3_secret = text(configuration, "s3_secret");
   auto enabled = [&](const char* member) { return configuration.value(member, Json()) == true; };
   settings.image_enabled = enabled("image_enabled");

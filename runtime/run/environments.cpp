@@ -5,11 +5,15 @@
 #include <algorithm>
 #include <boost/url/parse.hpp>
 #include <boost/url/url_view.hpp>
+#include <charconv>
 #include <cstdlib>
 #include <string_view>
 
+#include "common/crypto.h"
 #include "common/error.h"
 #include "common/utf8.h"
+#include "runtime/host/lookup.h"
+#include "runtime/postgres/urls.h"
 #include "runtime/services/say.h"
 
 namespace kivo::run {
@@ -40,6 +44,43 @@ void add_certificates(Environment& environment, const Surroundings& run) {
   if (run.certificates)
     environment.emplace_back("SSL_CERT_FILE",
                              std::string(certificates_mount) + "/" + run.certificates->filename().string());
+}
+
+host::Address to_host(const http::Address& address) { return *host::Address::parse(address.text()); }
+
+// A token of this project's own, by which programs tell their role.
+std::string api_key(const std::string& role, const std::string& secret) {
+  const std::string text =
+      crypto::to_base64url(R"({"alg":"HS256","typ":"JWT"})") + "." +
+      crypto::to_base64url(R"({"iss":"voveraze-demo","role":")" + role + R"(","exp":1983812996})");
+  return text + "." + crypto::to_base64url(crypto::hmac_sha256(secret, text));
+}
+
+// The name and port of "http://name:port".
+std::pair<std::string, std::uint16_t> desktop_api(const std::optional<std::string>& url) {
+  constexpr std::string_view scheme = "http://";
+  if (!url) throw Error("missing Desktop public URL");
+  if (!url->starts_with(scheme)) throw Error("invalid Desktop loopback URL");
+  const size_t colon = url->find(':', scheme.size());
+  if (colon == url->npos) throw Error("missing Desktop API port");
+  std::uint16_t port = 0;
+  const char* last = url->data() + url->size();
+  const auto [end, failure] = std::from_chars(url->data() + colon + 1, last, port);
+  if (failure != std::errc() || end != last) throw Error("invalid Desktop API port");
+  return {url->substr(scheme.size(), colon - scheme.size()), port};
+}
+
+// "registry.test:4873", wherever that lies.
+compute::Outbound way_to(const std::string& place) {
+  const size_t colon = place.rfind(':');
+  std::uint16_t port = 0;
+  const char* last = place.data() + place.size();
+  if (colon == place.npos || std::from_chars(place.data() + colon + 1, last, port).ptr != last || port == 0)
+    throw Error("invalid function outbound list");
+  const std::string name = place.substr(0, colon);
+  const auto found = host::look_up(name, AF_UNSPEC).addresses;
+  if (found.empty()) throw Error("functions can't reach " + name + ": it has no address");
+  return {name, port, found.front().with_port(port)};
 }
 
 const char* flag(bool on) { return on ? "true" : "false"; }
@@ -130,6 +171,33 @@ Environment storage_environment(const Surroundings& run, std::uint16_t port, std
   add_own(environment, "STORAGE_GUEST_", "");
   if (run.desktop) add_desktop_storage(environment, *run.desktop);
   return environment;
+}
+
+AppSurroundings app_surroundings(const Surroundings& run) {
+  // What apps call this machine. They listen on port 8080 themselves, so there it has another one.
+  const std::string machine = "host.internal";
+  const std::uint16_t port = run.proxy.port == compute::app_port ? 54321 : run.proxy.port;
+  AppSurroundings app;
+  app.ways = {{machine, port, to_host(run.proxy)}};
+  std::string url = "http://" + machine + ":" + std::to_string(port);
+  if (run.desktop) {
+    const auto [name, api] = desktop_api(run.desktop->function_api_url);
+    url = *run.desktop->function_api_url;
+    const auto any = host::Address::parse("0.0.0.0:0");
+    app.ways = {{name, api, host::Address::loopback(api)},
+                {compute::any_public, 443, *any},
+                {compute::any_public, 80, *any}};
+    for (const std::string& place : run.desktop->function_outbound) app.ways.push_back(way_to(place));
+  }
+  app.environment = {{"VOVERAZE_URL", url},
+                     {"VOVERAZE_ANON_KEY", api_key("anon", run.jwt_secret)},
+                     {"VOVERAZE_SERVICE_ROLE_KEY", api_key("service_role", run.jwt_secret)}};
+  if (run.database) {
+    app.ways.push_back({machine, 5432, to_host(*run.database)});
+    app.environment.emplace_back(
+        "VOVERAZE_DB_URL", postgres::role_database_url("postgres", run.database_password, 5432, machine));
+  }
+  return app;
 }
 
 Environment realtime_environment(const Surroundings& run) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "runtime/compute/app/outbound.h"
 #include "runtime/run/checks.h"
 #include "runtime/run/desktop.h"
 #include "runtime/services/guest.h"
@@ -20,6 +21,12 @@ struct Surroundings {
   std::string site_url;
   std::optional<std::filesystem::path> certificates;  // the authorities that guests trust
   std::optional<DesktopSettings> desktop;
+
+  // As this machine's own programs reach them.
+  http::Address proxy;
+  std::optional<http::Address> database;  // the embedded one
+  std::string database_password;
+  std::filesystem::path data_dir;
 };
 
 // Where guests find the directory of the certificates.
@@ -32,6 +39,14 @@ services::Environment postgrest_environment(const Surroundings& run);
 services::Environment auth_environment(const Surroundings& run);
 services::Environment storage_environment(const Surroundings& run, std::uint16_t port,
                                           std::uint16_t admin_port);
+
+// What every app finds in its environment, and where it may connect to. An Error tells what the desktop
+// configuration lacks.
+struct AppSurroundings {
+  services::Environment environment;
+  std::vector<compute::Outbound> ways;
+};
+AppSurroundings app_surroundings(const Surroundings& run);
 
 // Throws an Error if the database's URL lacks a part.
 services::Environment realtime_environment(const Surroundings& run);

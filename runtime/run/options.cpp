@@ -105,8 +105,8 @@ const Row rows[] = {
      "`NAME=deno:PATH` runs the code in PATH (a directory, or a .tar.gz of it, whose root is the app's "
      "/app) on that catalog runtime (see --compute-runtimes); `NAME=image:FSDIR` runs the container image "
      "whose filesystem is in FSDIR (`fs.json` and `blobs/`, made by compute/image/build.sh). Repeat it "
-     "for several apps; each is a VM of its own. Experimental: arm64 guests only. Without any, Compute is "
-     "off"},
+     "for several apps. The app listens on port 8080, or that in PORT. This build runs each in a container: "
+     "programs for this machine's own processor, on its own kernel. Without any, Compute is off"},
     {"--compute-env", "NAME:KEY=VALUE", "", shown, "", into(&Options::compute_env),
      "An environment variable of a --compute-app: `NAME:KEY=VALUE`. Repeat it for more. It is read when "
      "the app boots, and not baked into the runtime. It replaces a variable of the same name that every "
@@ -115,17 +115,16 @@ const Row rows[] = {
     {"--compute-runtimes", "COMPUTE_RUNTIMES", "KIVO_COMPUTE_RUNTIMES", shown, "",
      into(&Options::compute_runtimes),
      "The directory of the catalog runtimes' filesystems: `node/` and `deno/`, each with `fs.json` and "
-     "`blobs/` (made by compute/runtimes/build.sh; the release asset "
-     "`kivo-wasm-compute-runtimes-<version>.tar.gz` holds them). Default: `compute-runtimes` in the "
-     "directory of the binary"},
+     "`blobs/` (made by compute/runtimes/build.sh). Default: `compute-runtimes` in the directory of the "
+     "binary"},
     {"--compute-idle-stop", "COMPUTE_IDLE_STOP", "KIVO_COMPUTE_IDLE_STOP", shown, "600s",
      into(&Options::compute_idle_stop),
      "Start each Compute app on its first request and put it to sleep after this long with no request "
-     "open to it (60, 90s, 5m, 1h): it saves a snapshot of its machine and frees its memory, and the next "
-     "request restores it. A cold boot, which an app takes when it has no snapshot, is 1-20 s depending "
-     "on the image. 0 or off never puts an app to sleep once it runs"},
+     "open to it (60, 90s, 5m, 1h); the next request starts it again. What the app keeps in memory is gone "
+     "then. 0 or off never puts an app to sleep once it runs"},
     {"--compute-memory-mb", "COMPUTE_MEMORY_MB", "KIVO_COMPUTE_MEMORY_MB", shown, "256",
-     into(&Options::compute_memory_mb), "The RAM of each Compute machine, in MiB"},
+     into(&Options::compute_memory_mb),
+     "The memory of each Compute app, in MiB, with the files that it writes"},
     {"--data-dir", "DATA_DIR", "KIVO_DATA_DIR", shown, "", into(&Options::data_dir),
      "Directory of the embedded database, made on first use (default: `kivo-wasm/db` in the user data "
      "directory)"},
@@ -158,7 +157,8 @@ const Subcommand subcommands[] = {
     {"help", "Print this help message", false},
     {"realtime-guest", "Run the Zazeduvo guest for a kivo-wasm process (started by kivo-wasm itself)", true},
     {"postgres-guest", "Run the Postgres guest for a kivo-wasm process (started by kivo-wasm itself)", true},
-    {"compute-guest", "Run the Compute VM for a kivo-wasm process (started by kivo-wasm itself)", true},
+    {"compute-guest", "Run a Compute app for a kivo-wasm process (started by kivo-wasm itself)", true},
+    {"compute-trial", "Try whether containers start here (started by kivo-wasm itself)", true},
 };
 
 // What stands behind an option's name in the help.
@@ -198,10 +198,8 @@ Parsed parse_options(int count, const char* const* arguments) {
     if (row.hidden) subcommand->group("");
     subcommand->final_callback([&] { options.subcommand = row.name; });
   }
-  app.get_subcommand("compute-guest")
-      ->add_option("name", options.guest_name, "The app to run")
-      ->required()
-      ->option_text("NAME");
+  for (auto [subcommand, name] : {std::pair{"compute-guest", "NAME"}, {"compute-trial", "DIRECTORY"}})
+    app.get_subcommand(subcommand)->add_option("name", options.guest_name)->required()->option_text(name);
   app.require_subcommand(0, 1);
 
   try {

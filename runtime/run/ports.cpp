@@ -12,13 +12,11 @@ namespace kivo::run {
 using services::say;
 
 std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd> readiness) {
-  Json record = describe_desktop();
-  record["event"] = "ready";
-  const std::string http = record["http"] = ports.http.address().text();
-  record["postgres"] = nullptr;
+  const std::string http = ports.http.address().text();
+  Json postgres;
   if (ports.postgres) {
     http::Listener listener(std::move(ports.postgres->listener));
-    const std::string address = record["postgres"] = listener.address().text();
+    const std::string address = postgres = listener.address().text();
     ports.postgres->listener = listener.release();
     say("postgres listening on " + address);
     if (ports.postgres->tls) say("postgres terminates TLS on that port");
@@ -27,7 +25,11 @@ std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd>
   }
   auto proxies = std::make_unique<proxy::Proxies>(std::move(ports));
   say("listening on http://" + http);
-  if (readiness) files::write(*readiness, json::to_text(record) + "\n");
+  if (readiness) {
+    Json record = describe_desktop();
+    record.update({{"event", "ready"}, {"http", http}, {"postgres", postgres}});
+    files::write(*readiness, json::to_text(record) + "\n");
+  }
   return proxies;
 }
 

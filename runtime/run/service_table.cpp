@@ -2,9 +2,11 @@
 
 #include <future>
 
+#include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/http/server.h"
+#include "common/print.h"
 #include "runtime/run/paths.h"
 #include "runtime/services/artifacts.h"
 #include "runtime/services/child.h"
@@ -46,6 +48,16 @@ GuestProgram guest(std::string name, engine::Module program, services::Environme
   return made;
 }
 
+// Of the database that apps talk to: the same one always has the same.
+std::string database_id(const ServiceTable::Settings& settings) {
+  const Surroundings& run = settings.surroundings;
+  std::string text = "embedded database " + run.data_dir.string();
+  if (!run.database)
+    text = "database " + run.urls.auth + "\n" + run.urls.postgrest + "\n" + run.urls.realtime + "\n" +
+           run.urls.storage;
+  return crypto::to_hex(crypto::sha256(text)).substr(0, 16);
+}
+
 }  // namespace
 
 ServiceTable::ServiceTable(Executor loop, const Settings& settings) : loop_(loop) {
@@ -59,6 +71,7 @@ ServiceTable::ServiceTable(Executor loop, const Settings& settings) : loop_(loop
     add_realtime(settings);
   else
     missing("Zazeduvo", "/realtime/v1");
+  add_apps(settings);
   if (auto program = postgrest.get())
     add_postgrest(settings, *program);
   else
@@ -112,6 +125,49 @@ void ServiceTable::add_realtime(const Settings& settings) {
   child.descriptors.clear();
   migrations_.push_back(
       {"Zazeduvo", digest({"realtime.wasm", "realtime.img"}), services::in_child(loop_, child)});
+}
+
+void ServiceTable::add_apps(const Settings& settings) {
+  const std::vector<ComputeApp>& apps = settings.options.compute_apps;
+  if (apps.empty()) return say("Compute is off (no --compute-app); /compute/v1 returns 404");
+  if (!settings.database)
+    say("Compute has the services through the proxy but no database access with --db-url");
+  const AppSurroundings surroundings = app_surroundings(settings.surroundings);
+  const auto obstacle = compute::obstacle();
+  for (const ComputeApp& app : apps) {
+    try {
+      if (obstacle) throw Error("--compute-app: this system lets no container start: " + *obstacle);
+      add_app(app, surroundings, settings);
+    } catch (const Error& error) {
+      if (!settings.surroundings.desktop) throw;
+      // A project doesn't stand still for one of its functions, whose log gets this.
+      print_line("compute[" + app.name + "]: " + error.what());
+    }
+  }
+}
+
+void ServiceTable::add_app(const ComputeApp& app, const AppSurroundings& surroundings,
+                           const Settings& settings) {
+  const fs::path cache = settings.cache_dir.value_or(fs::temp_directory_path() / "kivo-wasm");
+  const bool desktop = settings.surroundings.desktop.has_value();
+  const compute::Workshop workshop{
+      .directory = desktop ? fs::current_path() / "compute-cache" : cache / "compute",
+      .cache = cache,
+      .runtimes = settings.options.compute_runtimes,
+      .environment = surroundings.environment};
+  layers_.push_back(compute::prepare_app(app, settings.options.compute_env, workshop));
+  const Port port = listen();
+  services::ChildPlan child = compute::guest_of(app, layers_.back(), database_id(settings),
+                                                settings.options.compute_memory_mb, surroundings.ways);
+  child.cache_dir = settings.cache_dir;
+  child.descriptors = {{3, port.listener}};
+  add({.name = "compute-" + app.name,
+       .label = "Compute " + app.name,
+       .idle_limit = settings.options.compute_idle_stop,
+       .launch = services::in_child(loop_, child),
+       .listener = port.listener,
+       .app = true},
+      {{.prefix = "/compute/v1/" + app.name, .replacement = "", .port = port.number}}, settings);
 }
 
 void ServiceTable::add_postgrest(const Settings& settings, engine::Module module) {

@@ -10,6 +10,7 @@
 
 #include "common/async/task.h"
 #include "common/fd.h"
+#include "runtime/compute/apps.h"
 #include "runtime/run/environments.h"
 #include "runtime/run/scratch.h"
 #include "runtime/run/test_hooks.h"
@@ -47,6 +48,8 @@ class ServiceTable {
   Port listen();
   void add(services::ServicePlan plan, std::vector<services::Route> routes, const Settings& settings);
   void add_realtime(const Settings& settings);
+  void add_apps(const Settings& settings);
+  void add_app(const ComputeApp& app, const AppSurroundings& surroundings, const Settings& settings);
   void add_postgrest(const Settings& settings, engine::Module module);
   void add_storage(const Settings& settings, engine::Module module);
   void add_auth(const Settings& settings, engine::Module module);
@@ -54,6 +57,7 @@ class ServiceTable {
   const Executor loop_;
   std::vector<Fd> listeners_;
   std::optional<ScratchDirectory> scratch_;  // of the realtime service
+  std::vector<compute::Layer> layers_;       // of apps
   std::vector<std::unique_ptr<services::Service>> services_;
   std::vector<services::Route> routes_;
   std::vector<services::MigrationJob> migrations_;

@@ -7,6 +7,7 @@
 
 #include "common/error.h"
 #include "common/utf8.h"
+#include "runtime/compute/apps.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/postgres/programs.h"
 #include "runtime/postgres/urls.h"
@@ -19,6 +20,13 @@ namespace kivo::run {
 namespace {
 
 using services::say;
+
+// One who listens on all addresses is reached on each.
+Address reached_from_here(const Address& listening) {
+  if (listening.host == "0.0.0.0") return {"127.0.0.1", listening.port};
+  if (listening.host == "::") return {"::1", listening.port};
+  return listening;
+}
 
 std::string auth_url(const Options& options, const Address& listening) {
   std::string origin = options.public_url.value_or("http://" + listening.text());
@@ -45,11 +53,10 @@ TestHooks read_test_hooks() {
   return parse_test_hooks(text ? text : "");
 }
 
-// Starts the database, which takes a moment, and tells how the services will reach it.
-ExternalDatabase start_database(Executor loop, const EmbeddedDatabase& database,
-                                const std::string& jwt_secret,
-                                const std::optional<std::filesystem::path>& cache_dir, const TestHooks& hooks,
-                                Started& run) {
+// Starts the database, which takes a moment, and notes how services and apps will reach it.
+void start_database(Executor loop, const EmbeddedDatabase& database,
+                    const std::optional<std::filesystem::path>& cache_dir, const TestHooks& hooks,
+                    Started& run, Surroundings& surroundings) {
   if (!postgres::bundled()) throw Error("this build does not bundle Postgres: pass --db-url");
   std::optional<http::Listener> clients;
   if (database.listen.address) clients = listen_for_clients(*database.listen.address);
@@ -59,10 +66,10 @@ ExternalDatabase start_database(Executor loop, const EmbeddedDatabase& database,
   const std::string password = database.password ? *database.password : postgres::kept_password(data_dir);
   http::Listener listener{Address{}};
   const std::uint16_t port = listener.address().port;
-  run.data_dir = data_dir;
+  run.data_dir = surroundings.data_dir = data_dir;
   run.tier = std::make_unique<postgres::Tier>(loop, postgres::Tier::Settings{
                                                         .data_dir = data_dir,
-                                                        .jwt_secret = jwt_secret,
+                                                        .jwt_secret = surroundings.jwt_secret,
                                                         .password = password,
                                                         .listener = listener.release(),
                                                         .lock = std::move(lock),
@@ -70,19 +77,21 @@ ExternalDatabase start_database(Executor loop, const EmbeddedDatabase& database,
                                                         .idle_limit = database.idle_limit,
                                                         .faults = hooks.tier,
                                                     });
+  surroundings.database_password = password;
+  surroundings.database = clients ? reached_from_here(clients->address()) : Address{.port = port};
   if (clients) run.ports.postgres = {clients->release(), run.tier->state(), port, database.tls};
   run.tier->start();
 
   auto url = [&](const char* role) { return postgres::role_database_url(role, password, port); };
-  return {url("voveraze_auth_admin"), url("authenticator"), url("voveraze_admin"),
-          url("voveraze_storage_admin")};
+  surroundings.urls = {url("voveraze_auth_admin"), url("authenticator"), url("voveraze_admin"),
+                       url("voveraze_storage_admin")};
 }
 
 }  // namespace
 
 Started start(Executor loop, const Options& options, const Database& database,
               const std::optional<DesktopSettings>& desktop) {
-  if (!options.compute_apps.empty()) throw Error("--compute-app: this build has no machine for Compute apps");
+  compute::check_names(options.compute_apps, options.compute_env);
   Started run{.data_dir = {}, .tier = {}, .table = {}, .ports = {.http = http::Listener(options.listen)}};
   const auto cache_dir = find_cache_dir(options.cache_dir);
 
@@ -90,16 +99,15 @@ Started start(Executor loop, const Options& options, const Database& database,
   Surroundings surroundings{.jwt_secret = *options.jwt_secret,
                             .auth_url = auth_url(options, run.ports.http.address()),
                             .site_url = options.site_url,
-                            .desktop = desktop};
+                            .desktop = desktop,
+                            .proxy = reached_from_here(run.ports.http.address())};
   if (auto external = std::get_if<ExternalDatabase>(&database)) {
     surroundings.urls = *external;
   } else {
     hooks = read_test_hooks();
-    surroundings.urls = start_database(loop, std::get<EmbeddedDatabase>(database), *options.jwt_secret,
-                                       cache_dir, hooks, run);
+    start_database(loop, std::get<EmbeddedDatabase>(database), cache_dir, hooks, run, surroundings);
   }
   surroundings.certificates = find_certificates();
-  say("Compute is off (no --compute-app); /compute/v1 returns 404");
   run.table = std::make_unique<ServiceTable>(
       loop, ServiceTable::Settings{options, surroundings, run.tier ? run.tier->state() : nullptr, cache_dir,
                                    hooks});

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "common/http/address.h"
+#include "runtime/compute/apps.h"
 #include "runtime/services/service.h"
 
 namespace kivo::run {
@@ -13,15 +14,8 @@ namespace kivo::run {
 using http::Address;
 using services::IdleLimit;
 
-struct ComputeApp {
-  std::string name;
-  std::string kind;  // "node", "deno" or "image"
-  std::string path;
-};
-
-struct ComputeVariable {
-  std::string app, name, value;
-};
+using ComputeApp = compute::App;
+using ComputeVariable = compute::Variable;
 
 struct DatabaseListen {
   std::optional<Address> address;  // none: off

@@ -2,9 +2,12 @@
 
 #include <unistd.h>
 
+#include <boost/asio/buffer.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/post.hpp>
+#include <boost/asio/redirect_error.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <cerrno>
 #include <utility>
@@ -53,6 +56,7 @@ struct GuestChild::Process {
   Child child;
   Fd control;
   std::function<void(End)> ended;  // empty once the guest is nobody's any more
+  std::function<void(Report)> hear;
 };
 
 Task<> GuestChild::watch(std::shared_ptr<Process> process) {
@@ -61,6 +65,17 @@ Task<> GuestChild::watch(std::shared_ptr<Process> process) {
   process->control.reset();
   if (process->ended)
     std::exchange(process->ended, {})({.code = status.signal ? 128 + status.signal : status.code});
+}
+
+Task<> GuestChild::listen(std::shared_ptr<Process> process, Fd reports) {
+  namespace asio = boost::asio;
+  asio::posix::stream_descriptor pipe(co_await asio::this_coro::executor, reports.release());
+  boost::system::error_code error;
+  for (char report;;) {
+    co_await pipe.async_read_some(asio::buffer(&report, 1), asio::redirect_error(asio::use_awaitable, error));
+    if (error) co_return;
+    if (process->hear) process->hear(Report(report));
+  }
 }
 
 GuestChild::GuestChild(Executor loop, const ChildPlan& plan, std::function<void(End)> ended)
@@ -75,6 +90,11 @@ GuestChild::GuestChild(Executor loop, const ChildPlan& plan, std::function<void(
   command.arguments.insert(command.arguments.end(), plan.command.begin(), plan.command.end());
   for (const auto& [name, value] : plan.variables) command.environment[name] = value;
   command.descriptors.insert({{0, input.read.get()}, {1, STDOUT_FILENO}, {2, STDERR_FILENO}});
+  Pipe reports;
+  if (plan.reports >= 0) {
+    reports = make_pipe();
+    command.descriptors[plan.reports] = reports.write.get();
+  }
 
   process_->child = start(command);
   process_->control = std::move(input.write);
@@ -86,10 +106,13 @@ GuestChild::GuestChild(Executor loop, const ChildPlan& plan, std::function<void(
     if (error.number() != EPIPE) throw;  // it has ended already, which will be told
   }
   boost::asio::co_spawn(loop, watch(process_), boost::asio::detached);
+  if (reports.read)
+    boost::asio::co_spawn(loop, listen(process_, std::move(reports.read)), boost::asio::detached);
 }
 
 GuestChild::~GuestChild() {
   process_->ended = nullptr;
+  process_->hear = nullptr;
   process_->control.reset();
   process_->child.kill();
 }
@@ -102,6 +125,8 @@ void GuestChild::ask(Request request) {
   if (process_->control) [[maybe_unused]]
     ssize_t written = ::write(process_->control.get(), &byte, 1);
 }
+
+void GuestChild::on_report(std::function<void(Report)> hear) { process_->hear = std::move(hear); }
 
 void GuestChild::stop(int) { process_->control.reset(); }
 

@@ -19,14 +19,13 @@
 
 namespace kivo::services {
 
-enum class Request : char { PageOut = 1 };
-
 struct ChildPlan {
   std::optional<std::filesystem::path> cache_dir;
   std::vector<std::string> command;              // the subcommand and what follows it
   std::map<std::string, std::string> variables;  // it gets our environment, and these
   Environment configuration;                     // for its standard input
   std::map<int, int> descriptors;                // its number, and our descriptor for it
+  int reports = -1;                              // its number for the pipe on which it tells Reports
 };
 
 class GuestChild : public GuestRun {
@@ -36,13 +35,15 @@ class GuestChild : public GuestRun {
   ~GuestChild() override;
 
   pid_t id() const;
-  void ask(Request request);
+  void ask(Request request) override;
+  void on_report(std::function<void(Report)> hear) override;
   void stop(int signal = 0) override;  // closes the pipe; another call does nothing
   void kill() override;
 
  private:
   struct Process;
   static Task<> watch(std::shared_ptr<Process> process);
+  static Task<> listen(std::shared_ptr<Process> process, Fd reports);
 
   std::shared_ptr<Process> process_;  // also held by the task that waits for its end
 };

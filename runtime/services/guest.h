@@ -20,12 +20,21 @@ struct End {
   std::string text() const;  // "exited with code 3", "failed: unreachable"
 };
 
+// What some guests can be asked, and what they tell.
+enum class Request : char { PageOut = 1, Sleep = 2, StayAwake = 3 };
+enum class Report : char { Ready = 1, Awake = 2 };  // Awake: it was asked to sleep, and goes on
+
 class GuestRun {
  public:
   virtual ~GuestRun() = default;  // kills a guest that still runs
 
   virtual void stop(int signal) = 0;  // asks it to end
   virtual void kill() = 0;
+
+  virtual void ask(Request) {}
+
+  // `hear` runs on the run's thread, neither from within this call nor after the guest's destruction.
+  virtual void on_report([[maybe_unused]] std::function<void(Report)> hear) {}
 };
 
 // Starts the guest anew at each call, or throws an Error. `ended` is called on the run's thread, once,

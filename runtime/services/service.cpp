@@ -34,13 +34,21 @@ Service::Service(Executor loop, ServicePlan plan)
       state_(ServiceState::make(
           plan_.name, [this] { boost::asio::post(loop_, [this] { wanted_ = true; }); },
           [loop = loop_] { boost::asio::post(loop, [] {}); })),  // the loop looks at the deadlines anew
-      wanted_(!plan_.idle_limit) {}
+      wanted_(always_runs()) {}
 
 void Service::start_if_due() {
+  if (wanted_ && guest_ && state_->status() == Status::Sleeping) {
+    wanted_ = false;  // a guest that can't turn back any more ends, and the request asks again
+    guest_->ask(Request::StayAwake);
+  }
   if (!wanted_ || guest_ || state_->status() == Status::Closed) return;
   wanted_ = false;
   state_->set_status(Status::Waking);
   within("starting " + plan_.name, [&] { guest_ = plan_.launch([this](End how) { end(std::move(how)); }); });
+  if (plan_.app) {
+    ready_ = false;
+    return guest_->on_report([this](Report report) { hear(report); });
+  }
   if (!plan_.readiness) return state_->set_status(Status::Awake);
 
   Readiness readiness = plan_.readiness();
@@ -48,6 +56,14 @@ void Service::start_if_due() {
   ready_deadline_ = Clock::now() + ready_limit_;
   probe_stop_ = Signal();
   boost::asio::co_spawn(loop_, wait_until_ready(readiness, probe_stop_), boost::asio::detached);
+}
+
+void Service::hear(Report report) {
+  if (report == Report::Ready) ready_ = true;
+  if (state_->status() == (report == Report::Ready ? Status::Waking : Status::Sleeping)) {
+    stop_deadline_.reset();
+    state_->set_status(Status::Awake);
+  }
 }
 
 Task<> Service::wait_until_ready(Readiness readiness, Signal stop) {
@@ -79,9 +95,15 @@ void Service::check(Clock::time_point now) {
     state_->fail_start();
     stop(SIGTERM);
   }
-  if (plan_.idle_limit && state_->try_sleep(*plan_.idle_limit, Status::Stopping)) {
-    say("stopping " + plan_.label + " after " + text(*plan_.idle_limit) +
-        " without requests; the next one starts it");
+  const Status next = plan_.app ? Status::Sleeping : Status::Stopping;
+  if (!plan_.idle_limit || !state_->try_sleep(*plan_.idle_limit, next)) return;
+  const std::string idle = " after " + text(*plan_.idle_limit) + " without requests; the next one ";
+  if (plan_.app) {
+    say(plan_.label + " goes to sleep" + idle + "wakes it");
+    stop_deadline_ = Clock::now() + stop_limit;
+    guest_->ask(Request::Sleep);
+  } else {
+    say("stopping " + plan_.label + idle + "starts it");
     stop(SIGTERM);
   }
 }
@@ -109,7 +131,7 @@ void Service::stop(int signal) {
   ready_deadline_.reset();
   state_->set_status(Status::Stopping);
   if (!killed_) stop_deadline_ = Clock::now() + stop_limit;
-  guest_->stop(signal);
+  plan_.app ? guest_->ask(Request::Sleep) : guest_->stop(signal);
 }
 
 void Service::kill() {
@@ -128,10 +150,13 @@ void Service::end(End how) {
   stop_deadline_.reset();
   guest_.reset();
   killed_ = false;
-  wanted_ = !plan_.idle_limit;
+  wanted_ = always_runs();
   if (asked) {
     if (!good) say(plan_.label + " " + how.text() + " while stopping");
     state_->set_status(Status::Asleep);
+  } else if (plan_.app && !ready_) {
+    say(plan_.label + " " + how.text() + " before it was ready; refusing its requests");
+    state_->fail_start();
   } else {
     crashed(how);
   }
@@ -161,7 +186,7 @@ void Service::crashed(const End& how) {
     say(plan_.label + " keeps crashing (3 times in 60s, now it " + how.text() + "); refusing its requests");
     crashes_.clear();
     wanted_ = false;
-    failed_ = true;
+    failed_ = !plan_.app;
     state_->fail_start();
   }
 }

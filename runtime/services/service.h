@@ -41,6 +41,10 @@ struct ServicePlan {
 
   // Asked for at each start. Without it a started guest counts as ready: its listener is open before.
   std::function<Readiness()> readiness = {};
+
+  // An app: its guest tells when it is ready, and is put to sleep rather than stopped. It starts with the
+  // first request even when it has no idle limit, and when it fails that is its own affair.
+  bool app = false;
 };
 
 class Service {
@@ -69,7 +73,9 @@ class Service {
   void kill();
 
  private:
+  void hear(Report report);
   void end(End how);
+  bool always_runs() const { return !plan_.idle_limit && !plan_.app; }
   void crashed(const End& how);
   Task<> wait_until_ready(Readiness readiness, Signal stop);
   Task<> send_away();
@@ -84,6 +90,7 @@ class Service {
   std::chrono::seconds ready_limit_{};
   Signal probe_stop_;
   bool wanted_;
+  bool ready_ = false;  // an app's guest, once it has said so
   bool killed_ = false;
   bool failed_ = false;
 };

@@ -1,0 +1,30 @@
+// What the process of one app is told when it starts.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "common/fd.h"
+#include "common/print.h"
+#include "runtime/compute/app/outbound.h"
+#include "runtime/services/guest.h"
+
+namespace kivo::compute {
+
+struct GuestPlan {
+  std::string name;
+  std::filesystem::path layer, snapshot;
+  std::uint32_t memory_mb = 0;
+  std::vector<Outbound> ways;
+
+  Fd control;   // gives services::Requests; its end asks to stop
+  Fd listener;  // whose connections the app gets
+  Fd reports;   // takes services::Reports
+
+  void say(const std::string& text) const { print_line("compute[" + name + "]: " + text); }
+  void report(services::Report report) const { (void)!::write(reports.get(), &report, 1); }
+};
+
+}  // namespace kivo::compute

@@ -1,0 +1,150 @@
+#include "runtime/compute/container/inside.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/statvfs.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "common/error.h"
+#include "runtime/compute/container/rights.h"
+#include "runtime/compute/container/spaces.h"
+
+namespace kivo::compute {
+namespace {
+
+constexpr size_t most_files = 253;  // in one message
+constexpr size_t sockets_at_once = 16;
+
+[[noreturn]] void run_app(const ContainerPlan& plan) {
+  const std::string memory = "MEMORY_MB=" + std::to_string(plan.memory_mb),
+                    port = "PORT=" + std::to_string(plan.port);
+  const char* environment[] = {memory.c_str(), port.c_str(), "HOME=/tmp",
+                               "PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin", nullptr};
+  const char* command[] = {"/.kivo/init", nullptr};
+  setsid();
+  for (int number = 1; number < NSIG; ++number) std::signal(number, SIG_DFL);
+  limit_app(plan.memory_mb);
+  execve(command[0], const_cast<char**>(command), const_cast<char**>(environment));
+  throw Error::system(command[0]);
+}
+
+// Bytes in use by all processes in here and by the files that they wrote.
+std::uint64_t memory_in_use() {
+  struct statvfs written {};
+  statvfs("/", &written);
+  std::uint64_t total = (written.f_blocks - written.f_bfree) * written.f_frsize;
+  DIR* processes = opendir("/proc");
+  while (dirent* entry = processes ? readdir(processes) : nullptr) {
+    if (*entry->d_name < '1' || *entry->d_name > '9') continue;
+    char path[300], text[4096];
+    std::snprintf(path, sizeof path, "/proc/%s/status", entry->d_name);
+    const Fd file(open(path, O_RDONLY | O_CLOEXEC));
+    const ssize_t size = file ? read(file.get(), text, sizeof text - 1) : 0;
+    text[std::max<ssize_t>(size, 0)] = 0;
+    for (const char* kind : {"RssAnon:", "RssShmem:", "VmSwap:"})
+      if (const char* found = std::strstr(text, kind))
+        total += std::strtoull(found + std::strlen(kind), nullptr, 10) << 10;
+  }
+  if (processes) closedir(processes);
+  return total;
+}
+
+void answer(char request) {
+  if (request == wants_end) kill(-1, SIGTERM);  // all but ourselves
+  if (request != wants_sockets) return;
+  std::vector<Fd> sockets;
+  for (size_t i = 0; i < sockets_at_once; ++i)
+    sockets.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  send_files(link_inside, sockets);
+}
+
+// Buries orphans and ends with the app. Then the kernel kills all others.
+void wait_for_ends(pid_t app) {
+  int status;
+  for (pid_t ended; (ended = waitpid(-1, &status, WNOHANG)) > 0;)
+    if (ended == app) _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status));
+}
+
+}  // namespace
+
+[[noreturn]] void run_inside(const ContainerPlan& plan) {
+  claim_all_addresses();
+  std::vector<Fd> doors = open_doors(plan.doors);
+  enter_tree(plan);
+  give_up_rights();
+  prctl(PR_SET_DUMPABLE, 0);  // closes what /proc tells of this process, and with it the host's memory
+  std::signal(SIGCHLD, [](int) {});
+  const pid_t app = fork();
+  if (app < 0) throw Error::system("a new process");
+  if (app == 0) run_app(plan);
+  send_files(link_inside, doors);
+  doors.clear();  // nobody in here may take what comes
+  while (true) {
+    pollfd request{link_inside, POLLIN, 0};
+    poll(&request, 1, 100);
+    if (request.revents) {
+      char byte;
+      if (read(link_inside, &byte, 1) != 1) _exit(0);
+      answer(byte);
+    }
+    wait_for_ends(app);
+    if (memory_in_use() > std::uint64_t(plan.memory_mb) << 20) {
+      dprintf(2, "more than %u MB of memory in use\n", plan.memory_mb);
+      _exit(137);
+    }
+  }
+}
+
+void send_files(int link, const std::vector<Fd>& files) {
+  if (files.size() > most_files) throw Error("too many ports");
+  char byte = 0, control[CMSG_SPACE(most_files * sizeof(int))] = {};
+  iovec data{&byte, 1};
+  msghdr message{};
+  message.msg_iov = &data;
+  message.msg_iovlen = 1;
+  message.msg_control = control;
+  message.msg_controllen = CMSG_SPACE(files.size() * sizeof(int));
+  cmsghdr* head = CMSG_FIRSTHDR(&message);
+  head->cmsg_level = SOL_SOCKET;
+  head->cmsg_type = SCM_RIGHTS;
+  head->cmsg_len = CMSG_LEN(files.size() * sizeof(int));
+  for (size_t i = 0; i < files.size(); ++i) {
+    const int number = files[i].get();
+    std::memcpy(CMSG_DATA(head) + i * sizeof number, &number, sizeof number);
+  }
+  if (sendmsg(link, &message, MSG_NOSIGNAL) < 0) throw Error::system("cannot pass descriptors");
+}
+
+std::vector<Fd> receive_files(int link) {
+  char byte, control[CMSG_SPACE(most_files * sizeof(int))];
+  iovec data{&byte, 1};
+  msghdr message{};
+  message.msg_iov = &data;
+  message.msg_iovlen = 1;
+  message.msg_control = control;
+  message.msg_controllen = sizeof control;
+  ssize_t size;
+  while ((size = recvmsg(link, &message, MSG_CMSG_CLOEXEC)) < 0 && errno == EINTR) {
+  }
+  cmsghdr* head = size > 0 ? CMSG_FIRSTHDR(&message) : nullptr;
+  std::vector<Fd> files;
+  for (size_t at = 0; head && at + sizeof(int) <= head->cmsg_len - CMSG_LEN(0); at += sizeof(int)) {
+    int number;
+    std::memcpy(&number, CMSG_DATA(head) + at, sizeof number);
+    files.emplace_back(number);
+  }
+  return files;
+}
+
+}  // namespace kivo::compute

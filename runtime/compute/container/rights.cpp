@@ -1,0 +1,127 @@
+#include "runtime/compute/container/rights.h"
+
+#include <fcntl.h>
+#include <linux/capability.h>
+#include <sched.h>
+#include <seccomp.h>
+#include <sys/ioctl.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdint>
+#include <memory>
+
+#include "common/error.h"
+#include "common/fd.h"
+
+namespace kivo::compute {
+namespace {
+
+void check(long result, const char* what) {
+  if (result < 0) throw Error::system(what);
+}
+
+// What servers don't need and attacks on the kernel like to start from. memfd and System V memory are out
+// since no limit would count them.
+constexpr const char* refused_calls[] = {
+    "acct",
+    "add_key",
+    "bpf",
+    "chroot",
+    "fanotify_init",
+    "fsconfig",
+    "fsmount",
+    "fsopen",
+    "fspick",
+    "init_module",
+    "finit_module",
+    "io_uring_enter",
+    "io_uring_register",
+    "io_uring_setup",
+    "kcmp",
+    "kexec_load",
+    "kexec_file_load",
+    "keyctl",
+    "memfd_create",
+    "memfd_secret",
+    "mount",
+    "mount_setattr",
+    "move_mount",
+    "msgget",
+    "name_to_handle_at",
+    "open_by_handle_at",
+    "open_tree",
+    "perf_event_open",
+    "personality",
+    "pidfd_getfd",
+    "pivot_root",
+    "process_vm_readv",
+    "process_vm_writev",
+    "ptrace",
+    "quotactl",
+    "quotactl_fd",
+    "reboot",
+    "request_key",
+    "semget",
+    "setns",
+    "shmget",
+    "swapon",
+    "syslog",
+    "umount2",
+    "unshare",
+    "userfaultfd",
+};
+
+void filter_calls() {
+  const std::unique_ptr<void, decltype(&seccomp_release)> filter(seccomp_init(SCMP_ACT_ALLOW),
+                                                                 seccomp_release);
+  auto refuse = [&](int call, int error, auto... when) {
+    if (seccomp_rule_add(filter.get(), SCMP_ACT_ERRNO(std::uint16_t(error)), call, sizeof...(when), when...) <
+        0)
+      throw Error("the kernel's filter refuses a rule");
+  };
+  for (const char* name : refused_calls)
+    if (const int call = seccomp_syscall_resolve_name(name); call != __NR_SCMP_ERROR) refuse(call, EPERM);
+  refuse(SCMP_SYS(clone), EPERM, SCMP_A0(SCMP_CMP_MASKED_EQ, CLONE_NEWUSER, CLONE_NEWUSER));
+  refuse(SCMP_SYS(clone3), ENOSYS);  // its flags can't be read here; libraries fall back to clone
+  refuse(SCMP_SYS(ioctl), EPERM, SCMP_A1(SCMP_CMP_MASKED_EQ, 0xffffffffU, TIOCSTI));
+  for (unsigned family = 0; family < AF_MAX; ++family)
+    if (family != AF_UNIX && family != AF_INET && family != AF_INET6 && family != AF_NETLINK)
+      refuse(SCMP_SYS(socket), EAFNOSUPPORT, SCMP_A0(SCMP_CMP_MASKED_EQ, 0xffffffffU, family));
+  if (seccomp_load(filter.get()) < 0) throw Error("the kernel's filter for system calls can't be loaded");
+}
+
+void limit(__rlimit_resource what, rlim_t most) {
+  rlimit both;
+  check(getrlimit(what, &both), "a limit");
+  both.rlim_cur = both.rlim_max = std::min(both.rlim_max, most);
+  check(setrlimit(what, &both), "a limit");
+}
+
+}  // namespace
+
+void give_up_rights() {
+  // Among all programs of the machine, apps go first when memory runs out.
+  if (const Fd score(open("/proc/self/oom_score_adj", O_WRONLY | O_CLOEXEC)); score)
+    (void)!write(score.get(), "1000", 4);
+  for (int right = 0; prctl(PR_CAPBSET_READ, right) >= 0; ++right) prctl(PR_CAPBSET_DROP, right);
+  __user_cap_header_struct head{_LINUX_CAPABILITY_VERSION_3, 0};
+  const __user_cap_data_struct none[2]{};
+  check(syscall(SYS_capset, &head, none), "the rights");
+  check(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), "no new privileges");
+}
+
+void limit_app(unsigned memory_mb) {
+  filter_calls();
+  limit(RLIMIT_CORE, 0);
+  limit(RLIMIT_NOFILE, 4096);
+  limit(RLIMIT_NPROC, 256);                                     // counts what runs inside, threads included
+  limit(RLIMIT_DATA, (std::uint64_t(memory_mb) + 1024) << 20);  // engines reserve much more than they use
+}
+
+}  // namespace kivo::compute

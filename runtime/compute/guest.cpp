@@ -1,0 +1,47 @@
+// The process of one app.
+#include "runtime/compute/container/guest.h"
+
+#include <fcntl.h>
+
+#include <charconv>
+#include <map>
+
+#include "common/error.h"
+#include "runtime/compute/apps.h"
+
+namespace kivo::compute {
+namespace {
+
+std::uint32_t parse_memory(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  std::uint32_t megabytes = 0;
+  const auto [end, failure] = std::from_chars(text.begin(), text.end(), megabytes);
+  if (text.empty() || failure != std::errc() || end != text.end()) throw Error("bad MEMORY_MB");
+  return megabytes;
+}
+
+// What the parent has left open at a number.
+Fd inherited(int number) {
+  if (fcntl(number, F_SETFD, FD_CLOEXEC) < 0) throw Error("compute-guest is started by kivo-wasm itself");
+  return Fd(number);
+}
+
+}  // namespace
+
+int run_compute_guest(const std::string& name, const std::optional<std::filesystem::path>&) {
+  GuestPlan plan{
+      .name = name, .layer = {}, .snapshot = {}, .ways = {}, .control = Fd(0), .listener = {}, .reports = {}};
+  std::map<std::string, std::string> settings;
+  for (auto& [key, value] : services::read_configuration(plan.control)) settings.emplace(key, value);
+  for (const char* needed : {"FS_DIR", "MEMORY_MB", "EGRESS", "SNAPSHOT_PATH"})
+    if (!settings.count(needed)) throw Error("compute-guest is started by kivo-wasm itself");
+  plan.layer = settings["FS_DIR"];
+  plan.snapshot = settings["SNAPSHOT_PATH"];
+  plan.memory_mb = parse_memory(settings["MEMORY_MB"]);
+  plan.ways = parse_outbound(settings["EGRESS"]);
+  plan.listener = inherited(3);
+  plan.reports = inherited(4);
+  run_container(std::move(plan));
+}
+
+}  // namespace kivo::compute
