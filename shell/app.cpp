@@ -43,8 +43,8 @@ Task<> App::initialise(bool background) {
     });
     if (!manager_) co_return;
   }
-  if (!background) open_administration();
   watch_sleep();
+  if (!background) open_administration();  // whose address is the last thing printed
   platform::post([this] { run("automatic start", start_projects()); });
 }
 
@@ -175,8 +175,9 @@ void App::open_administration(std::string selection, std::string failure) {
     };
     if (address.empty()) return show_window();
     if (!platform::has_display()) {
-      std::cout << "Open this address within a minute to administrate your projects:\n"
-                << address << std::endl;
+      if (platform::watch_enter([this] { open_administration(); }))
+        std::cout << "Press Enter for a new address, Ctrl+C to quit.\n";
+      std::cout << "Open this address in a browser within a minute:\n" << address << std::endl;
       return;
     }
     platform::open_address(address, [=](bool opened) {

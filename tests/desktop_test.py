@@ -2,7 +2,7 @@
 """Uses kivo-desktop as people and desktops do: under a display of its own, with a panel, a key ring
 and power management. The environment names the programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME, which
 starts in milliseconds."""
-import contextlib, http.client, json, os, random, re, shutil, signal, socket, subprocess, tempfile
+import contextlib, http.client, json, os, random, re, shlex, shutil, signal, socket, subprocess, tempfile
 import time, unittest, urllib.parse
 import dbus, dbus.mainloop.glib
 from dbusmock import DBusTestCase as Bus, MOCK_IFACE
@@ -167,6 +167,15 @@ class Application:
         return until(lambda: ended(self.call("GET", "operations/" + identifier)), "operation doesn't end")
 
 
+class InTerminal(Application):
+    def launch(self):
+        with open(self.folder + "/said", "w") as said:
+            self.process = start("script", "-qfec", shlex.quote(program), "/dev/null", env=self.environment,
+                                 stdin=subprocess.PIPE, stdout=said, stderr=said)
+
+    def type(self, keys): self.process.stdin.write(keys), self.process.stdin.flush()
+
+
 def find_menu(process):
     """The tray menu, as a panel gets it."""
     names = bus.get_object("org.freedesktop.DBus", "/org/freedesktop/DBus")
@@ -315,6 +324,20 @@ class Desktop(unittest.TestCase):
         self.assertNotEqual(app.ask(), app.ask())  # a fresh address each time
         app.process.terminate()
         app.ends()
+
+    def test_terminal(self):
+        """Enter prints a new address, below which stands nothing."""
+        app = InTerminal("terminal", DISPLAY="", **no_bus)
+        addresses = set()
+        for _ in range(3):
+            until(lambda: set(re.findall("http:.*", app.said())) > addresses, "no new address")
+            time.sleep(0.1)  # for whatever else might come
+            self.assertRegex(app.said(), r"#launch=[\w-]{43}\n$")
+            addresses.update(re.findall("http:.*", app.said()))
+            app.type("\n")
+        app.type("\x03")  # Ctrl+C
+        app.ends()
+        app.process.stdin.close()
 
     def test_quitting(self):
         """At any moment of the start there is one orderly end."""
