@@ -76,6 +76,9 @@ class Module {
   const std::vector<ExportType>& exports() const;
   std::span<const uint8_t> custom_section(std::string_view name) const;  // empty when there is none
 
+  // Where the module's own elements, with which it fills a table, have this exported function.
+  std::optional<uint32_t> element(std::string_view name) const;
+
   struct Code;
   const Code& code() const { return *code_; }
 
@@ -149,6 +152,12 @@ class Global : public Object {
   GlobalType type_;
 };
 
+// A kind of exceptions, which modules that throw and catch them must have in common.
+class Tag : public Object {
+ public:
+  using Object::Object;
+};
+
 // A memory for guests on several threads, which belongs to no store.
 class SharedMemory {
  public:
@@ -171,8 +180,8 @@ class SharedMemory {
   uint8_t* data_ = nullptr;
 };
 
-using Extern =
-    std::variant<const HostFunction*, std::shared_ptr<const SharedMemory>, Function, Memory, Table, Global>;
+using Extern = std::variant<const HostFunction*, std::shared_ptr<const SharedMemory>, Function, Memory, Table,
+                            Global, Tag>;
 
 // What is offered to modules, by name.
 class Linker {

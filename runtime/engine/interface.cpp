@@ -6,7 +6,7 @@ namespace kivo::engine {
 namespace {
 
 struct Section {
-  enum { custom = 0, types = 1, imports = 2, exports = 7, start = 8 };
+  enum { custom = 0, types = 1, imports = 2, exports = 7, start = 8, elements = 9 };
 };
 enum Kind { function, table, memory, global, tag, kinds };
 
@@ -171,6 +171,8 @@ Interface::Interface(std::span<const uint8_t> module) {
   static const std::map<int, Kind> defining = {
       {3, function}, {4, table}, {5, memory}, {6, global}, {13, tag}};
   Definitions definitions;
+  std::vector<uint32_t> indexes;  // of the exports
+  std::unordered_map<uint32_t, uint32_t> places;
   for_each_section(module, [&](int id, std::span<const uint8_t> content) {
     Reader reader(content);
     if (id == Section::custom) {
@@ -189,10 +191,16 @@ Interface::Interface(std::span<const uint8_t> module) {
       for (uint32_t left = reader.number(); left; --left) {
         std::string name = reader.text();
         int kind = reader.byte();
-        exports.push_back({name, definitions.at(kind, reader.number())});
+        indexes.push_back(reader.number());
+        exports.push_back({name, definitions.at(kind, indexes.back())});
       }
     } else if (id == Section::start) {
       start = reader.number();
+    } else if (id == Section::elements) {
+      if (!reader.number() || reader.number() != 0) return;  // the first in the form that fills table 0
+      skip_expression(reader);
+      for (uint32_t place = 0, left = reader.number(); left; --left)
+        places.try_emplace(reader.number(), place++);
     } else if (auto kind = defining.find(id); kind != defining.end()) {
       for (uint32_t left = reader.number(); left; --left) {
         definitions.read(kind->second, reader);
@@ -200,7 +208,12 @@ Interface::Interface(std::span<const uint8_t> module) {
       }
     }
   });
-  for (size_t i = 0; i < exports.size(); ++i) export_index.emplace(exports[i].name, i);
+  for (size_t i = 0; i < exports.size(); ++i) {
+    export_index.emplace(exports[i].name, i);
+    if (!std::holds_alternative<FunctionType>(exports[i].type)) continue;
+    if (auto place = places.find(indexes[i]); place != places.end())
+      elements.emplace(exports[i].name, place->second);
+  }
 }
 
 const std::string_view start_export = "(start)";

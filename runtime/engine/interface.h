@@ -21,8 +21,9 @@ struct Interface {
   std::vector<ExportType> exports;
   std::unordered_map<std::string_view, size_t> export_index;
   std::map<std::string, std::vector<uint8_t>, std::less<>>
-      custom_sections;            // small ones that are no debug data
-  std::optional<uint32_t> start;  // the start function's index
+      custom_sections;                                      // small ones that are no debug data
+  std::optional<uint32_t> start;                            // the start function's index
+  std::unordered_map<std::string_view, uint32_t> elements;  // places of exported functions among the first
 };
 
 // The export by which a module without its start section still offers that function.

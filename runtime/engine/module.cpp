@@ -159,4 +159,11 @@ std::span<const uint8_t> Module::custom_section(std::string_view name) const {
   return found->second;
 }
 
+std::optional<uint32_t> Module::element(std::string_view name) const {
+  const auto& elements = code_->interface.elements;
+  auto found = elements.find(name);
+  if (found == elements.end()) return {};
+  return found->second;
+}
+
 }  // namespace kivo::engine

@@ -101,7 +101,7 @@ std::optional<Extern> Instance::find(std::string_view name) const {
   if (auto* global = std::get_if<GlobalType>(&type)) return Global(object, *global);
   if (std::holds_alternative<MemoryType>(type)) return Memory(object);
   if (std::holds_alternative<TableType>(type)) return Table(object);
-  return {};
+  return Tag(object);
 }
 
 Function Instance::function(std::string_view name, const FunctionType& type) const {

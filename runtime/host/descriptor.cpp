@@ -9,6 +9,13 @@ DescriptorTable::DescriptorTable(const DescriptorTable& other) {
   slots_ = other.slots_;
 }
 
+DescriptorTable& DescriptorTable::operator=(const DescriptorTable& other) {
+  DescriptorTable copy(other);
+  std::lock_guard lock(lock_);
+  slots_.swap(copy.slots_);
+  return *this;
+}
+
 uint32_t DescriptorTable::insert(std::shared_ptr<Descriptor> descriptor) {
   std::lock_guard lock(lock_);
   size_t number = 3;

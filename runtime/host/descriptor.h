@@ -96,6 +96,7 @@ class DescriptorTable {
  public:
   DescriptorTable() = default;
   DescriptorTable(const DescriptorTable& other);  // shares the descriptors
+  DescriptorTable& operator=(const DescriptorTable& other);
 
   // Gives the lowest free number, but never again 0, 1 or 2.
   uint32_t insert(std::shared_ptr<Descriptor> descriptor);

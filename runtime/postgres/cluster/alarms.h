@@ -1,0 +1,49 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "common/thread.h"
+
+namespace kivo::cluster {
+
+// Calls back when a process's time has come: once, or again and again. Each process has one alarm.
+class Alarms {
+ public:
+  using Time = std::chrono::microseconds;
+  struct Setting {
+    Time left{0};  // 0: none
+    Time interval{0};
+  };
+
+  // The callbacks run on a thread of this name, one after the other. Throws an Error.
+  explicit Alarms(const std::string& name);
+  ~Alarms();
+
+  // Returns what was set before.
+  Setting set(int process, Setting next, std::function<void()> ring);
+  Setting get(int process);
+  void cancel(int process);  // doesn't wait for a callback that runs
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  struct Alarm {
+    Clock::time_point due;
+    Time interval;
+    std::function<void()> ring;
+    Setting setting() const;
+  };
+  void run();
+
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::map<int, Alarm> alarms_;
+  bool ending_ = false;
+  Thread thread_;
+};
+
+}  // namespace kivo::cluster

@@ -1,0 +1,106 @@
+#include "runtime/postgres/cluster/cluster.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "common/files.h"
+#include "common/temporary.h"
+
+namespace kivo::cluster {
+namespace {
+
+using namespace std::chrono_literals;
+using host::Errno;
+
+std::shared_ptr<Program> program() {
+  static const engine::Module module = [] {
+    const std::string bytes = files::read(GUESTS "/processes.wasm", 1 << 20);
+    return engine::Module::compile({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
+                                   {native_stack_size, true, true});
+  }();
+  return std::make_shared<Program>(module);
+}
+
+Launch launch(const std::string& what) {
+  Launch launch{.arguments = {"me", what}, .descriptors = {}};
+  for (int stream : {0, 1, 2}) launch.descriptors.insert(host::standard_stream(stream));
+  return launch;
+}
+
+// What the program shows, it checks itself: it ends with the line where something is wrong.
+TEST(Cluster, RunsProcesses) {
+  Cluster cluster(program());
+  for (const char* what : {"family", "memory", "signals", "crowd", "memory"})
+    EXPECT_EQ(cluster.wait(cluster.start(launch(what))), 0) << what;
+}
+
+TEST(Cluster, LoadsLibraries) {
+  Temporary folder;
+  std::filesystem::copy(GUESTS "/library.wasm", folder / "library.wasm");
+  auto directory =
+      host::host_directory(Fd(open(folder.path().c_str(), O_RDONLY | O_DIRECTORY)), "/lib", false);
+  Cluster cluster(program(),
+                  std::make_shared<Libraries>(std::dynamic_pointer_cast<host::Directory>(directory), "/lib",
+                                              folder / "cache"));
+  EXPECT_EQ(cluster.wait(cluster.start(launch("libraries"))), 0);
+}
+
+TEST(Cluster, EndsWhatNeverEnds) {
+  Cluster cluster(program());
+  const int endless = cluster.start(launch("--forkchild=loops")),
+            other = cluster.start(launch("--forkchild=loops"));
+  EXPECT_EQ(cluster.wait(endless, Cluster::Clock::now() + 10ms), std::nullopt);
+  cluster.signal(endless, 0);
+  cluster.signal(endless, SIGTERM);  // which it never looks for
+  cluster.signal(endless, SIGKILL);
+  EXPECT_EQ(cluster.wait(endless), SIGKILL);
+  EXPECT_THROW(cluster.signal(endless, 0), Errno);
+  EXPECT_THROW(cluster.signal(other, 32), Errno);
+}  // and the other one with the cluster
+
+TEST(Pages, AreZerosAgainForTheNext) {
+  auto memory = std::make_shared<engine::SharedMemory>(engine::MemoryType{{20, 20}, true});
+  Pages pages(memory);
+  EXPECT_EQ(pages.take(1, 1), 4 * page);
+  EXPECT_EQ(pages.take(3 * page, 2), 5 * page);
+  memory->data()[5 * page] = 1;
+  EXPECT_THROW(pages.give_back(4 * page, 2 * page, 1), Errno);
+  EXPECT_THROW(pages.give_back(5 * page + 1, page, 2), Errno);
+  pages.give_back(5 * page, page, 2);
+  EXPECT_EQ(pages.take(2 * page, 3), 8 * page);
+  EXPECT_EQ(pages.take(page, 3), 5 * page);
+  EXPECT_EQ(memory->data()[5 * page], 0);
+  EXPECT_THROW(pages.take(11 * page, 4), Errno);
+  pages.give_back_all(3);
+  EXPECT_EQ(pages.take(12 * page, 4), 8 * page);
+}
+
+TEST(Alarms, RingOnceOrAgainAndAgain) {
+  std::mutex lock;
+  std::condition_variable changed;
+  std::vector<int> rung;
+  Alarms alarms("alarms");
+  auto ring = [&](int process) {
+    return [&, process] {
+      std::lock_guard guard(lock);
+      rung.push_back(process);
+      changed.notify_all();
+    };
+  };
+  alarms.set(1, {1h, 5us}, ring(1));
+  EXPECT_GT(alarms.get(1).left, 59min);
+  EXPECT_EQ(alarms.set(1, {1ms}, ring(1)).interval, 5us);
+  alarms.set(2, {2ms, 1ms}, ring(2));
+  std::unique_lock guard(lock);
+  changed.wait(guard, [&] { return std::count(rung.begin(), rung.end(), 2) == 3; });
+  EXPECT_EQ(std::count(rung.begin(), rung.end(), 1), 1);
+  EXPECT_EQ(alarms.get(1).left, 0s);
+}
+
+}  // namespace
+}  // namespace kivo::cluster

@@ -1,0 +1,42 @@
+// The pages of the one memory that all processes of a cluster live in, and whose they are.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "runtime/engine/engine.h"
+
+namespace kivo::cluster {
+
+constexpr uint32_t page = 65536;
+constexpr uint32_t whole_pages(uint32_t size) { return (size + page - 1) / page * page; }
+
+class Pages {
+ public:
+  // Small numbers are for the caller to give out. The first four pages are the control region.
+  using Owner = uint16_t;
+  static constexpr Owner nobody = 0, lost = 0xfffd, segments = 0xfffe, control = 0xffff;
+
+  explicit Pages(std::shared_ptr<const engine::SharedMemory> memory);
+
+  // Whole pages full of zeros. Throws Errno::nomem.
+  uint32_t take(uint32_t size, Owner owner);
+
+  // Throws Errno::inval, and changes nothing, unless all of it is the owner's.
+  void give_back(uint32_t address, uint32_t size, Owner owner);
+  void give_back_all(Owner owner);
+
+  // Zeros again, which take no room until they are used. False when the system has no new pages.
+  bool clear(uint32_t address, uint32_t size);
+
+ private:
+  void free(size_t first, size_t count);  // under lock_
+
+  const std::shared_ptr<const engine::SharedMemory> memory_;
+  std::mutex lock_;
+  std::vector<Owner> owners_;
+  size_t lowest_ = 0;  // below it nothing is free
+};
+
+}  // namespace kivo::cluster

@@ -1,0 +1,42 @@
+// Modules that can lie anywhere in a memory and in a table, and so many times in one.
+#pragma once
+
+#include <mutex>
+#include <optional>
+
+#include "common/fd.h"
+#include "runtime/engine/engine.h"
+
+namespace kivo::cluster {
+
+// The data with which a module begins, once for all its instances: each maps the same copy over its own place
+// in the memory, so that only what it changes takes room.
+class InitialData {
+ public:
+  // Lays the copy at `place`. False while there is none.
+  bool lay(uint8_t* place) const;
+
+  // What the first instance has laid down itself. Only the first call counts.
+  void keep(const uint8_t* place, size_t size);
+
+ private:
+  mutable std::mutex lock_;
+  Fd copy_;
+  size_t size_ = 0;
+};
+
+struct Program {
+  // Throws an Error for a module that has a place of its own, or needs more than the host can give.
+  explicit Program(engine::Module module);
+
+  const engine::Module module;
+  uint32_t data_size = 0;  // in the memory
+  uint32_t elements = 0;   // in the table
+
+  // Names what the program and the libraries that it loads expect of each other. Empty: it loads none.
+  std::string interface;
+
+  InitialData data;
+};
+
+}  // namespace kivo::cluster
