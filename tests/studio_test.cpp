@@ -1,61 +1,50 @@
-// SQL in a real project, as the Studio's pages and assistants run it.
-#include <gmock/gmock.h>
-#include <signal.h>
+// The Studio of a real project: SQL as people and assistants run it, and what its pages ask for.
+#include "tests/studio.h"
 
+#include <gmock/gmock.h>
+
+#include <chrono>
 #include <future>
 #include <thread>
 
 #include "common/async/signal.h"
-#include "common/crypto.h"
-#include "common/files.h"
-#include "common/temporary.h"
-#include "core/projects/manager.h"
-#include "service/studio/queries.h"
+#include "service/studio/catalogue.h"
 
 namespace kivo::studio {
 namespace {
 
 using namespace std::chrono_literals;
-using projects::Manager;
-using testing::HasSubstr;
+using testing::AnyOf, testing::EndsWith, testing::HasSubstr, testing::StartsWith;
 
 // One project for all tests, since a start takes seconds.
 class Studio : public testing::Test {
  protected:
-  struct Project {
-    Project() {
-      ::signal(SIGPIPE, SIG_IGN);  // as the application does
-      files::atomic_write(folder / "key", crypto::random_bytes(32));
-      manager = loop.run(Manager::open(
-          loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0}));
-      id = loop.run(manager->create({.name = "Shop", .database_password = "it's 100% secret"})).id;
-      queries.emplace(loop, manager);
-    }
-    ~Project() {
-      loop.run(queries->stop());
-      loop.run(manager->shutdown());
-    }
-    Temporary folder;
-    Runtime loop{4};
-    std::shared_ptr<Manager> manager;
-    std::string id;
-    std::optional<Queries> queries;
-  };
-
-  static void SetUpTestSuite() { project = std::make_unique<Project>(); }
-  static void TearDownTestSuite() { project.reset(); }
-  static inline std::unique_ptr<Project> project;
+  static void SetUpTestSuite() { app = std::make_unique<Application>(); }
+  static void TearDownTestSuite() { app.reset(); }
+  static inline std::unique_ptr<Application> app;
 
   // The rows, or the error.
   static std::string run(const std::string& sql, Access access) {
     try {
-      return project->loop.run(project->queries->run(project->id, sql, access));
+      return app->loop.run(app->queries->run(app->id, sql, access));
     } catch (const Error& error) {
       return error.code() + ": " + error.message();
     }
   }
   static std::string sql(const std::string& text) { return run(text, Access::write); }
   static std::string look(const std::string& text) { return run(text, Access::read_only); }
+
+  // Statements of others than the one that asks.
+  static std::string running() {
+    return run(
+        "select count(*) from pg_stat_activity where state = 'active' and backend_type = 'client backend' "
+        "and pid <> pg_backend_pid()",
+        Access::look);
+  }
+  static void wait_until_nothing_runs() {
+    for (int i = 0; i < 500 && running() != R"([{"count":0}])"; i++) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(running(), R"([{"count":0}])");
+  }
 };
 
 TEST_F(Studio, GivesTheRowsOfTheLastStatementThatHasSome) {
@@ -64,7 +53,7 @@ TEST_F(Studio, GivesTheRowsOfTheLastStatementThatHasSome) {
       {"select 1 as a, 2 as b, 3 as a", R"([{"a":3,"b":2}])"},
       {"select 1 as a; select 2 as b", R"([{"b":2}])"},
       {"select 1 as a; select 2 as b where false", R"([{"a":1}])"},
-      {"create table if not exists films (id int primary key, name text)", "[]"},
+      {"create table films (id int primary key, name text)", "[]"},
       {"-- nothing", "[]"},
       {" \n ", ": SQL must contain 1 byte to 16 MiB"},
       {"select * from nothing", R"(42P01: relation "nothing" does not exist)"},
@@ -77,7 +66,187 @@ TEST_F(Studio, GivesTheRowsOfTheLastStatementThatHasSome) {
   };
   for (const auto& [text, rows] : cases) EXPECT_EQ(sql(text), rows) << text;
   EXPECT_EQ(sql(std::string("select 1 \0 and 2", 16)), ": SQL must not contain a zero byte");
-  EXPECT_EQ(look("select 1 as a"), R"([{"a":1}])");
+}
+
+TEST_F(Studio, EndsWhatNobodyWaitsForAndWhatIsTooMuch) {
+  const auto began = std::chrono::steady_clock::now();
+  // Neither the cancelled statement nor the one that catches its cancellation stays.
+  for (const char* text :
+       {"select pg_sleep(20)",
+        "do $$ begin loop begin perform pg_sleep(20); exception when query_canceled then null; "
+        "end; end loop; end $$"})
+    EXPECT_THROW(app->loop.run(at_most(300ms, app->queries->run(app->id, text, Access::write))), Error);
+  const std::string page = "/api/platform/pg-meta/" + app->id + "/query",
+                    query = json::to_text({{"query", "select pg_sleep(20)"}});
+  EXPECT_THROW(app->loop.run(at_most(300ms, app->send("POST", page, query))), Error);
+  wait_until_nothing_runs();
+
+  for (const char* text :
+       {"select repeat('x', 300000000)", "select repeat('x', 1000) from generate_series(1, 100000)",
+        "do $$ begin raise '%', repeat('x', 40000000); end $$"}) {
+    EXPECT_EQ(sql(text), ": result limit") << text;
+    EXPECT_EQ(sql("select 1 as one"), R"([{"one":1}])");
+  }
+  wait_until_nothing_runs();
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
+}
+
+// As the owner might have prepared the database, and whoever reads might try.
+TEST_F(Studio, ReadersChangeNothing) {
+  ASSERT_EQ(
+      sql("create table kept as select 1 as value; grant all on kept to public; create sequence numbers; "
+          "grant all on sequence numbers to public; "
+          "create function spoil() returns int language sql as 'delete from kept returning value'; "
+          "alter database postgres set standard_conforming_strings = off; "
+          "alter database postgres set default_transaction_read_only = off"),
+      "[]");
+  EXPECT_EQ(look("select * from kept"), R"([{"value":1}])");
+  EXPECT_EQ(look("with all_of_it as (select * from kept) select count(*) from all_of_it"),
+            R"([{"count":1}])");
+  ASSERT_EQ(sql("alter role kivo_mcp_reader superuser connection limit 0; grant postgres to kivo_mcp_reader; "
+                "alter role kivo_mcp_reader set default_transaction_read_only = off"),
+            "[]");
+  EXPECT_EQ(look("select rolsuper, current_user::text as me, pg_has_role('postgres', 'member') as owner from "
+                 "pg_roles "
+                 "where rolname = current_user"),
+            R"([{"rolsuper":false,"me":"kivo_mcp_reader","owner":false}])");
+
+  const std::string only_select = ": Read-only SQL must be a single SELECT statement";
+  const std::pair<const char*, std::string> attempts[] = {
+      {"delete from kept", only_select},
+      {"select 1; delete from kept", only_select},
+      {"commit", only_select},
+      {"explain analyze delete from kept", only_select},
+      {"with gone as (delete from kept returning *) select * from gone", "25006: "},
+      {"select * into taken from kept", "25006: "},
+      {"select spoil()", "25006: "},
+      {"select * from kept for update", "25006: "},
+      {"select nextval('numbers')", "25006: "},
+      {"select setval('numbers', 9)", "25006: "},
+      {"select lo_create(0)", "25006: "},
+      {"select set_config('transaction_read_only', 'off', false), spoil()", "25001: "},
+      {"select set_config('role', 'postgres', false)", "42501: "},
+      {"select set_config('session_authorization', 'postgres', false)", "42501: "},
+      {"select pg_read_file('postgresql.conf')", "42501: "},
+      {"select pg_reload_conf()", "42501: "},
+      {"select pg_terminate_backend(pid) from pg_stat_activity where usename = 'postgres'", "42501: "},
+      // Where a backslash hid the quote, the first would be one statement, and the second several.
+      {R"(select '\'; commit; delete from kept; --')", only_select},
+      {R"(select '\', '; commit; delete from kept; select ' as text)",
+       R"([{"?column?":"\\","text":"; commit; delete from kept; select "}])"},
+  };
+  for (const auto& [text, answer] : attempts) EXPECT_THAT(look(text), StartsWith(answer)) << text;
+  EXPECT_EQ(sql("select * from kept"), R"([{"value":1}])");
+  EXPECT_EQ(sql("alter database postgres reset all; alter database postgres set search_path = public"), "[]");
+}
+
+TEST_F(Studio, ReadersDontHoldUpWriters) {
+  auto hold = [](const char* lock) {
+    return std::async(std::launch::async, [lock] {
+      return look("select pg_advisory_lock(" + std::string(lock) + "), pg_sleep(20)");
+    });
+  };
+  auto first = hold("675820105"), second = hold("675820105");
+  std::this_thread::sleep_for(500ms);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_EQ(sql("select 1 as one"), R"([{"one":1}])");
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 5s);
+  EXPECT_THAT(first.get(), StartsWith("57P01: "));
+  EXPECT_THAT(second.get(), StartsWith("57P01: "));
+}
+
+TEST_F(Studio, AnswersItsPages) {
+  const std::string project = app->id, query = "/api/platform/pg-meta/" + project + "/query",
+                    migrations = "/api/v1/projects/" + project + "/database/migrations",
+                    content = "/api/platform/projects/" + project + "/content",
+                    users = "/api/platform/auth/" + project + "/users",
+                    buckets = "/api/platform/storage/" + project + "/buckets",
+                    gateway = "/api/admin/v1/projects/" + project + "/gateway",
+                    snippet = R"({"id":"11111111-1111-4111-8111-111111111111","name":"ÄPFEL","content":)"
+                              R"({"sql":"select 1","schema_version":"1.0"}})";
+  const struct {
+    const char* method;
+    std::string target, body;
+    int status;
+    const char* part;
+  } cases[] = {
+      {"POST", query, R"({"query":"select 1 as one"})", 200, R"([{"one":1}])"},
+      {"POST", query, R"({"query":" "})", 400, "query not found"},
+      {"POST", query, R"({"query":"select 1","more":1})", 400, "Expected a SQL query string"},
+      {"GET", query, "", 405, ""},
+      {"POST", query, R"({"query":"select 1;\nselect é, x"})", 400, R"("position":"18")"},
+      {"POST", query, R"({"query":"select 1;\nselect é, x"})", 400,
+       R"(LINE 2: select é, x\n               ^\n)"},
+      {"POST", "/api/platform/pg-meta/" + std::string(32, 'a') + "/query", R"({"query":"select 1"})", 409,
+       "A running project is required"},
+
+      {"GET", migrations, "", 200, "[]"},
+      {"POST", migrations, R"({"query":"create table made(x int) -- it's $$ \\","name":"first"})", 200, "[]"},
+      {"PUT", migrations, R"({"query":"create table other(x int);\nselect nothing"})", 400,
+       R"("position":"35")"},
+      {"PUT", migrations, R"({"query":"select 1; commit"})", 400, "without transaction control"},
+      {"GET", migrations, "", 200, R"("name":"first"}])"},
+      {"POST", query,
+       R"({"query":"select statements[1] as text, to_regclass('other') as other from voveraze_migrations.schema_migrations"})",
+       200, R"([{"text":"create table made(x int) -- it's $$ \\","other":null}])"},
+
+      {"PUT", content, snippet, 200, R"("visibility":"user")"},
+      {"GET", content + "?name=%C3%A4pf", "", 200, R"("sql":"select 1")"},
+      {"GET", content + "/item/22222222-2222-4222-8222-222222222222", "", 404, "Content not found"},
+      {"POST", content + "/folders", R"({"name":"Reports"})", 201, R"("name":"Reports")"},
+      {"POST", content + "/folders", R"({"name":"Reports"})", 409, "Folder name already exists"},
+      {"PATCH", content, "{}", 405, "Unsupported content method"},
+
+      {"POST", users, R"({"email":"ada@example.com","password":"a long password"})", 200, "ada@example.com"},
+      {"PATCH", users + "/1", "{}", 400, "Invalid user ID"},
+      {"POST", buckets, R"({"id":"my files"})", 200, "my files"},
+      {"POST", gateway + "/storage/v1/object/my%20files/a.txt", "hello", 200, "my files/a.txt"},
+      {"POST", buckets + "/my%20files/objects/list", "", 200, R"("name":"a.txt")"},
+      {"POST", buckets + "/my%20files/objects/download", R"({"path":"a.txt"})", 200, "hello"},
+      {"POST", buckets + "/my%20files/objects/download", R"({"path":"../a.txt"})", 400,
+       "Invalid object path"},
+      {"POST", buckets + "/none/objects/download", R"({"path":"a.txt"})", 400, R"({"error":{"message":)"},
+      {"POST", buckets + "/my%20files/objects/burn", "", 404, "Unknown Storage action"},
+      {"GET", gateway + "/../../etc", "", 400, "invalid_path"},
+      {"GET", gateway, "", 404, "Unknown administration endpoint"},
+
+      {"GET", "/api/platform/projects/" + project + "/settings", "", 200, R"("jwt_secret":"")"},
+      {"GET", "/api/platform/projects?statuses=ACTIVE_HEALTHY&search=SHO&version=2", "", 200, R"("count":1)"},
+      {"GET", "/api/platform/projects?statuses=", "", 200, "[]"},
+      {"PATCH", "/api/platform/auth/" + project + "/config", R"({"SMTP_MAX_FREQUENCY":1})", 400,
+       "Unsupported SMTP setting"},
+      {"POST", "/api/platform/projects", "{}", 400, "organization_slug is required"},
+      {"GET", "/api/platform/projects/" + project + "/pause", "", 404, "Unknown platform endpoint"},
+      {"GET", "/project/" + project, "", 503, "<title>Administration unavailable</title>"},
+      {"GET", "/api/get-utc-time", "", 503, "Studio assets are missing"},
+      {"GET", "/api/admin/v1/studio", "", 200, R"("failures":1)"},
+  };
+  for (const auto& [method, target, body, status, part] : cases) {
+    const auto [answered, text] = app->ask(method, target, body);
+    EXPECT_EQ(answered, status) << method << " " << target << " " << text;
+    EXPECT_THAT(text, HasSubstr(part)) << method << " " << target << " " << body;
+  }
+  for (const std::string& name : catalogue_names()) {
+    const std::string list = "/api/platform/pg-meta/" + project + "/" + name;
+    for (const char* wanted :
+         {"?include_system_schemas=true", "?included_schemas=public,it%27s&limit=1&offset=0"}) {
+      const auto [status, text] = app->ask("GET", list + wanted);
+      EXPECT_EQ(status, 200) << name << " " << text;
+    }
+    EXPECT_THAT(app->ask("GET", list + "?limit=-1").second, HasSubstr("Invalid limit"));
+  }
+  const std::string tables = look(tables_sql({"public"}));
+  EXPECT_THAT(tables, HasSubstr(R"("name":"made")"));
+  EXPECT_THAT(tables, HasSubstr(R"("columns":[{"table_id")"));
+}
+
+// The last one, since it does away with the project.
+TEST_F(Studio, TellsThatTheProjectHasStopped) {
+  auto query = std::async(std::launch::async, [] { return sql("select pg_sleep(20)"); });
+  while (running() != R"([{"count":1}])") std::this_thread::sleep_for(10ms);
+  app->loop.run(app->manager->stop(app->id));
+  EXPECT_THAT(query.get(), AnyOf(StartsWith("57P01: "), EndsWith("the project may have stopped")));
+  EXPECT_EQ(sql("select 1"), "not_running: A running project is required");
 }
 
 }  // namespace

@@ -132,7 +132,9 @@ class Running {
  private:
   static Task<> end(std::unique_ptr<DatabaseSession> session, DatabaseAccount owner,
                     std::vector<Permits::Permit>) {
-    co_await outcome(at_most(3s, end_process(std::move(owner), session->process_id())));
+    const int process = session->process_id();
+    session.reset();  // it may wait until we take what it sends
+    co_await outcome(at_most(3s, end_process(std::move(owner), process)));
   }
 
   Tasks& endings_;
