@@ -71,7 +71,8 @@ Task<> App::serve_administration(Settings settings) {
                                                           },
                                                       .port = settings.admin_port,
                                                       .manager = manager_,
-                                                      .studio_bundle = settings.studio_bundle});
+                                                      .studio_bundle = settings.studio_bundle,
+                                                      .online = settings.online});
     std::lock_guard lock(mutex_);
     administration_ = std::move(server);
   } catch (const std::exception&) {

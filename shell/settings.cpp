@@ -50,6 +50,9 @@ Settings read_settings() {
   }
   if (const auto text = variable("KIVO_DESKTOP_ADMIN_PORT"))
     settings.admin_port = read_port(*text).value_or(settings.admin_port);
+  settings.online = {variable("KIVO_DESKTOP_DOCS_URL").value_or(""),
+                     variable("KIVO_DESKTOP_FEEDBACK_URL").value_or(""),
+                     variable("KIVO_DESKTOP_FEEDBACK_KEY").value_or("")};
   return settings;
 }
 

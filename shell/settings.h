@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <optional>
 
+#include "service/mcp/tools/online.h"
+
 namespace kivo::shell {
 
 struct Settings {
@@ -13,6 +15,9 @@ struct Settings {
   std::optional<std::uint16_t> api_port;  // KIVO_DESKTOP_API_PORT, else that of the last time
   std::uint16_t admin_port = 54330;       // KIVO_DESKTOP_ADMIN_PORT
   std::filesystem::path studio_bundle;    // KIVO_DESKTOP_STUDIO_BUNDLE, else beside the program
+
+  // Of assistants' tools: KIVO_DESKTOP_DOCS_URL, KIVO_DESKTOP_FEEDBACK_URL and KIVO_DESKTOP_FEEDBACK_KEY.
+  mcp::OnlineServices online;
 };
 
 // The built pages.

@@ -198,6 +198,27 @@ Task<Response> answer_secret_request(App& app, Request& request) {
   co_return answer({{"stored", true}});
 }
 
+// --------------------------------------------------------------------------------------- Notebooks
+
+std::string escaped(const std::string& text) {
+  std::string html;
+  for (char c : text) html += c == '&' ? "&amp;" : c == '<' ? "&lt;" : c == '>' ? "&gt;" : std::string(1, c);
+  return html;
+}
+
+Task<Response> show_notebook(App& app, Request& request) {
+  const auto reading = co_await app.manager->read(request.parameter("project"));
+  const Json notebook = co_await blocking([&] {
+    return app.assistants.services().notebooks.get(reading.project.data_directory, request.parameter("id"));
+  });
+  co_return http::reply(
+      200,
+      "<!doctype html><meta charset=utf-8><title>Kivo Desktop App notebook</title><main><h1>Saved "
+      "notebook</h1><pre>" +
+          escaped(json::to_pretty_text(notebook)) + "</pre></main>",
+      "text/html; charset=utf-8");
+}
+
 }  // namespace
 
 void add_assistant_routes(http::Router& router, App& app) {
@@ -217,6 +238,7 @@ void add_assistant_routes(http::Router& router, App& app) {
   on("DELETE", "/credentials/{id}", revoke_credential);
   on("GET", "/secrets/{id}", show_secret_request);
   on("POST", "/secrets/{id}", answer_secret_request);
+  on("GET", "/notebooks/{project}/{id}", show_notebook);
 }
 
 }  // namespace kivo::admin

@@ -301,6 +301,20 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(issue(only({id})), "get_storage_config"), "");  // the only project needs no name
 }
 
+TEST_F(AssistantsTest, ANotebookIsAPageWithoutLife) {
+  const std::string token = issue(only({new_project()}));
+  const Json cell = {{"type", "markdown"}, {"text", "</pre><script>alert(1)</script>"}};
+  EXPECT_EQ(call(token, "create_notebook", {{"name", " A "}, {"content", {{"cells", Json::array({cell})}}}}),
+            "");
+  const std::string address = found["url"];
+  const Answer page = ask("GET", address.substr(origin.size()));
+  EXPECT_EQ(page.headers.get("content-type"), "text/html; charset=utf-8");
+  EXPECT_NE(page.text.find("&lt;/pre&gt;&lt;script&gt;"), std::string::npos);
+  EXPECT_EQ(page.text.find("<script>"), std::string::npos);
+  EXPECT_EQ(call(token, "delete_notebook", {{"notebook_id", found["id"]}}), "");
+  EXPECT_EQ(ask("GET", address.substr(origin.size())).error(), "Notebook not found");
+}
+
 // ----------------------------------------------------------------------------------------- Sign-in
 
 class SignInTest : public AssistantsTest {

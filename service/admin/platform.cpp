@@ -9,6 +9,7 @@
 #include "common/http/url.h"
 #include "common/record.h"
 #include "common/utf8.h"
+#include "core/records/platform.h"
 #include "service/admin/studio.h"
 
 namespace kivo::admin::platform {
@@ -16,35 +17,7 @@ namespace {
 
 using records::Organization, records::ProjectView, records::State;
 
-std::string time_text(std::uint64_t seconds) {
-  const std::time_t time = std::time_t(seconds);
-  std::tm parts = {};
-  char text[64];
-  if (!::gmtime_r(&time, &parts) || parts.tm_year > 9999 - 1900) return "1970-01-01T00:00:00+00:00";
-  std::strftime(text, sizeof text, "%FT%T+00:00", &parts);
-  return text;
-}
-
-const char* status(State state) {
-  switch (state) {
-    case State::creating:
-    case State::starting:
-      return "COMING_UP";
-    case State::running:
-      return "ACTIVE_HEALTHY";
-    case State::stopping:
-      return "GOING_DOWN";
-    case State::stopped:
-      return "INACTIVE";
-    case State::updating:
-      return "RESTARTING";
-    case State::deleting:
-      return "REMOVED";
-    case State::error:
-      break;
-  }
-  return "ACTIVE_UNHEALTHY";
-}
+std::string time_text(std::uint64_t seconds) { return kivo::time_text(seconds * 1'000'000); }
 
 std::vector<std::string> split(std::string_view list) {
   std::vector<std::string> parts;
@@ -84,7 +57,7 @@ Json project(const ProjectView& project, const std::vector<Organization>& organi
     return each.id == project.organization_id;
   });
   if (owner == organizations.end()) throw Error("Organization not found");
-  const char* now = status(project.state);
+  const char* now = records::platform_status(project.state);
   return {{"id", project_number(project.id)},
           {"ref", project.id},
           {"name", project.name},
@@ -119,7 +92,7 @@ Json projects(const std::vector<ProjectView>& all, const std::vector<Organizatio
     if (lower_case(each.name).find(wanted) == std::string::npos) continue;
     Json shown = project(each, organizations);
     if (!parameters.contains("statuses") ||
-        std::find(statuses.begin(), statuses.end(), status(each.state)) != statuses.end())
+        std::find(statuses.begin(), statuses.end(), records::platform_status(each.state)) != statuses.end())
       chosen.push_back(std::move(shown));
   }
 

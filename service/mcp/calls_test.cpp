@@ -7,6 +7,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/http/server.h"
 #include "common/ids.h"
 #include "common/temporary.h"
 
@@ -24,7 +25,8 @@ class CallsTest : public testing::Test {
     manager = loop.run(projects::Manager::open(
         loop, {folder / "data", STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0}));
     queries.emplace(loop, manager);
-    services.emplace(Services{manager, *queries, credentials, branches, requests, "http://pages", {}});
+    services.emplace(
+        Services{manager, *queries, credentials, branches, requests, notebooks, "http://pages", {}});
     calls.emplace(*services, toolbox, runner, *journal);
     credentials.transaction([&](auto& database) {
       oauth::Grant grant = {
@@ -105,6 +107,7 @@ class CallsTest : public testing::Test {
   oauth::Store credentials{folder / "stores"};
   Branches branches{folder / "stores"};
   SecretRequests requests{folder / "stores"};
+  Notebooks notebooks;
   std::shared_ptr<operations::Operations> journal =
       std::make_shared<operations::Operations>(folder / "stores");
   operations::Runner runner{loop, journal};
@@ -172,6 +175,53 @@ TEST_F(CallsTest, ARevokedCredentialOpensNothingAnyMore) {
   credentials.transaction([&](auto& database) { oauth::revoke(database, connection.caller.credential.id); });
   EXPECT_EQ(text(call("change"))["error"], "Agent credential expired or revoked");
   EXPECT_EQ(begun, 0);
+}
+
+// They reach a server that a test stands in for.
+TEST_F(CallsTest, OnlineToolsSendWhatTheyAreGivenAndNoMore) {
+  std::string said;
+  http::Router router;
+  router.on("*", "/{*path}", [&](http::Request& request) -> Task<http::Response> {
+    said += request.method + " " + request.target + " " + co_await request.body.text() + "\n";
+    if (request.method == "DELETE") {
+      http::Response response = http::reply(200, "x");
+      response.headers.set("content-range", "*/1");
+      co_return response;
+    }
+    const bool asks = request.path() == "/docs/api/graphql";
+    co_return http::reply(200, asks ? R"({"data":{"a":1}})" : R"("0d5c1f3e-8a52-4b0e-9c7d-2f6a3b1e4c55")");
+  });
+  http::Server server(loop, router);
+  http::Listener listener(http::Address{});
+  const std::string address = "http://" + listener.address().text();
+  server.serve(std::move(listener));
+
+  const auto use = [&](const std::string& name, const Json& arguments) -> Json {
+    for (const Tool& tool : all_tools())
+      if (tool.name == name) {
+        Call call = {*services, connection.caller, arguments, ""};
+        try {
+          return loop.run(tool.run(call));
+        } catch (const Error& error) {
+          return error.message();
+        }
+      }
+    return {};
+  };
+  const Json question = {{"graphql_query", "{ schema }"}};
+  EXPECT_EQ(use("search_docs", question), "This installation has no address for documentation");
+  services->online = {address + "/docs/api/graphql", address + "/rest/v1/", "key"};
+  EXPECT_EQ(use("search_docs", question)["result"]["a"], 1);
+  const Json token = use("submit_feedback", {{"feedback", "Nice"}});
+  EXPECT_EQ(use("delete_feedback", token)["deleted"], true);
+  EXPECT_EQ(
+      said,
+      "POST /docs/api/graphql {\"query\":\"{ schema }\"}\n"
+      "POST /rest/v1/rpc/submit_interfaces_feedback "
+      "{\"feedback\":\"Nice\",\"metadata\":{\"client_name\":\"kivo-desktop-client\",\"source\":\"mcp\"},"
+      "\"user_agent\":\"kivo-desktop-client/0.11.4\"}\n"
+      "DELETE /rest/v1/interfaces_feedback?delete_token=eq.0d5c1f3e-8a52-4b0e-9c7d-2f6a3b1e4c55 \n");
+  loop.run(server.stop());
 }
 
 }  // namespace

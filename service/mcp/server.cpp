@@ -53,8 +53,8 @@ Server::Server(Runtime& runtime, std::shared_ptr<projects::Manager> manager, stu
       credentials_(folder),
       branches_(folder),
       secret_requests_(folder),
-      services_{std::move(manager), queries, credentials_,     branches_,
-                secret_requests_,   pages,   std::move(online)},
+      services_{std::move(manager), queries,    credentials_, branches_,
+                secret_requests_,   notebooks_, pages,        std::move(online)},
       toolbox_(all_tools()),
       calls_(services_, toolbox_, runner, journal),
       endpoints_{credentials_, [this] { return origins(); }, pages + "/recovery?mcpAuthorize="} {}

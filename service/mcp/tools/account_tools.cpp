@@ -2,47 +2,22 @@
 #include "service/mcp/tools/account_tools.h"
 
 #include <charconv>
-#include <ctime>
 
 #include "common/async/blocking.h"
+#include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/record.h"
+#include "core/records/platform.h"
 #include "core/secrets/secrets.h"
 #include "service/mcp/tools/tool.h"
 
 namespace kivo::mcp {
 namespace {
 
-using records::Organization, records::ProjectView, records::State;
+using records::Organization, records::ProjectView;
 
 // ------------------------------------------------------------------------------------ Values
-
-// "2026-12-31T20:15:00Z"
-std::string iso_time(std::uint64_t seconds) {
-  const std::time_t time = std::time_t(seconds);
-  std::tm parts = {};
-  ::gmtime_r(&time, &parts);
-  char text[32];
-  return {text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts)};
-}
-
-const char* platform_status(State state) {
-  switch (state) {
-    case State::running:
-      return "ACTIVE_HEALTHY";
-    case State::stopped:
-      return "INACTIVE";
-    case State::stopping:
-      return "PAUSING";
-    case State::deleting:
-      return "REMOVED";
-    case State::error:
-      return "ACTIVE_UNHEALTHY";
-    default:
-      return "COMING_UP";
-  }
-}
 
 Json project_value(projects::Manager& manager, const ProjectView& project) {
   return {{"id", project.id},
@@ -50,8 +25,8 @@ Json project_value(projects::Manager& manager, const ProjectView& project) {
           {"organization_id", std::to_string(project.organization_id)},
           {"organization_slug", manager.registry().organization(project.organization_id).slug},
           {"name", project.name},
-          {"status", platform_status(project.state)},
-          {"created_at", iso_time(project.created_at)},
+          {"status", records::platform_status(project.state)},
+          {"created_at", time_text(project.created_at * 1'000'000)},
           {"region", "local"}};
 }
 

@@ -6,18 +6,13 @@
 
 #include "core/projects/manager.h"
 #include "service/mcp/tools/branches.h"
+#include "service/mcp/tools/notebooks.h"
+#include "service/mcp/tools/online.h"
 #include "service/mcp/tools/secret_requests.h"
 #include "service/oauth/store.h"
 #include "service/studio/queries.h"
 
 namespace kivo::mcp {
-
-// Servers outside of this machine. Without an address their tools say so.
-struct OnlineServices {
-  std::string documentation;  // a GraphQL endpoint
-  std::string feedback;       // a REST interface, up to and with "/rest/v1/"
-  std::string feedback_key;   // which it wants to see
-};
 
 struct Services {
   std::shared_ptr<projects::Manager> manager;
@@ -25,6 +20,7 @@ struct Services {
   oauth::Store& credentials;
   Branches& branches;
   SecretRequests& secret_requests;
+  Notebooks& notebooks;
   std::string pages;  // the administration's origin, for addresses that people open
   OnlineServices online;
 };

@@ -36,7 +36,7 @@ struct Call {
   Json arguments;
   std::string project;       // that it is about; "" for one about the installation
   bool writes = false;       // may it change the database?
-  Signal stop = {};          // nobody waits for what a reading tool finds any more
+  Signal gone = {};          // the assistant has hung up
   Json more = {};            // what the protocol's request held besides: a person's answers
   bool opens_pages = false;  // the client can show a person a page
 
@@ -75,6 +75,9 @@ struct Tool {
   // Answers at once, perhaps by asking a person: then its result has a `resultType` and is the protocol's
   // own.
   bool asks = false;
+
+  // Its result holds what others wrote, in a database or a log: assistants get it marked as that.
+  bool foreign = false;
 };
 
 // The answer of tools that have nothing to tell.

@@ -1,0 +1,114 @@
+#include "common/https/client.h"
+
+#include <curl/curl.h>
+
+#include <memory>
+
+#include "common/async/blocking.h"
+#include "common/error.h"
+#include "common/version.h"
+
+namespace kivo::https {
+namespace {
+
+template <auto free>
+struct Free {
+  template <class T>
+  void operator()(T* thing) const {
+    free(thing);
+  }
+};
+using Handle = std::unique_ptr<CURL, Free<curl_easy_cleanup>>;
+using Lines = std::unique_ptr<curl_slist, Free<curl_slist_free_all>>;
+
+struct Incoming {
+  CURL* handle;
+  Answer answer;
+  bool too_large = false;
+
+  bool is_success() const { return answer.status >= 200 && answer.status <= 299; }
+};
+
+size_t take_header(const char* data, size_t, size_t size, void* target) {
+  auto& incoming = *static_cast<Incoming*>(target);
+  const std::string_view line(data, size);
+  const size_t colon = line.find(':');
+  if (line.starts_with("HTTP/")) incoming.answer.headers = {};  // an interim answer came before
+  if (colon == line.npos) return size;
+  std::string_view value = line.substr(colon + 1);
+  while (!value.empty() && std::string_view(" \t\r\n").find(value.front()) != value.npos)
+    value.remove_prefix(1);
+  while (!value.empty() && std::string_view(" \t\r\n").find(value.back()) != value.npos)
+    value.remove_suffix(1);
+  if (http::valid_name(line.substr(0, colon)) && http::valid_value(value))
+    incoming.answer.headers.add(line.substr(0, colon), value);
+  return size;
+}
+
+size_t take_body(const char* data, size_t, size_t size, void* target) {
+  auto& incoming = *static_cast<Incoming*>(target);
+  long status = 0;
+  curl_easy_getinfo(incoming.handle, CURLINFO_RESPONSE_CODE, &status);
+  if (status < 200 || status > 299) return 0;  // nobody reads it
+  incoming.too_large = incoming.answer.body.size() + size > largest_answer;
+  if (incoming.too_large) return 0;
+  incoming.answer.body.append(data, size);
+  return size;
+}
+
+Lines header_lines(const Request& request) {
+  Lines lines;
+  const auto add = [&](const std::string& line) {
+    lines.reset(curl_slist_append(lines.release(), line.c_str()));
+  };
+  for (const auto [name, value] : request.headers) add(std::string(name) + ": " + std::string(value));
+  add("Expect:");  // some servers don't know it
+  return lines;
+}
+
+Answer send_now(const Request& request) {
+  static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+  const Handle handle(ready == CURLE_OK ? curl_easy_init() : nullptr);
+  if (!handle) throw Error("The HTTPS client can't be set up");
+  const Lines lines = header_lines(request);
+  const std::string agent = "kivo-desktop-client/" + std::string(version);
+  Incoming incoming = {.handle = handle.get(), .answer = {}};
+  char reason[CURL_ERROR_SIZE] = "";
+  const auto set = [&](auto option, auto value) { curl_easy_setopt(handle.get(), option, value); };
+  set(CURLOPT_URL, request.url.c_str());
+  set(CURLOPT_PROTOCOLS_STR, "http,https");
+  set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+  set(CURLOPT_HTTPHEADER, lines.get());
+  set(CURLOPT_USERAGENT, agent.c_str());
+  set(CURLOPT_PROXY, "");
+  set(CURLOPT_FOLLOWLOCATION, 0L);
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_CONNECTTIMEOUT, 5L);
+  set(CURLOPT_TIMEOUT, 15L);
+  set(CURLOPT_ERRORBUFFER, reason);
+  set(CURLOPT_HEADERFUNCTION, take_header);
+  set(CURLOPT_HEADERDATA, &incoming);
+  set(CURLOPT_WRITEFUNCTION, take_body);
+  set(CURLOPT_WRITEDATA, &incoming);
+  if (!request.body.empty()) {
+    set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+    set(CURLOPT_POSTFIELDS, request.body.data());
+  }
+  const CURLcode result = curl_easy_perform(handle.get());
+  long status = 0;
+  curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
+  incoming.answer.status = int(status);
+  if (incoming.too_large) throw Error("The answer is too large", "too_large");
+  if (result == CURLE_OPERATION_TIMEDOUT) throw Error("The server doesn't answer", "timed_out");
+  if (result != CURLE_OK && !(result == CURLE_WRITE_ERROR && !incoming.is_success()))
+    throw Error(*reason ? reason : curl_easy_strerror(result), "unreachable");
+  return std::move(incoming.answer);
+}
+
+}  // namespace
+
+Task<Answer> send(Request request) {
+  co_return co_await blocking([&] { return send_now(request); });
+}
+
+}  // namespace kivo::https

@@ -1,0 +1,12 @@
+// What other families need of the debugging tools.
+#pragma once
+
+#include "service/mcp/tools/services.h"
+
+namespace kivo::mcp {
+
+// The rows of an assistant's SQL (`sql`) over the project's logs, between `iso_timestamp_start` and
+// `iso_timestamp_end` where they are given.
+Task<Json> query_logs(const Services& services, std::string project, Json arguments);
+
+}  // namespace kivo::mcp

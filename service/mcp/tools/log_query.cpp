@@ -1,0 +1,137 @@
+#include "service/mcp/tools/log_query.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <memory>
+#include <string_view>
+
+#include "common/error.h"
+#include "common/sqlite.h"
+#include "common/utf8.h"
+
+namespace kivo::mcp {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t longest_sql = 65'536, largest_result = 1 << 20, most_rows = 10'000;
+constexpr int longest_value = 1 << 20;
+constexpr sqlite3_int64 most_memory = 256 << 20;
+
+constexpr std::pair<const char*, const char*> views[] = {
+    {"edge_logs", "rest"},         {"postgres_logs", "postgres"}, {"auth_logs", "auth"},
+    {"storage_logs", "storage"},   {"realtime_logs", "realtime"}, {"function_edge_logs", "functions"},
+    {"function_logs", "functions"}};
+
+void fill(SQLite::Database& snapshot, const std::vector<std::string>& documents) {
+  snapshot.exec("CREATE TABLE logs(id TEXT,timestamp INTEGER,event_message TEXT,service TEXT,metadata TEXT)");
+  SQLite::Transaction transaction(snapshot);
+  SQLite::Statement insert(snapshot, "INSERT INTO logs VALUES(?1,?2,?3,?4,?5)");
+  for (const std::string& text : documents) {
+    const Json document = json::parse(text);
+    insert.reset();
+    insert.clearBindings();
+    int column = 0;
+    for (const char* member : {"id", "timestamp", "event_message", "service"}) {
+      const Json value = document.is_object() ? document.value(member, Json()) : Json();
+      ++column;
+      if (value.is_string()) insert.bind(column, value.get<std::string>());
+      if (value.is_number_integer()) insert.bind(column, value.get<std::int64_t>());
+    }
+    insert.bind(5, json::to_text(document.is_object() ? document.value("metadata", Json()) : Json()));
+    insert.exec();
+  }
+  transaction.commit();
+  for (const auto& [view, service] : views)
+    snapshot.exec("CREATE VIEW " + std::string(view) + " AS SELECT * FROM logs WHERE service='" + service +
+                  "'");
+}
+
+// Parts of the query itself (with c as ...) are named when no column of them is read.
+bool is_readable(std::string_view table, std::string_view column) {
+  return (column.empty() && !table.starts_with("sqlite_")) || table == "logs" ||
+         std::ranges::any_of(views, [&](const auto& view) { return table == view.first; });
+}
+
+bool is_harmless(std::string_view function) {
+  return function != "readfile" && function != "writefile" && function != "load_extension";
+}
+
+int authorize(void*, int action, const char* first, const char* second, const char*, const char*) {
+  const bool allowed = action == SQLITE_SELECT || action == SQLITE_RECURSIVE ||
+                       (action == SQLITE_READ && is_readable(first, second)) ||
+                       (action == SQLITE_FUNCTION && is_harmless(second));
+  return allowed ? SQLITE_OK : SQLITE_DENY;
+}
+
+struct Budget {
+  std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::now() + 5s;
+  sqlite3_int64 memory = sqlite3_memory_used() + most_memory;
+};
+
+int is_spent(void* data) {
+  const auto& budget = *static_cast<const Budget*>(data);
+  return std::chrono::steady_clock::now() > budget.deadline || sqlite3_memory_used() > budget.memory;
+}
+
+Json read_value(SQLite::Column column) {
+  if (column.isNull()) return nullptr;
+  if (column.isInteger()) return column.getInt64();
+  if (column.isFloat()) return std::isfinite(column.getDouble()) ? Json(column.getDouble()) : Json();
+  if (column.isBlob()) throw Error("Binary log result unsupported");
+  std::string text = column.getString();
+  if (!is_utf8(text)) throw Error("Log result is not UTF-8");
+  return text;
+}
+
+struct Finalize {
+  void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+};
+
+// One statement that only reads, and nothing behind it but white space and comments.
+void require_reading(sqlite3* snapshot, const std::string& sql) {
+  const char* rest = sql.c_str();
+  const auto next = [&] {
+    sqlite3_stmt* statement = nullptr;
+    if (sqlite3_prepare_v2(snapshot, rest, -1, &statement, &rest) != SQLITE_OK)
+      throw Error(sqlite3_errmsg(snapshot));
+    return std::unique_ptr<sqlite3_stmt, Finalize>(statement);
+  };
+  const auto statement = next();
+  if (!statement || !sqlite3_stmt_readonly(statement.get())) throw Error("Log queries must be read-only");
+  if (sqlite3_bind_parameter_count(statement.get()) > 0) throw Error("Log queries take no parameters");
+  if (next()) throw Error("Log queries must be a single statement");
+}
+
+}  // namespace
+
+Json query_log_documents(const std::string& sql, const std::vector<std::string>& documents) {
+  if (sql.size() > longest_sql) throw Error("Log SQL exceeds 64 KiB");
+  if (sql.find('\0') != sql.npos) throw Error("Log SQL must not contain a zero byte");
+  SQLite::Database snapshot(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+  fill(snapshot, documents);
+  snapshot.exec("PRAGMA temp_store=MEMORY; PRAGMA query_only=ON");
+  sqlite3* handle = snapshot.getHandle();
+  sqlite3_limit(handle, SQLITE_LIMIT_LENGTH, longest_value);
+  sqlite3_set_authorizer(handle, authorize, nullptr);
+  Budget budget;
+  sqlite3_progress_handler(handle, 1000, is_spent, &budget);
+
+  require_reading(handle, sql);
+  SQLite::Statement statement(snapshot, sql);
+  Json rows = Json::array();
+  for (size_t size = 0; statement.executeStep();) {
+    Json row = Json::object();
+    for (int i = 0; i < statement.getColumnCount(); ++i)
+      row[statement.getColumnName(i)] = read_value(statement.getColumn(i));
+    size += json::to_text(row).size();
+    if (size > largest_result || rows.size() == most_rows) throw Error("Log result exceeds limit");
+    rows.push_back(std::move(row));
+  }
+  return rows;
+}
+
+}  // namespace kivo::mcp

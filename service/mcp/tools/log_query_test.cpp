@@ -1,0 +1,53 @@
+#include "service/mcp/tools/log_query.h"
+
+#include <gtest/gtest.h>
+
+#include "common/error.h"
+
+namespace kivo::mcp {
+namespace {
+
+// The rows, or what was wrong.
+std::string ask(const std::string& sql) {
+  const std::vector<std::string> documents = {
+      R"({"id":"a","timestamp":5,"event_message":"GET /","service":"rest","metadata":{"status":200}})",
+      R"({"id":"b","timestamp":6.5,"event_message":"boom","service":"functions"})"};
+  try {
+    return json::to_text(query_log_documents(sql, documents));
+  } catch (const std::exception&) {
+    return Error::current().message();
+  }
+}
+
+TEST(LogQuery, ReadsTheLogAndNothingElse) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"select count(*) as n from logs", R"([{"n":2}])"},
+      {"select json_extract(metadata, '$.status') as s from edge_logs; -- all", R"([{"s":200}])"},
+      {"select timestamp, metadata from function_logs", R"([{"metadata":"null","timestamp":null}])"},
+      {"with recursive c(x) as (select 1 union all select x + 1 from c where x < 3) select sum(x) as s from "
+       "c",
+       R"([{"s":6}])"},
+      {"select name from sqlite_master", "access to sqlite_master.name is prohibited"},
+      {"delete from logs", "not authorized"},
+      {"attach 'x' as x", "not authorized"},
+      {"pragma user_version", "not authorized"},
+      {"select load_extension('x')", "not authorized to use function: load_extension"},
+      {"select 1; select 2", "Log queries must be a single statement"},
+      {"select ?1", "Log queries take no parameters"},
+      {"-- nothing", "Log queries must be read-only"},
+      {"select x'00' as b", "Binary log result unsupported"},
+      {"select replace(hex(zeroblob(400000)), '0', 'x') as x, 1 from logs", "Log result exceeds limit"},
+      // Would run for ever, or take all memory.
+      {"with recursive c(x) as (select 1 union all select x + 1 from c) select count(*) from c",
+       "interrupted"},
+      {"with recursive c(x) as (select 1 union all select x + 1 from c) select hex(randomblob(9999)) as h "
+       "from c order "
+       "by h",
+       "interrupted"},
+  };
+  for (const auto& [sql, expected] : cases) EXPECT_EQ(ask(sql), expected) << sql;
+  EXPECT_EQ(ask(std::string(65'537, ' ')), "Log SQL exceeds 64 KiB");
+}
+
+}  // namespace
+}  // namespace kivo::mcp

@@ -1,0 +1,20 @@
+#include "service/mcp/tools/query.h"
+
+#include "common/error.h"
+#include "core/projects/database.h"
+
+namespace kivo::mcp {
+
+Task<std::string> query(const Call& call, std::string sql, studio::Access access) {
+  try {
+    co_return co_await call.services.queries.run(call.project, std::move(sql), access);
+  } catch (const projects::DatabaseError& error) {
+    throw Error(error.code() + ": " + error.message(), error.code());
+  }
+}
+
+Task<Json> rows(const Call& call, std::string sql) {
+  co_return json::parse(co_await query(call, std::move(sql)));
+}
+
+}  // namespace kivo::mcp
