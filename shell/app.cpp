@@ -21,13 +21,15 @@ void App::run(std::string name, Task<> task) {
 
 // ------------------------------------------------------------------------------- The start
 
-void App::start(bool background) { start_up_.start(threads_.next(), "start", initialise(background)); }
+void App::start(bool background) {
+  start_up_.start(threads_.next(), "start", initialise(background, platform::has_display()));
+}
 
-Task<> App::initialise(bool background) {
+Task<> App::initialise(bool background, bool desktop) {
   try {
     const Settings settings = read_settings();
     co_await open_core(settings);
-    co_await serve_administration(settings);
+    co_await serve_administration(settings, desktop);
   } catch (const std::exception&) {
     if (quitting_.raised()) co_return;
     const std::string reason = Error::current().what();
@@ -59,16 +61,16 @@ Task<> App::open_core(Settings settings) {
   manager_ = std::move(manager);
 }
 
-Task<> App::serve_administration(Settings settings) {
+Task<> App::serve_administration(Settings settings, bool desktop) {
+  std::function<bool(std::optional<bool>)> at_login = [](std::optional<bool> enable) {
+    if (enable) platform::start_at_login(*enable);
+    return platform::starts_at_login();
+  };
   try {
     std::shared_ptr<admin::AdminServer> server =
         co_await admin::AdminServer::start(threads_, {.assets = assets_directory(),
                                                       .password_hash = {},
-                                                      .launch_at_login =
-                                                          [](std::optional<bool> enable) {
-                                                            if (enable) platform::start_at_login(*enable);
-                                                            return platform::starts_at_login();
-                                                          },
+                                                      .launch_at_login = desktop ? at_login : nullptr,
                                                       .port = settings.admin_port,
                                                       .manager = manager_,
                                                       .studio_bundle = settings.studio_bundle,
@@ -191,7 +193,7 @@ void App::launched_again(platform::Reply reply) {
   if (quitting_.raised()) return;
   if (!platform::has_display()) return run("launch", answer_launch(std::move(reply)));
   open_administration();
-  reply({"Kivo Desktop is running; its administration opens."});
+  reply({"Kivo Desktop is already running. Opening its administration."});
 }
 
 // Once there is an address.

@@ -42,9 +42,9 @@ class App {
  private:
   using Manager = projects::Manager;
 
-  Task<> initialise(bool background);
+  Task<> initialise(bool background, bool desktop);
   Task<> open_core(Settings settings);
-  Task<> serve_administration(Settings settings);
+  Task<> serve_administration(Settings settings, bool desktop);
   void watch_sleep();
   Task<> start_projects();
   Task<> keep_tray_current();

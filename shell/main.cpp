@@ -35,14 +35,14 @@ constexpr const char* help =
     "  --background   don't open the administration\n"
     "  --help         print this\n"
     "\n"
-    "Started again, it opens the administration of the instance that runs. Without a display\n"
-    "it prints the address to open.\n"
+    "If it is already running, this opens its administration, or prints the address to open where\n"
+    "there is no display.\n"
     "\n"
     "Environment:\n"
-    "  KIVO_DESKTOP_DATA_DIR     where everything is kept\n"
-    "  KIVO_DESKTOP_API_PORT     port of the projects' APIs (54321 at first)\n"
+    "  KIVO_DESKTOP_DATA_DIR     folder of all data (~/.local/share/KivoDesktop)\n"
+    "  KIVO_DESKTOP_API_PORT     port of the projects' APIs (54321, or the one set last)\n"
     "  KIVO_DESKTOP_ADMIN_PORT   port of the administration (54330)\n"
-    "  KIVO_DESKTOP_RUNTIME      the program kivo-wasm\n";
+    "  KIVO_DESKTOP_RUNTIME      the program kivo-wasm (beside this one)\n";
 
 // The window shows the same pages as the browser.
 platform::File page_file(const std::string& path) {

@@ -231,7 +231,7 @@ class Desktop(unittest.TestCase):
         until(lambda: "Kivo Desktop" not in windows(), "closing doesn't hide the window")
         output("gio", "launch", home + "/.config/autostart/kivo-desktop.desktop", env=app.environment)
         until(focused, "a second launch, as at login, doesn't show the window")
-        self.assertEqual(app.ask(), "Kivo Desktop is running; its administration opens.")
+        self.assertEqual(app.ask(), "Kivo Desktop is already running. Opening its administration.")
 
         until(lambda: tray.GetMethodCalls("RegisterStatusNotifierItem"), "the panel isn't told of the icon")
         menu = until(lambda: find_menu(app.process), "no menu")

@@ -119,18 +119,18 @@ test("a project is created and connected to without a mouse", async () => {
   await page.keyboard.press("Enter"); // the focus is still there
   await see("Running");
 
-  await focusOn("Show Database: Password");
+  await focusOn("Show Database Password");
   const secrets = page.locator("dl");
   assert.match(await secrets.first().innerText(), /••••/);
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Hide Database: Password" }).waitFor();
-  const password = await page.locator("dd", { has: page.getByLabel("Hide Database: Password") }).innerText();
-  await focusOn("Copy Database: Password");
+  await page.getByRole("button", { name: "Hide Database Password" }).waitFor();
+  const password = await page.locator("dd", { has: page.getByLabel("Hide Database Password") }).innerText();
+  await focusOn("Copy Database Password");
   await page.keyboard.press("Enter");
   await see("Copied");
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), password.trim());
 
-  await press("Copy the first line for psql");
+  await press("Copy the psql example");
   await page.waitForFunction(() => navigator.clipboard.readText().then((text) => text.startsWith("psql")));
   assert.match(
     await page.evaluate(() => navigator.clipboard.readText()),
@@ -140,7 +140,7 @@ test("a project is created and connected to without a mouse", async () => {
 
 test("settings are saved, and what others saved meanwhile is kept", async () => {
   await open("Settings");
-  await page.getByLabel("Site", { exact: true }).fill("http://localhost:4000");
+  await page.getByLabel("Site URL").fill("http://localhost:4000");
   const other = await page.context().newPage();
   await other.goto(page.url());
   await other.getByLabel("Name", { exact: true }).fill("Book shop");
@@ -148,16 +148,16 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
   await other.getByText("Saved.").waitFor();
   await other.close();
 
-  await see("These settings were changed elsewhere meanwhile.");
-  await press("Keep what I typed");
+  await see("These settings have been changed elsewhere.");
+  await press("Keep my changes");
   await press("Save");
   await see("Saved.");
   await page.reload();
-  assert.equal(await page.getByLabel("Site", { exact: true }).inputValue(), "http://localhost:4000");
+  assert.equal(await page.getByLabel("Site URL").inputValue(), "http://localhost:4000");
   assert.equal(await page.getByLabel("Name", { exact: true }).inputValue(), "Book shop");
 
   await page.getByLabel("Add a provider").selectOption("GitHub");
-  await page.getByLabel("Sign-in with GitHub").check();
+  await page.getByLabel("Allow sign-in with GitHub").check();
   await page.getByLabel("Client ID").fill("our id");
   await page.getByLabel("Client secret").fill("our secret");
   await press("Save");
@@ -167,10 +167,35 @@ test("settings are saved, and what others saved meanwhile is kept", async () => 
     github: { enabled: true, clientId: "our id", url: "", hasSecret: true },
   });
 
-  await page.getByLabel("Site", { exact: true }).fill("http://*");
+  await page.getByLabel("Site URL").fill("http://*");
   await press("Save");
-  await see("Nothing was saved.");
+  await see("Your changes weren’t saved.");
   await press("Discard");
+});
+
+test("the way to the allowed origins leads into their field, which no bar covers", async () => {
+  await page.setViewportSize({ width: 800, height: 400 });
+  await open("Connect");
+  assert.equal(await page.getByText("S3").count(), 0); // which is off
+  await press("fetch");
+  await see("http://localhost:3000");
+  await open("Change allowed origins");
+  const focusIsCovered = () =>
+    page.evaluate(() => {
+      const bar = document.querySelector(".bottom").getBoundingClientRect();
+      const focused = document.activeElement.getBoundingClientRect();
+      const elsewhere = document.activeElement.matches("body, .bottom *");
+      return !elsewhere && focused.bottom > bar.top + 1 && focused.top < bar.bottom;
+    });
+  await page.waitForFunction(() => document.activeElement.name === "allowedOrigins");
+  await page.keyboard.type("http://localhost:9000\n");
+  await page.getByRole("button", { name: "Save" }).waitFor();
+  for (let i = 0; i < 30; ++i) {
+    assert(!(await focusIsCovered()), await page.evaluate(() => document.activeElement.outerHTML));
+    await page.keyboard.press("Tab");
+  }
+  await press("Discard");
+  await page.setViewportSize({ width: 1280, height: 720 });
 });
 
 test("what somebody typed outlives the session", async () => {
@@ -193,7 +218,7 @@ test("a failure is told in plain words", async () => {
   const [{ dataDirectory }] = await projects();
   writeFileSync(dataDirectory + "/misbehave", "refuse");
   await press("Start Book shop");
-  await see("A part of the project ended with an error.");
+  await see("A part of the project failed.");
   rmSync(dataDirectory + "/misbehave");
   await press("Start Book shop");
   await see("Running");
@@ -224,6 +249,32 @@ test("metrics can be switched off whatever stands in their port", async () => {
   await page.goto(project);
 });
 
+test("the list begins with what runs, and nothing moves while it is shown", async () => {
+  const project = page.url();
+  const names = async () => {
+    await page.getByRole("heading", { name: "Projects" }).waitFor();
+    return page.locator(".project a").allInnerTexts();
+  };
+  await page.goto(base + "#/new");
+  await page.getByLabel("Name").fill("Gallery");
+  await press("Create project");
+  await see("Running");
+  await page.goto(base + "#/");
+  await press("Stop Book shop");
+  await see("Stopped");
+  assert.deepEqual(await names(), ["Book shop", "Gallery"]);
+  await open("Gallery");
+  await open("Projects");
+  assert.deepEqual(await names(), ["Gallery", "Book shop"]);
+  await open("Gallery");
+  await open("Settings");
+  await press("Delete project…");
+  await page.getByLabel("to confirm").fill("Gallery");
+  await press("Delete permanently");
+  await page.getByRole("link", { name: "Gallery" }).waitFor({ state: "detached" });
+  await page.goto(project);
+});
+
 test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });
@@ -248,7 +299,7 @@ test("every page fits a small screen and a dark desktop", async () => {
 });
 
 test("a project is deleted by whoever types its name", async () => {
-  const remove = page.getByRole("button", { name: "Delete for ever" });
+  const remove = page.getByRole("button", { name: "Delete permanently" });
   assert(await remove.isDisabled());
   await page.getByLabel("to confirm").fill("Book shop");
   await remove.click();

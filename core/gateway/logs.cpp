@@ -45,7 +45,7 @@ SQLite::Database open_database(const std::filesystem::path& path) {
   } catch (const Error& error) {
     if (error.code() != "damaged_store") throw;
     print_line("The diagnostics log is damaged (" + std::string(error.what()) +
-               "); a new one begins, and the old one is kept as diagnostics.sqlite.damaged");
+               "); it is kept as diagnostics.sqlite.damaged, and a new one was started");
   }
   std::filesystem::rename(path, path.string() + ".damaged");
   for (const char* beside : {"-wal", "-shm"}) std::filesystem::remove(path.string() + beside);

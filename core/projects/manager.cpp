@@ -102,8 +102,8 @@ void Manager::note_state(const std::string& project, State state, std::optional<
   try {
     registry_->set_state(project, state, error);
   } catch (const std::exception& trouble) {
-    print_line("Could not write down how project " + project + " stands" +
-               (error ? " (" + *error + ")" : "") + ": " + trouble.what());
+    print_line("Could not record the state of project " + project + (error ? " (" + *error + ")" : "") +
+               ": " + trouble.what());
   }
 }
 
@@ -183,6 +183,7 @@ ProjectView Manager::view(Project project, std::int64_t organization) const {
   view.local_api_url = local_url(project);
   view.api_url = project.public_api_url.value_or(view.local_api_url);
   view.data_directory = registry_->project_directory(project.id);
+  if (const auto route = routes_->find(project.hostname)) view.s3_enabled = route->s3_enabled;
   static_cast<Project&>(view) = std::move(project);
   view.credential_ref.clear();
   return view;

@@ -67,10 +67,15 @@ BOOST_DESCRIBE_STRUCT(ProjectPlace, (), (organization_id, local_api_url))
 struct ProjectView : ProjectPlace, Project {
   std::string api_url;  // the public one, where there is one
   std::string data_directory;
+  bool s3_enabled = false;  // when it last started
 
-  static constexpr record::Rules rules = Project::rules;
+  static constexpr record::Rules rules = {
+      .unknown = Project::rules.unknown,
+      .defaulted = Project::rules.defaulted,
+      .left_out = {"credential_ref", "restoring", "s3_enabled"},
+  };
 };
-BOOST_DESCRIBE_STRUCT(ProjectView, (ProjectPlace, Project), (api_url, data_directory))
+BOOST_DESCRIBE_STRUCT(ProjectView, (ProjectPlace, Project), (api_url, data_directory, s3_enabled))
 
 // All that a client program needs. A secret as a whole.
 struct ConnectionDetails {

@@ -24,7 +24,7 @@ http::ServerOptions server_options(const http::Address& address, bool behind_pro
   if (owner(address, {"0.0.0.0", 0}))  // our own end
     options.refuse = refuse_other_users;
   else
-    print_line("This system doesn't tell whose connections are whose, so other users can try to sign in to " +
+    print_line("This system doesn't reveal who owns a connection, so its other users can try to sign in to " +
                address.text());
   return options;
 }

@@ -14,7 +14,11 @@ function Page({ projects }: { projects: Project[] }) {
   if (route.page === "application") return <Application />;
   if (route.page === "projects") return <Projects projects={projects} />;
   const project = projects.find(({ id }) => id === route.id);
-  return project ? <ProjectPage key={project.id} project={project} tab={route.tab} /> : <Gone />;
+  return project ? (
+    <ProjectPage key={project.id} project={project} tab={route.tab} field={route.field} />
+  ) : (
+    <Gone />
+  );
 }
 
 // Before the projects could be read for the first time.
@@ -52,7 +56,7 @@ function Pages({ projects }: { projects: Project[] }) {
       </header>
       <main>
         {trouble && (
-          <Notice tone="bad" title="What you see may be old.">
+          <Notice tone="bad" title="This page may be out of date.">
             <p>{trouble}</p>
           </Notice>
         )}

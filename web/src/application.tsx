@@ -21,7 +21,7 @@ function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metric
       {stored.enabled && (
         <p className="value">
           <code>{address}</code>
-          <Copy what="address of the metrics" text={() => address} />
+          <Copy what="metrics address" text={() => address} />
         </p>
       )}
       <Field label="Port" inputMode="numeric" pattern="[0-9]+" required value={port} onChange={setPort}>
@@ -59,8 +59,8 @@ export function Application() {
           <Reason text={failure} />
         </Notice>
       )}
-      {settings && (
-        <Section title="At login" hint="Projects that start with Kivo Desktop are there at once.">
+      {settings?.launchAtLogin !== undefined && (
+        <Section title="Startup" hint="Projects that start with Kivo Desktop start then, too.">
           <Switch
             label="Start Kivo Desktop when I log in"
             checked={settings.launchAtLogin}
@@ -69,7 +69,7 @@ export function Application() {
         </Section>
       )}
       {settings?.metrics && (
-        <Section title="Metrics" hint="For monitoring programs on this computer.">
+        <Section title="Metrics" hint="For monitoring tools on this computer.">
           <MetricsForm
             stored={settings.metrics}
             save={({ enabled, port }) =>
@@ -79,13 +79,13 @@ export function Application() {
         </Section>
       )}
       {backend.signOut && (
-        <Section title="This browser" hint="Projects keep running.">
+        <Section title="This browser" hint="Your projects keep running.">
           <button onClick={signOut}>Sign out</button>
         </Section>
       )}
       {backend.quit && (
-        <Section title="Kivo Desktop" hint="All projects stop, and keep what is in them.">
-          <button onClick={backend.quit}>Quit</button>
+        <Section title="Quit" hint="Stops all projects. Nothing in them is lost.">
+          <button onClick={backend.quit}>Quit Kivo Desktop</button>
         </Section>
       )}
     </>

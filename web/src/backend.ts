@@ -18,9 +18,3 @@ export interface Backend {
   signOut?(): Promise<void>;
   quit?(): Promise<unknown>;
 }
-
-// The session is missing or over.
-export class SignedOut extends Error {}
-
-// The application doesn't answer: it starts, or it has ended.
-export class Unavailable extends Error {}

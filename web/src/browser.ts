@@ -1,39 +1,11 @@
 // Calls from a browser, over the administration API.
-import { SignedOut, Unavailable, type Backend } from "./backend";
-import type { Operation } from "./records";
+import type { Backend } from "./backend";
+import type { Operation, Settings } from "./records";
+import { SignedOut, Unavailable, request } from "./request";
 
-const api = "/api/admin/v1/";
+const ask = <T>(method: string, path: string, body?: unknown, headers = {}) =>
+  request<T>(method, "/api/admin/v1/" + path, body, headers);
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
-
-// Proves that a change comes from these pages. A sign-in in another tab renews it.
-const csrf = () => /(?:^|; )kivo_csrf=([^;]*)/.exec(document.cookie)?.[1] ?? "";
-
-async function ask<T>(method: string, path: string, body?: unknown, headers = {}): Promise<T> {
-  let response: Response;
-  try {
-    response = await fetch(api + path, {
-      method,
-      headers: {
-        ...(method !== "GET" && { "x-kivo-csrf": csrf() }),
-        ...(body !== undefined && { "content-type": "application/json" }),
-        ...headers,
-      },
-      body: JSON.stringify(body),
-      signal: method === "GET" ? AbortSignal.timeout(10_000) : null, // an answer is always at hand
-    });
-  } catch {
-    throw new Unavailable("Kivo Desktop doesn’t answer. Start it again, if it isn’t running.");
-  }
-  const text = await response.text();
-  if (response.ok) return JSON.parse(text);
-  let message = text;
-  try {
-    message = JSON.parse(text).error;
-  } catch {
-    // a sentence already
-  }
-  throw response.status === 401 ? new SignedOut(message) : new Error(message);
-}
 
 // Takes the launch token, else the session that this browser has.
 export async function signIn(launchToken: string | null) {
@@ -63,9 +35,15 @@ async function run<T>(method: string, path: string, body?: unknown): Promise<T> 
     });
     if (operation?.status === "complete") return operation.result as T;
     if (operation?.status === "failed" || operation?.status === "interrupted")
-      throw new Error(operation.error ?? "This was interrupted");
+      throw new Error(operation.error ?? "This was interrupted. Try again.");
     await pause(wait);
   }
+}
+
+// Without a desktop nobody logs in to one.
+async function forDesktops({ launchAtLogin, ...settings }: Settings): Promise<Settings> {
+  const { native } = await ask<{ native: boolean }>("GET", "capabilities");
+  return native ? { launchAtLogin, ...settings } : settings;
 }
 
 export const browser: Backend = {
@@ -76,8 +54,8 @@ export const browser: Backend = {
   stop: (id) => run("POST", `projects/${id}/stop`),
   remove: (id) => run("DELETE", "projects/" + id),
   connections: (id) => ask("POST", `projects/${id}/credentials/reveal`),
-  settings: () => ask("GET", "settings"),
-  changeSettings: (changes) => ask("PATCH", "settings", changes),
+  settings: async () => forDesktops(await ask("GET", "settings")),
+  changeSettings: async (changes) => forDesktops(await ask("PATCH", "settings", changes)),
   history: () => ask("GET", "operations"),
   signOut: () => ask("DELETE", "session"),
 };

@@ -2,6 +2,7 @@
 import { useRef, useState, type ReactNode } from "react";
 import { Copy, Icon, Notice, Section } from "./parts";
 import type { Connections, Project } from "./records";
+import { linkTo } from "./route";
 import { backend, isBusy } from "./store";
 
 const hidden = "••••••••••••";
@@ -22,39 +23,41 @@ const open = (project: Project): Connections => ({
   s3SecretAccessKey: hidden,
 });
 
-const groups: [title: string, hint: string, rows: [name: string, value: (known: Connections) => string][]][] =
+type Group = [title: string, hint: string, rows: [name: string, value: (known: Connections) => string][]];
+
+const groups: Group[] = [
   [
+    "Database",
+    "For PostgreSQL drivers and tools.",
     [
-      "Database",
-      "PostgreSQL, for drivers and tools.",
-      [
-        ["Address", (known) => known.databaseUrl],
-        ["Host", (known) => known.host],
-        ["Port", (known) => String(known.port)],
-        ["Database", (known) => known.database],
-        ["User", (known) => known.username],
-        ["Password", (known) => known.databasePassword],
-      ],
+      ["URL", (known) => known.databaseUrl],
+      ["Host", (known) => known.host],
+      ["Port", (known) => String(known.port)],
+      ["Database", (known) => known.database],
+      ["User", (known) => known.username],
+      ["Password", (known) => known.databasePassword],
     ],
+  ],
+  [
+    "API",
+    "Web pages can use the anonymous key. The service key bypasses all access rules, so keep it on a server.",
     [
-      "API",
-      "The anonymous key may go into web pages. The service key passes every rule: keep it on servers.",
-      [
-        ["Address", (known) => known.apiUrl],
-        ["Anonymous key", (known) => known.anonKey],
-        ["Service key", (known) => known.serviceRoleKey],
-      ],
+      ["URL", (known) => known.apiUrl],
+      ["Anonymous key", (known) => known.anonKey],
+      ["Service key", (known) => known.serviceRoleKey],
     ],
-    [
-      "File storage",
-      "For S3 clients.",
-      [
-        ["Endpoint", (known) => known.s3Endpoint],
-        ["Access key", (known) => known.s3AccessKeyId],
-        ["Secret key", (known) => known.s3SecretAccessKey],
-      ],
-    ],
-  ];
+  ],
+];
+
+const fileStorage: Group = [
+  "File storage",
+  "For S3 clients.",
+  [
+    ["Endpoint", (known) => known.s3Endpoint],
+    ["Access key", (known) => known.s3AccessKeyId],
+    ["Secret key", (known) => known.s3SecretAccessKey],
+  ],
+];
 
 const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`; // for a shell
 
@@ -78,6 +81,17 @@ const clients: [name: string, code: (known: Connections) => string][] = [
   ],
   ["Python", (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(known.databaseUrl)})`],
 ];
+
+// Browsers ask for this before they let a page call.
+function Callers({ project }: { project: Project }) {
+  const origins = new Intl.ListFormat("en").format(project.allowedOrigins);
+  return (
+    <p className="hint">
+      {origins ? `In a browser, this works on pages from ${origins}.` : "No web page may call the API yet."}{" "}
+      <a href={linkTo(project.id, "settings") + "/allowedOrigins"}>Change allowed origins</a>
+    </p>
+  );
+}
 
 // Breaks between its parts, when it has to, and keeps the short "http://" with what follows.
 const Address = ({ text }: { text: string }) => (
@@ -143,17 +157,14 @@ export function Connect({ project }: { project: Project }) {
   if (!project.sqlPort)
     return isBusy(project) ? null : (
       <Notice>
-        <p>
-          The project gets its database port with its first start. Start it, and its connection details stand
-          here.
-        </p>
+        <p>Start the project for the first time to see its connection details.</p>
       </Notice>
     );
   return (
     <>
-      {project.state === "stopped" && <p className="hint">All of this works again when the project runs.</p>}
+      {project.state === "stopped" && <p className="hint">Start the project to use these.</p>}
       <section className="code">
-        <div role="group" aria-label="First line of code for">
+        <div role="group" aria-label="Examples">
           {clients.map(([name], index) => (
             <button key={name} aria-pressed={index === client} onClick={() => setClient(index)}>
               {name}
@@ -163,7 +174,7 @@ export function Connect({ project }: { project: Project }) {
         <div className="value">
           <Value
             key={name}
-            what={"the first line for " + name}
+            what={`the ${name} example`}
             known={known}
             value={code}
             reveal={reveal}
@@ -174,8 +185,9 @@ export function Connect({ project }: { project: Project }) {
             )}
           />
         </div>
+        {name === "fetch" && <Callers project={project} />}
       </section>
-      {groups.map(([title, hint, rows]) => (
+      {[...groups, ...(project.s3Enabled ? [fileStorage] : [])].map(([title, hint, rows]) => (
         <Section key={title} title={title} hint={hint}>
           <dl>
             {rows.map(([name, value]) => (
@@ -183,7 +195,7 @@ export function Connect({ project }: { project: Project }) {
                 <dt>{name}</dt>
                 <dd className="value">
                   <Value
-                    what={`${title}: ${name}`}
+                    what={`${title} ${name}`}
                     known={known}
                     value={value}
                     reveal={reveal}

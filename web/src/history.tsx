@@ -14,7 +14,7 @@ const kinds: Record<string, string> = {
 
 const ends: Record<Operation["status"], string> = {
   pending: "Waiting",
-  running: "Under way",
+  running: "In progress",
   complete: "Done",
   failed: "Failed",
   interrupted: "Interrupted",
@@ -44,7 +44,7 @@ export function History({ project }: { project: Project }) {
   if (operations?.length === 0)
     return (
       <Notice>
-        <p>Nothing was done with this project lately.</p>
+        <p>Nothing has happened to this project recently.</p>
       </Notice>
     );
   return (

@@ -93,7 +93,7 @@ export function NewProject({ projects }: { projects: Project[] }) {
             value={password}
             onChange={setPassword}
             required
-            hint="Made for you; you can choose another one. You find it again among the connection details."
+            hint="Generated for you, or choose your own. You can look it up later under Connect."
           />
           <Switch label="Start with Kivo Desktop" checked={autoStart} onChange={setAutoStart} />
           {failure && (

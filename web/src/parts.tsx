@@ -1,8 +1,16 @@
-// The small parts that all pages are made of.
-import { useEffect, useId, useRef, useState, type ComponentProps, type ReactNode } from "react";
+// The small parts that all pages are made of, with their style. They know nothing of any page.
+import {
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ComponentProps,
+  type ReactNode,
+} from "react";
+import "./parts.css";
 import { inPlainWords } from "./plain_words";
-import { isBusy } from "./store";
-import type { Project, State } from "./records";
+import type { Project } from "./records";
 
 // ------------------------------------------------------------------------------- Icons
 
@@ -95,29 +103,6 @@ export function Reason({ text, project }: { text: string; project?: Project }) {
         {text}
       </details>
     </>
-  );
-}
-
-// ---------------------------------------------------------------------------- Projects
-
-const states: Record<State, string> = {
-  creating: "Creating",
-  starting: "Starting",
-  running: "Running",
-  stopping: "Stopping",
-  stopped: "Stopped",
-  updating: "Applying settings",
-  deleting: "Deleting",
-  error: "Needs attention",
-};
-
-export function StateBadge({ project }: { project: Project }) {
-  const tone = isBusy(project) && !project.lastError ? "busy" : project.state;
-  return (
-    <span className={"state " + tone} role="status">
-      {states[project.state]}
-      {tone === "busy" && "…"}
-    </span>
   );
 }
 
@@ -225,6 +210,32 @@ export const Section = ({
   </section>
 );
 
+// Stays at the lower edge of the window, but moves the page when it would cover what has the focus.
+export function BottomBar({ children }: { children: ReactNode }) {
+  const bar = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const uncover = () => {
+      const focused = document.activeElement!.getBoundingClientRect();
+      const { top, bottom } = bar.current!.getBoundingClientRect();
+      const covered = focused.top < bottom && focused.bottom > top - 8;
+      if (covered && document.activeElement!.matches("main :not(footer *)"))
+        scrollBy(0, Math.min(focused.bottom - top + 8, focused.top));
+    };
+    const size = new ResizeObserver(uncover);
+    size.observe(bar.current!);
+    for (const event of ["keyup", "click"]) addEventListener(event, uncover);
+    return () => {
+      size.disconnect();
+      for (const event of ["keyup", "click"]) removeEventListener(event, uncover);
+    };
+  }, []);
+  return (
+    <footer ref={bar} className="bottom">
+      {children}
+    </footer>
+  );
+}
+
 // ----------------------------------------------------------------------------- Copying
 
 // Browsers allow it only at the very click, so a text that is still on its way is handed over as that.
@@ -234,7 +245,7 @@ async function putOnClipboard(text: Promise<string>) {
     await navigator.clipboard.write([new ClipboardItem({ "text/plain": content })]);
   } catch {
     await text; // whose failure tells more
-    throw new Error("Copying isn’t allowed here");
+    throw new Error("This browser doesn’t allow copying here");
   }
 }
 

@@ -1,27 +1,28 @@
 // What failures mean to people who don't know how Kivo Desktop works inside.
 import type { Project } from "./records";
 
-const again = "Try it again in a moment.";
-const broken = "A part of Kivo Desktop is missing, or belongs to another version. Install it again.";
-const closing = "The project’s database is still closing. " + again;
-const forced = "The project had to be ended by force. Its database checks itself at the next start.";
+const again = "Try again in a moment.";
+const broken = "A part of Kivo Desktop is missing or belongs to another version. Install Kivo Desktop again.";
+const closing = "The project’s database is still shutting down. " + again;
+const forced =
+  "The project didn’t stop by itself and had to be forced to. Its database repairs itself at the next start.";
 
 const damaged = ({ dataDirectory }: Project) =>
-  `A part of the project ended with an error. Start it again; if that doesn’t help, its files may be damaged. They lie in ${dataDirectory}.`;
+  `A part of the project failed. Start it again. If that doesn’t help, its files in ${dataDirectory} may be damaged.`;
 
 const meanings: [part: string, meaning: string | ((project: Project) => string)][] = [
   [
     "configured local port is already in use",
     ({ sqlPort }) =>
-      `Another program uses port ${sqlPort}, where this project’s database should be. End that program, then start the project again.`,
+      `Another program is using port ${sqlPort}, which this project’s database needs. Close that program, then start the project again.`,
   ],
-  ["run out of disk space", "The disk is full. Make some room, then try it again."],
-  ["No space left on device", "The disk is full. Make some room, then try it again."],
-  ["database or disk is full", "The disk is full. Make some room, then try it again."],
+  ["run out of disk space", "The disk is full. Free up some space, then try again."],
+  ["No space left on device", "The disk is full. Free up some space, then try again."],
+  ["database or disk is full", "The disk is full. Free up some space, then try again."],
   [
     "cannot access a required file",
     ({ dataDirectory }) =>
-      `The project may not read or write all of its files. They lie in ${dataDirectory}.`,
+      `Kivo Desktop isn’t allowed to read or write some of the project’s files in ${dataDirectory}.`,
   ],
   ["still holds this project's database lock", closing],
   ["still owns this project's data", closing],
@@ -32,10 +33,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["service failed during shutdown", damaged],
   [
     "Credential store unavailable",
-    "The project’s password and keys lie in the key ring of this desktop, which can’t be read. Start Kivo Desktop again, and unlock the key ring when you are asked.",
+    "The project’s password and keys are in this desktop’s keyring, which can’t be read. Restart Kivo Desktop, and unlock the keyring when asked.",
   ],
   ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
-  ["runtime ended unexpectedly", "The project ended by itself. Start it again."],
+  ["runtime ended unexpectedly", "The project stopped unexpectedly. Start it again."],
   ["Runtime binary not found", broken],
   ["runtime missing", broken],
   ["Runtime is missing", broken],
@@ -45,50 +46,53 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Invalid runtime", broken],
   [
     "requires a different runtime",
-    "Another version of Kivo Desktop made this project. Only that one can start it.",
+    "This project was created by another version of Kivo Desktop, and only that version can start it.",
   ],
   [
     "previous settings were restored",
-    "The project didn’t start with these settings, so it goes back to the ones before.",
+    "The project didn’t start with the new settings, so the old ones were restored.",
   ],
   [
     "service restarted before the outcome",
-    "Kivo Desktop ended before this was done. See how the project is, then do it again if you still want it.",
+    "Kivo Desktop was closed before this was finished. Check the project, then try again if necessary.",
   ],
   [
     "Operation failed unexpectedly",
-    "Kivo Desktop made a mistake. See how the project is, then try it again.",
+    "Something went wrong in Kivo Desktop. Check the project, then try again.",
   ],
-  ["Enter a valid site URL", "The site needs its whole address, such as http://localhost:3000."],
-  ["HTTP or HTTPS origin", "Allowed origins need their beginning, too, such as http://localhost:3000."],
+  ["Enter a valid site URL", "The site URL must be complete, such as http://localhost:3000."],
+  [
+    "HTTP or HTTPS origin",
+    "Allowed origins must begin with http:// or https://, such as http://localhost:3000.",
+  ],
   [
     "exact HTTPS origin",
-    "The public address begins with https:// and ends before the first slash after that.",
+    "The public URL must begin with https:// and have nothing after the host name, such as https://api.example.com.",
   ],
   [
     "another application may be using it",
-    "Another program uses the port of the projects’ APIs. End it, then start Kivo Desktop again.",
+    "Another program is using the port that the projects’ APIs need. Close it, then start Kivo Desktop again.",
   ],
   [
     "instance owns this data directory",
-    "Kivo Desktop is running already, perhaps in another session of this computer.",
+    "Kivo Desktop is already running, perhaps for another user session on this computer.",
   ],
   [
     "Cannot bind administration port",
-    "Another program uses the port of the pages in the browser. This window does the same.",
+    "Another program is using the port that these pages need in a browser. Everything works in this window, too.",
   ],
   ["Metrics requires", "Choose a port between 1 and 65535."],
-  ["Cannot bind metrics port", "Another program uses this port. Choose another one."],
-  ["Too many pending operations", "Too many things are being done at once. " + again],
+  ["Cannot bind metrics port", "Another program is using this port. Choose a different one."],
+  ["Too many pending operations", "Kivo Desktop is busy. " + again],
   ["Application is shutting down", "Kivo Desktop is quitting."],
-  ["Sign in to Kivo Desktop", "You were signed out. Try it again now."],
+  ["Sign in to Kivo Desktop", "You were signed out. Try again."],
   [
     "between 12 and 256 bytes",
-    "The database password needs 12 to 256 characters. Letters with accents count double.",
+    "The database password must have 12 to 256 characters. Accented letters count as two or more.",
   ],
   [
     "Enabled SMTP requires",
-    "To send through a mail server, fill in its name and port, user and password, and the sender’s address and name.",
+    "To send email through an SMTP server, fill in all of its fields: server, port, username, password, and the sender’s address and name.",
   ],
 ];
 

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState, type FormEvent } from "react";
 import { Connect } from "./connect";
 import { History } from "./history";
-import { Back, Field, Notice, StateBadge, Title } from "./parts";
+import { Back, Field, Notice, Title } from "./parts";
 import { ProjectSettings } from "./project_settings";
-import { Toggle, Trouble } from "./projects";
+import { StateBadge, Toggle, Trouble } from "./projects";
 import type { Project, State } from "./records";
 import { goOn, linkTo, type Tab } from "./route";
 import { act, backend, isBusy } from "./store";
@@ -15,9 +15,9 @@ const tabs: [Tab, string][] = [
 ];
 
 const explanations: Partial<Record<State, string>> = {
-  creating: "Making the project’s folder and keys.",
-  starting: "Starting the database and its services. The first time this takes a little longer.",
-  stopping: "Writing everything to disk.",
+  creating: "Creating the project’s folder and keys.",
+  starting: "Starting the database and its services. The first start takes a little longer.",
+  stopping: "Saving everything to disk.",
   updating: "Restarting with the new settings.",
   deleting: "Stopping the project and removing its files.",
 };
@@ -59,14 +59,14 @@ function DeleteDialog({ project }: { project: Project }) {
         <h2 id="delete-title">
           Delete <bdi>{project.name}</bdi>?
         </h2>
-        <p>Its database, users and files are removed from this computer. Nobody can bring them back.</p>
+        <p>This removes its database, users and files from this computer. It can’t be undone.</p>
         <Field label={`Type “${project.name}” to confirm`} value={typed} onChange={type} autoFocus />
         <footer>
           <button className="danger" disabled={typed.trim() !== project.name}>
-            Delete for ever
+            Delete permanently
           </button>
           <button type="button" onClick={close}>
-            Keep it
+            Cancel
           </button>
         </footer>
       </form>
@@ -74,7 +74,7 @@ function DeleteDialog({ project }: { project: Project }) {
   );
 }
 
-export function ProjectPage({ project, tab }: { project: Project; tab: Tab }) {
+export function ProjectPage({ project, tab, field }: { project: Project; tab: Tab; field?: string }) {
   const shown = tab === "delete" ? "settings" : tab;
   return (
     <>
@@ -98,7 +98,7 @@ export function ProjectPage({ project, tab }: { project: Project; tab: Tab }) {
       {shown === "connect" && (
         <Connect key={`${project.configurationRevision} ${project.sqlPort}`} project={project} />
       )}
-      {shown === "settings" && <ProjectSettings project={project} />}
+      {shown === "settings" && <ProjectSettings project={project} field={field} />}
       {shown === "history" && <History project={project} />}
       {tab === "delete" && <DeleteDialog project={project} />}
     </>
@@ -108,7 +108,7 @@ export function ProjectPage({ project, tab }: { project: Project; tab: Tab }) {
 export const Gone = () => (
   <>
     <Back />
-    <Title>No such project</Title>
+    <Title>Project not found</Title>
     <Notice>
       <p>It may have been deleted.</p>
     </Notice>

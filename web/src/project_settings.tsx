@@ -1,165 +1,25 @@
-import type { FormEvent } from "react";
+import { useEffect, type FormEvent } from "react";
 import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Value } from "./edits";
 import { PasswordField } from "./new_project";
-import { Button, Copy, Field, Notice, Reason, Section, Switch } from "./parts";
+import { BottomBar, Button, Field, Notice, Reason, Section, Switch } from "./parts";
 import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
+import { SignInSettings } from "./sign_in_settings";
 import { backend, changeDraft, draftOf, isBusy, refresh, useView } from "./store";
 
-const providers: Record<string, string> = {
-  apple: "Apple",
-  azure: "Azure",
-  bitbucket: "Bitbucket",
-  discord: "Discord",
-  facebook: "Facebook",
-  figma: "Figma",
-  fly: "Fly.io",
-  github: "GitHub",
-  gitlab: "GitLab",
-  google: "Google",
-  kakao: "Kakao",
-  keycloak: "Keycloak",
-  linkedin_oidc: "LinkedIn",
-  notion: "Notion",
-  slack_oidc: "Slack",
-  spotify: "Spotify",
-  twitch: "Twitch",
-  twitter: "Twitter",
-  workos: "WorkOS",
-  x: "X",
-  zoom: "Zoom",
-};
-const withOwnUrl = ["azure", "gitlab", "keycloak"];
-
 // Gives a form's part the setting of that name.
-type Bind = {
-  text: (name: string) => { value: string; onChange: (value: string) => void };
+export type Bind = {
+  text: (name: string) => { name: string; value: string; onChange: (value: string) => void };
   truth: (name: string) => { checked: boolean; onChange: (checked: boolean) => void };
   touched: (group: string) => boolean;
 };
 
-// Secrets are replaced or forgotten, never shown.
-function SecretField({
-  bind,
-  label,
-  name,
-  forget,
-  stored,
-}: {
-  bind: Bind;
-  label: string;
-  name: string;
-  forget: string;
-  stored: boolean;
-}) {
-  return (
-    <>
-      <Field
-        label={label}
-        type="password"
-        autoComplete="new-password"
-        placeholder={stored ? "Stored; type to replace it" : ""}
-        disabled={bind.truth(forget).checked}
-        {...bind.text(name)}
-      />
-      {stored && !bind.text(name).value && (
-        <Switch label={`Forget the stored ${label.toLowerCase()}`} {...bind.truth(forget)} />
-      )}
-    </>
-  );
-}
-
-const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
-  <Section title="Mail" hint="Sent by the project’s sign-in: confirmations, invitations, new passwords.">
-    <Switch label="New users confirm their address" {...bind.truth("confirmEmail")} />
-    <Switch
-      label="A change of address is confirmed twice"
-      hint="At the old address and at the new one."
-      {...bind.truth("secureEmailChange")}
-    />
-    <Switch label="Send through a mail server" {...bind.truth("smtp.enabled")} />
-    {(bind.truth("smtp.enabled").checked || project.auth.smtp.hasPassword) && (
-      <>
-        <div className="pair">
-          <Field label="Server" placeholder="smtp.example.com" {...bind.text("smtp.host")} />
-          <Field label="Port" inputMode="numeric" pattern="[0-9]+" {...bind.text("smtp.port")} />
-        </div>
-        <Field label="User" {...bind.text("smtp.username")} />
-        <SecretField
-          bind={bind}
-          label="Mail password"
-          name="smtp.password"
-          forget="smtp.clearPassword"
-          stored={project.auth.smtp.hasPassword}
-        />
-        <Field label="Sender’s address" type="email" {...bind.text("smtp.senderEmail")} />
-        <Field label="Sender’s name" {...bind.text("smtp.senderName")} />
-      </>
-    )}
-  </Section>
-);
-
-function Providers({ bind, project }: { bind: Bind; project: Project }) {
-  const isShown = (name: string) => name in project.auth.providers || bind.touched(name);
-  const names = Object.keys(providers);
-  const address = project.apiUrl + "/auth/v1/callback";
-  return (
-    <Section title="Sign-in with others" hint="Users sign in with an account that they have there.">
-      {names.some(isShown) && (
-        <div className="providers">
-          {names.filter(isShown).map((name) => (
-            <details key={name} open={bind.touched(name)}>
-              <summary>
-                {providers[name]}
-                {bind.truth(name + ".enabled").checked && <span className="state running">On</span>}
-              </summary>
-              <Switch label={`Sign-in with ${providers[name]}`} {...bind.truth(name + ".enabled")} />
-              <Field label="Client ID" {...bind.text(name + ".clientId")} />
-              <SecretField
-                bind={bind}
-                label="Client secret"
-                name={name + ".secret"}
-                forget={name + ".clearSecret"}
-                stored={project.auth.providers[name]?.hasSecret ?? false}
-              />
-              {withOwnUrl.includes(name) && (
-                <Field
-                  label={name === "keycloak" ? "Address of the realm" : "Own address, if any"}
-                  type="url"
-                  {...bind.text(name + ".url")}
-                />
-              )}
-              <div>
-                <p className="hint">{providers[name]} returns users to:</p>
-                <p className="value">
-                  <code>{address}</code>
-                  <Copy what="return address" text={() => address} />
-                </p>
-              </div>
-            </details>
-          ))}
-        </div>
-      )}
-      <select
-        aria-label="Add a provider"
-        value=""
-        onChange={(event) => bind.truth(event.target.value + ".enabled").onChange(true)}
-      >
-        <option value="">Add a provider…</option>
-        {names
-          .filter((name) => !isShown(name))
-          .map((name) => (
-            <option key={name} value={name}>
-              {providers[name]}
-            </option>
-          ))}
-      </select>
-    </Section>
-  );
-}
-
-export function ProjectSettings({ project }: { project: Project }) {
+// Begins at the setting named `field`.
+export function ProjectSettings({ project, field }: { project: Project; field?: string }) {
   useView();
+  useEffect(() => {
+    if (field) document.getElementsByName(field)[0]?.focus();
+  }, [field]);
   const { typed, revision, saving, saved, failure } = draftOf(project);
   const settings = settingsOf(project);
   const edits = realEdits(typed, settings);
@@ -174,6 +34,7 @@ export function ProjectSettings({ project }: { project: Project }) {
   };
   const bind: Bind = {
     text: (name) => ({
+      name,
       value: String(typed[name] ?? settings[name] ?? ""),
       onChange: (value) => set(name, value),
     }),
@@ -211,31 +72,18 @@ export function ProjectSettings({ project }: { project: Project }) {
         <Field label="Name" required dir="auto" maxLength={80} {...bind.text("name")} />
         <Switch label="Start with Kivo Desktop" {...bind.truth("autoStart")} />
       </Section>
-      <Section title="Web addresses" hint="Where your own pages run, and how the project is known outside.">
-        <Field
-          label="Site"
-          type="url"
-          required
-          hint="Where users return to after signing in."
-          {...bind.text("siteUrl")}
-        />
-        <Field
-          lines
-          label="Other return addresses"
-          hint="One a line, exactly as your program gives them."
-          {...bind.text("redirectUrls")}
-        />
+      <Section title="API" hint="Which web pages can call it, and its public address.">
         <Field
           lines
           label="Allowed origins"
-          hint="Pages from these may use the API in a browser. One a line."
+          hint="Web pages from these origins can call the API. One per line."
           {...bind.text("allowedOrigins")}
         />
         <Field
-          label="Public address of the API"
+          label="Public URL"
           type="url"
           placeholder="https://api.example.com"
-          hint="Only if a proxy of yours makes the project reachable from outside."
+          hint="Only if you make the project reachable from outside, through a proxy of your own."
           {...bind.text("publicApiUrl")}
         />
       </Section>
@@ -244,32 +92,34 @@ export function ProjectSettings({ project }: { project: Project }) {
           {...bind.text("databasePassword")}
           label="New database password"
           placeholder="Unchanged"
-          hint="Programs that use the old one have to learn it."
+          hint="Update the programs that use the old one."
         />
       </Section>
-      <Mail bind={bind} project={project} />
-      <Providers bind={bind} project={project} />
-      <Section title="Delete" hint="Takes the database and all files of the project.">
+      <SignInSettings bind={bind} project={project} />
+      <Section title="Delete" hint="Removes the project with its database and files.">
         <button type="button" className="danger" onClick={() => goOn(linkTo(project.id, "delete"))}>
           Delete project…
         </button>
       </Section>
 
       {(changed || saving || failure || saved) && (
-        <footer className="save">
+        <BottomBar>
           {conflict && (
-            <Notice title="These settings were changed elsewhere meanwhile.">
-              <p>You see the new ones now, with what you typed on top. Have a look, then go on.</p>
+            <Notice title="These settings have been changed elsewhere.">
+              <p>
+                This page shows the new settings, with your unsaved changes on top. Check them before you
+                save.
+              </p>
               <button
                 type="button"
                 onClick={() => changeDraft(project, { revision: project.configurationRevision })}
               >
-                Keep what I typed
+                Keep my changes
               </button>
             </Notice>
           )}
           {failure && (
-            <Notice tone="bad" title="Nothing was saved." onClose={() => changeDraft(project, {})}>
+            <Notice tone="bad" title="Your changes weren’t saved." onClose={() => changeDraft(project, {})}>
               <Reason text={failure} project={project} />
             </Notice>
           )}
@@ -284,7 +134,7 @@ export function ProjectSettings({ project }: { project: Project }) {
                 {needsRestart(edits) &&
                   (project.state === "running"
                     ? "Saving restarts the project."
-                    : "Saving starts the project for a moment.")}
+                    : "Saving starts the project briefly.")}
               </p>
               <button type="button" disabled={saving} onClick={() => changeDraft(project, { typed: {} })}>
                 Discard
@@ -294,7 +144,7 @@ export function ProjectSettings({ project }: { project: Project }) {
               </Button>
             </div>
           )}
-        </footer>
+        </BottomBar>
       )}
     </form>
   );

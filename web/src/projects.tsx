@@ -1,8 +1,30 @@
 // All projects, and the way to a new one.
-import { Button, Icon, Logo, Notice, Reason, StateBadge, Title } from "./parts";
-import type { Project } from "./records";
+import { useState } from "react";
+import { Button, Icon, Logo, Notice, Reason, Title } from "./parts";
+import type { Project, State } from "./records";
 import { linkTo } from "./route";
 import { act, backend, dismiss, isBusy, useView } from "./store";
+
+const states: Record<State, string> = {
+  creating: "Creating",
+  starting: "Starting",
+  running: "Running",
+  stopping: "Stopping",
+  stopped: "Stopped",
+  updating: "Applying settings",
+  deleting: "Deleting",
+  error: "Needs attention",
+};
+
+export function StateBadge({ project }: { project: Project }) {
+  const tone = isBusy(project) && !project.lastError ? "busy" : project.state;
+  return (
+    <span className={"state " + tone} role="status">
+      {states[project.state]}
+      {tone === "busy" && "…"}
+    </span>
+  );
+}
 
 export function Toggle({ project, primary }: { project: Project; primary?: boolean }) {
   const runs = project.state === "running";
@@ -25,9 +47,9 @@ export function Trouble({ project }: { project: Project }) {
   const failure = useView().failures[project.id];
   const { lastError, state } = project;
   const titles = {
-    error: "The project isn’t running, because something went wrong.",
-    deleting: "The project couldn’t be deleted completely. Delete it again.",
-    stopped: "What happened last",
+    error: "Something went wrong, so the project isn’t running.",
+    deleting: "The project was only partly deleted. Delete it again.",
+    stopped: "The last time it ran",
   } as Record<string, string>;
   return (
     <>
@@ -62,8 +84,8 @@ const Nothing = () => (
     <Logo size={64} />
     <h2>No projects yet</h2>
     <p>
-      A project is a PostgreSQL database with an API, sign-in and file storage in front of it. It runs on this
-      computer alone.
+      A project is a PostgreSQL database with an API, sign-in and file storage. It runs entirely on this
+      computer.
     </p>
     <a className="button primary" href="#/new">
       Create your first project
@@ -72,6 +94,11 @@ const Nothing = () => (
 );
 
 export function Projects({ projects }: { projects: Project[] }) {
+  // As they are when the page opens: none moves away from under the pointer.
+  const [running] = useState(
+    projects.filter(({ state }) => state !== "stopped" && state !== "error").map(({ id }) => id),
+  );
+  const isFirst = ({ id }: Project) => running.includes(id);
   return (
     <>
       <header className="top">
@@ -84,9 +111,11 @@ export function Projects({ projects }: { projects: Project[] }) {
       </header>
       {projects.length ? (
         <ul className="projects">
-          {projects.map((project) => (
-            <Row key={project.id} project={project} />
-          ))}
+          {[...projects.filter(isFirst), ...projects.filter((project) => !isFirst(project))].map(
+            (project) => (
+              <Row key={project.id} project={project} />
+            ),
+          )}
         </ul>
       ) : (
         <Nothing />

@@ -34,6 +34,7 @@ export interface Project {
   autoStart: boolean;
   sqlPort: number; // 0 before the first start
   dataDirectory: string;
+  s3Enabled?: boolean;
   auth: {
     smtp: Smtp;
     confirmEmail: boolean;
@@ -97,7 +98,7 @@ export interface Metrics {
 }
 
 export interface Settings {
-  launchAtLogin: boolean;
+  launchAtLogin?: boolean; // only where there is a desktop
   metrics?: Metrics; // only where they can be changed
 }
 

@@ -8,14 +8,15 @@ export type Route =
   | { page: "projects" }
   | { page: "new" }
   | { page: "application" }
-  | { page: "project"; id: string; tab: Tab };
+  | { page: "project"; id: string; tab: Tab; field?: string }; // a setting to begin with
 
 const tabs: Tab[] = ["connect", "settings", "history", "delete"];
 
 export function parse(hash: string): Route {
-  const [page, id, tab] = hash.replace(/^#\/?/, "").split("/");
+  const [page, id, tab, field] = hash.replace(/^#\/?/, "").split("/");
   if (page === "new" || page === "application") return { page };
-  if (page === "project" && id) return { page, id, tab: tabs.find((known) => known === tab) ?? "connect" };
+  if (page === "project" && id)
+    return { page, id, tab: tabs.find((known) => known === tab) ?? "connect", field };
   return { page: "projects" };
 }
 

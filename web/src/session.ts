@@ -1,6 +1,6 @@
 // How these pages get their session: from the link that the application opens, or from another
 // tab of this browser.
-import { SignedOut } from "./backend";
+import { SignedOut } from "./request";
 import { signIn } from "./browser";
 import { linkOf, ownPage } from "./route";
 import { refresh, show } from "./store";

@@ -23,15 +23,16 @@ export function SignIn() {
       <Title>{refused ? "This link no longer works" : projects ? "Sign in again" : "Sign in"}</Title>
       <p>
         {refused
-          ? "It signs in once, within a minute."
-          : projects && "Kivo Desktop was started anew, or eight hours have passed. What you typed is kept."}
+          ? "It works only once, and only for a minute."
+          : projects &&
+            "Kivo Desktop was restarted, or you have been signed in for eight hours. What you typed is still here."}
       </p>
-      <p>Let Kivo Desktop open these pages for you:</p>
+      <p>To get a link that signs you in:</p>
       <ul>
         <li>
-          choose <strong>Open administration…</strong> in its menu beside the clock,
+          choose <strong>Open administration…</strong> from the Kivo Desktop icon in the system tray,
         </li>
-        <li>or start it again: then it opens this page, or prints a fresh address.</li>
+        <li>or start Kivo Desktop again. Without a desktop it prints a new link.</li>
       </ul>
     </main>
   );

@@ -1,7 +1,7 @@
 // What the pages show: read from the application again and again, and at once after each
 // action.
 import { useSyncExternalStore } from "react";
-import { SignedOut, Unavailable } from "./backend";
+import { SignedOut, Unavailable } from "./request";
 import { browser } from "./browser";
 import type { Edits } from "./edits";
 import type { Project, State } from "./records";

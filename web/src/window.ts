@@ -1,5 +1,6 @@
 // Calls from the application's own window.
-import { Unavailable, type Backend } from "./backend";
+import type { Backend } from "./backend";
+import { Unavailable } from "./request";
 
 declare global {
   interface Window {
