@@ -106,11 +106,15 @@ function(kivo_test_guests test)
   add_dependencies(${test} ${ARGN})
 endfunction()
 
-# What is made of other people's sources is kept outside of the build folder, and built anew only when the INPUTS,
-# files or folders, or its PACKAGE of Debian's sources change: kivo_cached(openssl PACKAGE openssl INPUTS … OUTPUTS
-# … COMMAND …) leaves the OUTPUTS below KIVO_CACHED/openssl.
+# What takes minutes and seldom changes is kept outside of the build folder, for all trees of this machine:
+#
+#   kivo_cached(openssl PACKAGE openssl INPUTS build options AFTER compiler OUTPUTS libssl.a COMMAND build …)
+#
+# leaves what the command makes, the OUTPUTS among it, in KIVO_CACHED/openssl. It's made anew only when its inputs
+# change: files, folders, others of this kind (AFTER), or the PACKAGE of Debian's sources. Targets that the command
+# USES have to be there, no more.
 function(kivo_cached name)
-  cmake_parse_arguments(cached "" "PACKAGE" "INPUTS;AFTER;OUTPUTS;COMMAND" ${ARGN})
+  cmake_parse_arguments(cached "" "PACKAGE" "INPUTS;AFTER;USES;OUTPUTS;COMMAND" ${ARGN})
   set(files)
   foreach(input ${cached_INPUTS})
     if(IS_DIRECTORY ${input})
@@ -128,7 +132,7 @@ function(kivo_cached name)
   add_custom_command(
     OUTPUT ${KIVO_CACHED}/${name}/.complete ${cached_OUTPUTS}
     COMMAND ${CMAKE_SOURCE_DIR}/guests/cached ${KIVO_CACHED}/${name} ${cached_PACKAGE} ${cached_INPUTS} -- ${cached_COMMAND}
-    DEPENDS ${CMAKE_SOURCE_DIR}/guests/cached ${files}
+    DEPENDS ${CMAKE_SOURCE_DIR}/guests/cached ${files} ${cached_USES}
     COMMENT "Building ${name}, once for this machine"
     VERBATIM)
   add_custom_target(cached_${name} DEPENDS ${KIVO_CACHED}/${name}/.complete)

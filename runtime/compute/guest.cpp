@@ -8,7 +8,6 @@
 
 #include "common/error.h"
 #include "runtime/compute/apps.h"
-#include "runtime/compute/machine/guest.h"
 
 namespace kivo::compute {
 namespace {
@@ -29,7 +28,7 @@ Fd inherited(int number) {
 
 }  // namespace
 
-int run_compute_guest(const std::string& name, const std::optional<std::filesystem::path>& cache_dir) {
+int run_compute_guest(const std::string& name, const std::optional<std::filesystem::path>&) {
   GuestPlan plan{
       .name = name, .layer = {}, .snapshot = {}, .ways = {}, .control = Fd(0), .listener = {}, .reports = {}};
   std::map<std::string, std::string> settings;
@@ -42,8 +41,6 @@ int run_compute_guest(const std::string& name, const std::optional<std::filesyst
   plan.ways = parse_outbound(settings["EGRESS"]);
   plan.listener = inherited(3);
   plan.reports = inherited(4);
-  if (const services::Artifact* emulator = services::find_artifact(machine_module))
-    return run_machine_guest(std::move(plan), *emulator, cache_dir);
   run_container(std::move(plan));
 }
 
