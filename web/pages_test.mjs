@@ -8,6 +8,7 @@ import { tmpdir } from "node:os";
 import { after, before, test } from "node:test";
 import { promisify } from "node:util";
 import { chromium } from "playwright-core";
+import { call, startAssistant } from "./stand_in_assistant.mjs";
 
 const folder = mkdtempSync(tmpdir() + "/kivo-pages-");
 let application, environment, browser, page, base;
@@ -275,6 +276,61 @@ test("the list begins with what runs, and nothing moves while it is shown", asyn
   await page.goto(project);
 });
 
+test("an assistant is connected, with what somebody allows it, and disconnected", async () => {
+  const project = page.url();
+  await open("Assistants");
+  await page.getByLabel("Port").fill(String(await freePort()));
+  await press("Save");
+  await page.getByRole("button", { name: "Save" }).waitFor({ state: "detached" });
+  await press("Connect an assistant");
+  await page.getByLabel("Name").fill("Ada");
+  await page.getByLabel("Save and delete notebooks").uncheck();
+  await press("Next");
+  const url = (await page.getByLabel("the address", { exact: true }).innerText()).trim();
+
+  const assistant = await startAssistant(url);
+  const question = await page.context().newPage();
+  await question.goto(assistant.ask);
+  await question.getByRole("heading", { name: "Connect Ada?" }).waitFor();
+  const asked = await question.getByRole("main").innerText();
+  assert.match(asked, /Ada’s program/);
+  assert.match(asked, /read the logs/);
+  assert.doesNotMatch(asked, /save and delete notebooks|change and delete/);
+  await question.getByRole("button", { name: "Allow", exact: true }).click();
+  await question.getByText("Back in the program").waitFor();
+  const token = await assistant.connect(question.url());
+  await question.close();
+
+  await see("Ada is connected");
+  const answer = await call(url, token, "list_tables", { schemas: ["public"] });
+  assert.equal(answer.error, undefined);
+  await see("Last used this minute");
+  await press("Disconnect Ada");
+  await see("No assistant is connected");
+  await assert.rejects(call(url, token, "list_tables", { schemas: ["public"] }));
+  await page.goto(project);
+});
+
+test("a secret that an assistant asks for passes it by", async () => {
+  let stored = null;
+  await page.route("**/api/admin/v1/mcp/secrets/this-one", async (route) => {
+    if (route.request().method() === "GET")
+      return route.fulfill({
+        json: { name: "MAIL_KEY", projectName: "Book shop", completed: stored !== null },
+      });
+    stored = route.request().postDataJSON();
+    await route.fulfill({ status: 204 });
+  });
+  const project = page.url();
+  await page.goto(base + "recovery?mcpSecret=this-one");
+  await page.getByRole("heading", { name: "A secret for Book shop" }).waitFor();
+  await page.getByLabel("MAIL_KEY").fill("between us");
+  await press("Store");
+  await see("The secret is stored");
+  assert.deepEqual(stored, { value: "between us" });
+  await page.goto(project);
+});
+
 test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });
@@ -283,6 +339,7 @@ test("every page fits a small screen and a dark desktop", async () => {
     base,
     base + "#/new",
     base + "#/application",
+    base + "#/assistants",
     project,
     project + "/settings",
     project + "/delete",

@@ -1,17 +1,21 @@
 import { Application } from "./application";
+import { Assistants } from "./assistants";
 import { NewProject } from "./new_project";
 import { Icon, Logo, Notice, Reason, Title } from "./parts";
+import { questionOf } from "./permission";
 import { Gone, ProjectPage } from "./project";
 import { Projects } from "./projects";
 import type { Project } from "./records";
 import { useRoute } from "./route";
 import { SignIn } from "./sign_in";
 import { backend, show, useView } from "./store";
+import { inWindow } from "./window";
 
 function Page({ projects }: { projects: Project[] }) {
   const route = useRoute();
   if (route.page === "new") return <NewProject projects={projects} />;
   if (route.page === "application") return <Application />;
+  if (route.page === "assistants") return <Assistants projects={projects} />;
   if (route.page === "projects") return <Projects projects={projects} />;
   const project = projects.find(({ id }) => id === route.id);
   return project ? (
@@ -49,10 +53,13 @@ function Pages({ projects }: { projects: Project[] }) {
           <Logo />
           Kivo Desktop
         </a>
-        <a href="#/application">
-          <Icon name="settings" />
-          Preferences
-        </a>
+        <nav>
+          {!inWindow && <a href="#/assistants">Assistants</a>}
+          <a href="#/application">
+            <Icon name="settings" />
+            Preferences
+          </a>
+        </nav>
       </header>
       <main>
         {trouble && (
@@ -74,6 +81,8 @@ function Pages({ projects }: { projects: Project[] }) {
 // The pages outlive the session, with all that somebody has typed into them.
 export function App() {
   const { projects, trouble, signedOut } = useView();
+  const question = questionOf(location);
+  if (question && !signedOut) return question;
   return (
     <>
       {signedOut && <SignIn />}

@@ -83,6 +83,21 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   ["Metrics requires", "Choose a port between 1 and 65535."],
   ["Cannot bind metrics port", "Another program is using this port. Choose a different one."],
+  ["Cannot bind MCP port", "Another program is using the port for assistants. Choose a different one below."],
+  ["Choose an unused MCP port", "Kivo Desktop itself is using this port. Choose a different one."],
+  [
+    "Remote MCP origin requires",
+    "The public address must begin with https:// and have nothing after the host name, such as https://kivo.example.com.",
+  ],
+  [
+    "Endpoint changed",
+    "The server’s address has changed since you connected this assistant. Connect it again under Assistants.",
+  ],
+  [
+    "Request not found",
+    "It may have been answered already, or it waited for too long. Let your assistant ask again.",
+  ],
+  ["OAuth capacity reached", "Too many programs are asking for a connection. Try again in a few minutes."],
   ["Too many pending operations", "Kivo Desktop is busy. " + again],
   ["Application is shutting down", "Kivo Desktop is quitting."],
   ["Sign in to Kivo Desktop", "You were signed out. Try again."],

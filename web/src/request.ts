@@ -27,7 +27,7 @@ export async function request<T>(method: string, path: string, body?: unknown, h
     throw new Unavailable("Kivo Desktop isn’t responding. Start it if it isn’t running.");
   }
   const text = await response.text();
-  if (response.ok) return JSON.parse(text);
+  if (response.ok) return JSON.parse(text || "null");
   let message = text;
   try {
     message = JSON.parse(text).error;

@@ -8,13 +8,14 @@ export type Route =
   | { page: "projects" }
   | { page: "new" }
   | { page: "application" }
+  | { page: "assistants" }
   | { page: "project"; id: string; tab: Tab; field?: string }; // a setting to begin with
 
 const tabs: Tab[] = ["connect", "settings", "history", "delete"];
 
 export function parse(hash: string): Route {
   const [page, id, tab, field] = hash.replace(/^#\/?/, "").split("/");
-  if (page === "new" || page === "application") return { page };
+  if (page === "new" || page === "application" || page === "assistants") return { page };
   if (page === "project" && id)
     return { page, id, tab: tabs.find((known) => known === tab) ?? "connect", field };
   return { page: "projects" };

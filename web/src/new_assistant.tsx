@@ -1,0 +1,168 @@
+// How another assistant is connected: what it may do, then what is left to do in its own program.
+import { useState, type FormEvent } from "react";
+import * as api from "./assistant_api";
+import { Button, Copy, Field, Notice, Reason, Section, Switch } from "./parts";
+import type { Project } from "./records";
+import { groupsOf, rights, type Grant } from "./rights";
+
+const settingsFor = (url: string, token?: string) =>
+  JSON.stringify(
+    {
+      mcpServers: {
+        kivo: { type: "http", url, ...(token && { headers: { Authorization: "Bearer " + token } }) },
+      },
+    },
+    null,
+    2,
+  );
+
+const Code = ({ what, text }: { what: string; text: string }) => (
+  <div className="code">
+    <div className="value">
+      <pre tabIndex={0} aria-label={what}>
+        {text}
+      </pre>
+      <Copy what={what} text={() => text} />
+    </div>
+  </div>
+);
+
+export interface Setup {
+  id: string;
+  url: string;
+  label: string;
+  grant: Grant;
+}
+
+// What is left to do in the assistant's own program.
+export function NextSteps({ setup, close }: { setup: Setup; close: () => void }) {
+  const [token, setToken] = useState("");
+  const [failure, setFailure] = useState("");
+  const cancel = () => api.cancelSetup(setup.id).finally(close);
+  const makeToken = () =>
+    api.issue(setup.label, setup.grant).then(
+      ({ token }) => setToken(token),
+      (error: Error) => setFailure(error.message),
+    );
+  return (
+    <Section title={`Connect ${setup.label}`} hint="Two steps are left, in your assistant’s program.">
+      <ol className="steps">
+        <li>
+          Add a server to it. Most programs take these settings:
+          <Code what="the settings" text={settingsFor(setup.url)} />
+          Others ask for the address alone:
+          <Code what="the address" text={setup.url} />
+        </li>
+        <li>Let it connect. It opens this browser, where you allow it.</li>
+      </ol>
+      <p role="status" className="hint">
+        Waiting for it…
+      </p>
+      <details>
+        <summary>It doesn’t open a browser</summary>
+        {token ? (
+          <>
+            <p>
+              Use these settings instead. They hold a key that is shown only now, and that works for 90 days.
+            </p>
+            <Code what="the settings with a key" text={settingsFor(new URL("/mcp", setup.url).href, token)} />
+          </>
+        ) : (
+          <p>
+            Then it needs a key. <button onClick={makeToken}>Make a key</button>
+          </p>
+        )}
+        {failure && <p className="trouble">{failure}</p>}
+      </details>
+      <button onClick={cancel}>{token ? "Done" : "Cancel"}</button>
+    </Section>
+  );
+}
+
+export function NewAssistant({
+  projects,
+  begin,
+  close,
+}: {
+  projects: Project[];
+  begin: (setup: Setup) => void;
+  close: () => void;
+}) {
+  const [label, setLabel] = useState("");
+  const [everywhere, setEverywhere] = useState(false);
+  const [chosen, choose] = useState(projects.length === 1 ? [projects[0]!.id] : []);
+  const [scopes, setScopes] = useState(rights.filter(({ usual }) => usual).map(({ scope }) => scope));
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState("");
+  const toggle = (all: string[], one: string, on: boolean) =>
+    on ? [...all, one] : all.filter((each) => each !== one);
+  const offered = rights.filter((right) => right.tools && (everywhere || !right.everywhere));
+  const granted = offered.map(({ scope }) => scope).filter((scope) => scopes.includes(scope));
+  const ready = granted.length > 0 && (everywhere || chosen.length > 0);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (busy) return;
+    setBusy(true);
+    const grant = { projects: everywhere ? [] : chosen, installation: everywhere, scopes: granted };
+    api.setUp(label, grant, groupsOf(granted)).then(
+      (made) => begin({ ...made, label, grant }),
+      (error: Error) => {
+        setFailure(error.message);
+        setBusy(false);
+      },
+    );
+  };
+  return (
+    <form onSubmit={submit}>
+      <Section title="Connect an assistant">
+        {failure && (
+          <Notice tone="bad">
+            <Reason text={failure} />
+          </Notice>
+        )}
+        <Field
+          label="Name"
+          required
+          maxLength={40}
+          value={label}
+          onChange={setLabel}
+          placeholder="My assistant"
+          autoFocus
+        />
+        <fieldset>
+          <legend>It works on</legend>
+          {projects.map(({ id, name }) => (
+            <Switch
+              key={id}
+              label={name}
+              checked={everywhere || chosen.includes(id)}
+              disabled={everywhere}
+              onChange={(on) => choose(toggle(chosen, id, on))}
+            />
+          ))}
+          <Switch label="All projects, and those to come" checked={everywhere} onChange={setEverywhere} />
+        </fieldset>
+        <fieldset>
+          <legend>It may</legend>
+          {offered.map(({ scope, words }) => (
+            <Switch
+              key={scope}
+              label={words[0]!.toUpperCase() + words.slice(1)}
+              checked={scopes.includes(scope)}
+              onChange={(on) => setScopes(toggle(scopes, scope, on))}
+            />
+          ))}
+        </fieldset>
+        <footer>
+          <Button className="primary" busy={busy} disabled={!ready}>
+            Next
+          </Button>
+          <button type="button" onClick={close}>
+            Cancel
+          </button>
+        </footer>
+      </Section>
+    </form>
+  );
+}
