@@ -321,6 +321,39 @@ class AppProcess {
   Fd control, reports;
 };
 
+// The same program, which carries an emulator: what apps keep in memory outlives their sleep.
+TEST_F(Compute, MachinesSleepWithTheirMemory) {
+  std::vector<std::string> words =
+      arguments({"--db-url", "postgres://a:b@127.0.0.1:1/c", "--compute-idle-stop", "1", "--compute-runtimes",
+                 COMPUTE_RUNTIMES, "--compute-env", "tool:GREETING=it's", "--compute-env",
+                 "tool:VOVERAZE_URL=always the same"});
+  auto run = [&] {
+    program.emplace(words, std::map<int, int>{}, "", Place{.program = WITH_MACHINE});
+    port = port_in(program->wait_for("listening on http://"));
+  };
+  run();
+  EXPECT_EQ(ask("tool/count"), "1");
+  program->wait_for("compute[tool]: the app accepts connections: cold boot ");
+  EXPECT_THAT(ask("tool/file?p=/.kivo/config"), HasSubstr("export GREETING='it'\\''s'\n"));
+  program->wait_for("Compute tool goes to sleep after 1s without requests");
+  program->wait_for("compute[tool]: saved a snapshot in ");
+  program->wait_for("compute[tool]: exit 3, traps 0, rotations 0, jit failures 0, NetStats { inbound: ");
+  EXPECT_EQ(ask("tool/count"), "2");
+  program->wait_for("compute[tool]: the app accepts connections: restore ");
+  EXPECT_EQ(program->end(), 0);
+
+  run();  // the end of the run is a sleep, too
+  EXPECT_EQ(ask("tool/count"), "3");
+  program->wait_for("goes to sleep");
+  program->wait_for("exit 3");
+  for (const auto& entry : fs::recursive_directory_iterator(folder / "cache/compute/tool"))
+    if (entry.path().filename().string().starts_with("snapshot-"))
+      fs::resize_file(entry, fs::file_size(entry) - 100);
+  EXPECT_EQ(ask("tool/count"), "1");
+  program->wait_for("compute[tool]: dropping the snapshot (incomplete frame); booting cold");
+  EXPECT_EQ(program->end(), 0);
+}
+
 // Sends a request that may never be answered.
 void provoke(Runtime& loop, http::Address app, const std::string& code) {
   auto send = [](http::Address to, std::string code) -> Task<> {

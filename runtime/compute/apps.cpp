@@ -69,7 +69,7 @@ Layer prepare_container(const LayerPlan& plan, const fs::path& root, const fs::p
 
 }  // namespace
 
-bool has_machine() { return services::find_artifact("zodudod.wasm") != nullptr; }
+bool has_machine() { return services::find_artifact(machine_module) != nullptr; }
 
 std::optional<std::string> obstacle() {
   if (has_machine()) return std::nullopt;

@@ -23,8 +23,9 @@ struct Variable {
   std::string app, name, value;
 };
 
-// Whether apps run in emulated machines, as this build carries one, and not in containers.
+// Whether apps run in emulated machines and not in containers: this build carries the emulator then.
 bool has_machine();
+inline constexpr const char* machine_module = "zodudod.wasm";
 
 // What apps are made from.
 struct Workshop {

@@ -8,6 +8,7 @@
 
 #include "common/error.h"
 #include "runtime/compute/apps.h"
+#include "runtime/compute/machine/guest.h"
 
 namespace kivo::compute {
 namespace {
@@ -28,7 +29,7 @@ Fd inherited(int number) {
 
 }  // namespace
 
-int run_compute_guest(const std::string& name, const std::optional<std::filesystem::path>&) {
+int run_compute_guest(const std::string& name, const std::optional<std::filesystem::path>& cache_dir) {
   GuestPlan plan{
       .name = name, .layer = {}, .snapshot = {}, .ways = {}, .control = Fd(0), .listener = {}, .reports = {}};
   std::map<std::string, std::string> settings;
@@ -41,6 +42,8 @@ int run_compute_guest(const std::string& name, const std::optional<std::filesyst
   plan.ways = parse_outbound(settings["EGRESS"]);
   plan.listener = inherited(3);
   plan.reports = inherited(4);
+  if (const services::Artifact* emulator = services::find_artifact(machine_module))
+    return run_machine_guest(std::move(plan), *emulator, cache_dir);
   run_container(std::move(plan));
 }
 

@@ -83,6 +83,7 @@ class Module {
   const Code& code() const { return *code_; }
 
  private:
+  friend class Store;
   explicit Module(std::shared_ptr<const Code> code) : code_(std::move(code)) {}
   std::shared_ptr<const Code> code_;
 };
@@ -220,6 +221,14 @@ class Store {
   ~Store();
   Store(const Store&) = delete;
 
+  // For the many small modules that a guest makes while it runs: compiles at once, on this thread. Nothing of
+  // them can be saved.
+  Module compile(std::span<const uint8_t> bytes);
+
+  // Gives back the memory of what nobody has any more. The engine does so by itself for its own objects, but
+  // doesn't see how large compiled code is.
+  void collect();
+
   // Throws an Error that names the first import which `linker` lacks or has in
   // another type.
   Instance instantiate(const Module& module, const Linker& linker);
@@ -234,6 +243,7 @@ class Store {
   void stop();
 
  private:
+  const Settings settings_;
   std::unique_ptr<Context> context_;
 };
 

@@ -149,6 +149,14 @@ Module Module::compile(std::span<const uint8_t> bytes, const Settings& settings,
   return Module(std::make_shared<Code>(settings, std::move(interface), std::move(code)));
 }
 
+Module Store::compile(std::span<const uint8_t> bytes) {
+  Interface interface(bytes);
+  std::vector<uint8_t> changed;
+  if (interface.start) bytes = changed = with_start_exported(bytes, *interface.start);
+  return Module(
+      std::make_shared<Module::Code>(settings_, std::move(interface), compile_here(context_->cx(), bytes)));
+}
+
 const Settings& Module::settings() const { return code_->settings; }
 const std::vector<ImportType>& Module::imports() const { return code_->interface.imports; }
 const std::vector<ExportType>& Module::exports() const { return code_->interface.exports; }

@@ -107,11 +107,13 @@ const Extern* Linker::find(std::string_view module, std::string_view name) const
 }
 
 Store::Store(const Settings& settings, void* data)
-    : context_(std::make_unique<Context>(root_runtime(), settings, data)) {}
+    : settings_(settings), context_(std::make_unique<Context>(root_runtime(), settings, data)) {}
 
 Store::~Store() = default;
 
 void Store::stop() { context_->stop(); }
+
+void Store::collect() { JS_GC(context_->cx()); }
 
 Instance Store::instantiate(const Module& module, const Linker& linker) {
   JSContext* cx = context_->cx();

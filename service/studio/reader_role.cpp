@@ -21,7 +21,7 @@ begin
     return;
   end if;
   perform pg_catalog.pg_advisory_xact_lock(675820106);
-  if pg_catalog.to_regrole('$role') is null then
+  if not exists (select from pg_catalog.pg_roles where rolname = '$role') then
     create role $role;
   end if;
   alter role $role login nosuperuser nocreatedb nocreaterole inherit noreplication bypassrls
