@@ -105,8 +105,7 @@ const Row rows[] = {
      "`NAME=deno:PATH` runs the code in PATH (a directory, or a .tar.gz of it, whose root is the app's "
      "/app) on that catalog runtime (see --compute-runtimes); `NAME=image:FSDIR` runs the container image "
      "whose filesystem is in FSDIR (`fs.json` and `blobs/`, made by compute/image/build.sh). Repeat it "
-     "for several apps. The app listens on port 8080, or that in PORT. This build runs each in a container: "
-     "programs for this machine's own processor, on its own kernel. Without any, Compute is off"},
+     "for several apps. The app listens on port 8080, or that in PORT. Without any, Compute is off. "},
     {"--compute-env", "NAME:KEY=VALUE", "", shown, "", into(&Options::compute_env),
      "An environment variable of a --compute-app: `NAME:KEY=VALUE`. Repeat it for more. It is read when "
      "the app boots, and not baked into the runtime. It replaces a variable of the same name that every "
@@ -120,8 +119,8 @@ const Row rows[] = {
     {"--compute-idle-stop", "COMPUTE_IDLE_STOP", "KIVO_COMPUTE_IDLE_STOP", shown, "600s",
      into(&Options::compute_idle_stop),
      "Start each Compute app on its first request and put it to sleep after this long with no request "
-     "open to it (60, 90s, 5m, 1h); the next request starts it again. What the app keeps in memory is gone "
-     "then. 0 or off never puts an app to sleep once it runs"},
+     "open to it (60, 90s, 5m, 1h); the next request wakes it. 0 or off never puts an app to sleep once it "
+     "runs. "},
     {"--compute-memory-mb", "COMPUTE_MEMORY_MB", "KIVO_COMPUTE_MEMORY_MB", shown, "256",
      into(&Options::compute_memory_mb),
      "The memory of each Compute app, in MiB, with the files that it writes"},
@@ -161,6 +160,21 @@ const Subcommand subcommands[] = {
     {"compute-trial", "Try whether containers start here (started by kivo-wasm itself)", true},
 };
 
+// What an option does. Some of it depends on what this build carries.
+std::string explain(const Row& row) {
+  const bool machine = compute::has_machine();
+  if (row.name == std::string_view("--compute-app"))
+    return std::string(row.help) +
+           (machine ? "This build runs each in an emulated machine of its own: programs for arm64"
+                    : "This build runs each in a container: programs for this machine's own processor, on "
+                      "its own "
+                      "kernel");
+  if (row.name == std::string_view("--compute-idle-stop"))
+    return std::string(row.help) + (machine ? "A snapshot of its machine keeps what the app has in memory"
+                                            : "What the app keeps in memory is gone when it sleeps");
+  return row.help;
+}
+
 // What stands behind an option's name in the help.
 std::string describe(const Row& row) {
   std::string text = std::string("<") + row.value_name + ">";
@@ -190,7 +204,7 @@ Parsed parse_options(int count, const char* const* arguments) {
       return true;
     };
     CLI::Option* option =
-        app.add_option(row.name, read, row.help)->envname(row.environment)->option_text(describe(row));
+        app.add_option(row.name, read, explain(row))->envname(row.environment)->option_text(describe(row));
     if (row.repeatable()) option->expected(1, CLI::detail::expected_max_vector_size)->allow_extra_args(false);
   }
   for (const Subcommand& row : subcommands) {

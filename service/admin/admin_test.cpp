@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "common/error.h"
+#include "common/http/owner.h"
 #include "common/http/wire.h"
 #include "common/ids.h"
 #include "common/sqlite.h"
@@ -63,9 +64,9 @@ TEST_F(AdminTest, KnowsWhoseAConnectionIs) {
   ASSERT_EQ(::connect(client, reinterpret_cast<sockaddr*>(&address), size), 0);
   ::getsockname(client, reinterpret_cast<sockaddr*>(&address), &size);
   const http::Address from = {"127.0.0.1", ntohs(address.sin_port)};
-  EXPECT_EQ(owner(from, listener.address()), ::geteuid());
+  EXPECT_EQ(http::owner(from, listener.address()), ::geteuid());
   ::close(client);
-  EXPECT_EQ(owner(from, listener.address()), std::nullopt);
+  EXPECT_EQ(http::owner(from, listener.address()), std::nullopt);
 }
 
 // They see the launch address, which stands in the browser's arguments.

@@ -11,10 +11,6 @@
 
 namespace kivo::admin {
 
-// The user who has the other end of a connection on this machine. None once that end is closed: by then the
-// kernel calls it root's.
-std::optional<uid_t> owner(const http::Address& client, const http::Address& listener);
-
 // What to tell a client that belongs to neither the user who runs this process nor, if that is root by way of
 // sudo, the one behind it. "" for these two.
 std::string refuse_other_users(const http::Address& client, const http::Address& listener);

@@ -2,6 +2,7 @@
 
 #include "common/async/blocking.h"
 #include "common/error.h"
+#include "common/http/owner.h"
 #include "common/print.h"
 #include "core/records/rules.h"
 #include "service/admin/owner.h"
@@ -21,7 +22,7 @@ http::ServerOptions server_options(const http::Address& address, bool behind_pro
   http::ServerOptions options;
   options.head_size = 1 << 20;  // browsers send the cookies of every program on this machine's address
   if (behind_proxy) return options;
-  if (owner(address, {"0.0.0.0", 0}))  // our own end
+  if (http::owner(address, {"0.0.0.0", 0}))  // our own end
     options.refuse = refuse_other_users;
   else
     print_line("This system doesn't reveal who owns a connection, so its other users can try to sign in to " +

@@ -20,10 +20,20 @@ struct GuestPlan {
   std::vector<Outbound> ways;
 
   Fd control;   // gives services::Requests; its end asks to stop
-  Fd listener;  // whose connections the app gets
-  Fd reports;   // takes services::Reports
+  Fd listener;  // whose connections the app gets, if they are this user's
+  uid_t user = geteuid();
+  Fd reports;  // takes services::Reports
 
   void say(const std::string& text) const { print_line("compute[" + name + "]: " + text); }
+
+  // What the app says, which can't give orders to a terminal.
+  void say_for_app(std::string line) const {
+    for (char& c : line)
+      if ((static_cast<unsigned char>(c) < ' ' && c != '\t') || c == 0x7f) c = '?';
+    for (size_t at = 0; (at = line.find('\xc2', at)) != line.npos; ++at)  // the same orders in two bytes
+      if (at + 1 < line.size() && static_cast<unsigned char>(line[at + 1]) < 0xa0) line.replace(at, 2, "??");
+    say(line);
+  }
   void report(services::Report report) const { (void)!::write(reports.get(), &report, 1); }
 };
 

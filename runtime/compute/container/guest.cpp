@@ -40,9 +40,7 @@ auto into(error_code& error) { return asio::redirect_error(asio::use_awaitable, 
 class Guest {
  public:
   Guest(GuestPlan plan, Container container, std::uint16_t port)
-      : plan_(std::move(plan)),
-        container_(std::move(container)),
-        network_(loop_, container_, plan_.ways, port) {}
+      : plan_(std::move(plan)), container_(std::move(container)), network_(loop_, container_, plan_, port) {}
 
   int run() {
     for (auto task : {&Guest::read_console, &Guest::start, &Guest::give_up, &Guest::obey})
@@ -148,7 +146,7 @@ class Guest {
         size = text.size();
       }
       const std::string_view line = trim_end(std::string_view(text).substr(0, size));
-      if (!line.empty()) plan_.say(std::string(line));
+      if (!line.empty()) plan_.say_for_app(std::string(line));
       text.erase(0, size);
     }
     loop_.stop();

@@ -12,6 +12,7 @@
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/error.h"
+#include "runtime/compute/app/clients.h"
 #include "runtime/compute/container/names.h"
 
 namespace kivo::compute {
@@ -60,10 +61,11 @@ bool is_local_name(const std::string& name) { return ("." + name).ends_with(".lo
 
 }  // namespace
 
-Network::Network(asio::io_context& loop, Container& container, std::vector<Outbound> ways, std::uint16_t port)
+Network::Network(asio::io_context& loop, Container& container, const GuestPlan& plan, std::uint16_t port)
     : loop_(loop),
       container_(container),
-      ways_(std::move(ways)),
+      ways_(plan.ways),
+      user_(plan.user),
       port_(port),
       questions_(loop, udp::v4(), container.names.release()) {
   asio::co_spawn(loop, answer_names(), asio::detached);
@@ -104,6 +106,8 @@ Task<> Network::serve(Tcp::acceptor& listener) {
     if (!listener.is_open()) co_return;
     if (error)
       co_await sleep_for(milliseconds(50));  // the client has given up, or descriptors are short
+    else if (!is_client_of(user_, client.native_handle()))
+      reset(client);
     else
       asio::co_spawn(loop_, serve_one(std::move(client)), asio::detached);
   }

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "common/async/task.h"
-#include "runtime/compute/app/outbound.h"
+#include "runtime/compute/app/guest_plan.h"
 #include "runtime/compute/container/bridge.h"
 #include "runtime/compute/container/container.h"
 
@@ -19,13 +19,12 @@ namespace kivo::compute {
 class Network {
  public:
   // Serves the container's doors from now on. `port` is the app's own.
-  Network(boost::asio::io_context& loop, Container& container, std::vector<Outbound> ways,
-          std::uint16_t port);
+  Network(boost::asio::io_context& loop, Container& container, const GuestPlan& plan, std::uint16_t port);
 
   // Returns when the app accepts connections.
   Task<> ready();
 
-  // Hands each connection of `listener` to the app, until that is closed.
+  // Hands each connection of our user at `listener` to the app, until that is closed.
   Task<> serve(Tcp::acceptor& listener);
 
   // Whether no client waits for anything.
@@ -48,6 +47,7 @@ class Network {
   boost::asio::io_context& loop_;
   Container& container_;
   const std::vector<Outbound> ways_;
+  const uid_t user_;
   const std::uint16_t port_;
   std::vector<Fd> spare_;  // sockets for connect_inside()
   std::list<Traffic> clients_;

@@ -33,7 +33,9 @@ class GuestHooks : public Hooks {
  public:
   GuestHooks(const GuestPlan& plan, bool restored) : plan_(plan), restored_(restored) {}
 
-  void on_console(const std::string& line, bool trap) override { plan_.say((trap ? "TRAP " : "") + line); }
+  void on_console(const std::string& line, bool trap) override {
+    plan_.say_for_app((trap ? "TRAP " : "") + line);
+  }
   void on_ready() override {
     plan_.say(std::string("the app accepts connections: ") + (restored_ ? "restore " : "cold boot ") +
               two_decimals(Clock::now() - start_) + "s");
