@@ -134,6 +134,10 @@ TEST_F(Managed, TellsHowToConnect) {
   EXPECT_EQ(details.database_url, "postgresql://postgres:100%25%20p%40ss%3Aw%2Frd%23%C3%BC@127.0.0.1:" +
                                       std::to_string(details.port) + "/postgres?sslmode=disable");
   EXPECT_EQ(details.database_password, "100% p@ss:w/rd#ü");
+
+  EXPECT_FALSE(manager->get(project.id).s3_enabled);
+  records::write_storage_settings(project.data_directory, {.features = {.s3_protocol = {true}}});
+  EXPECT_TRUE(loop.run(manager->start(project.id)).s3_enabled);
 }
 
 TEST_F(Managed, FailedStartsLeaveNothingRunning) {
