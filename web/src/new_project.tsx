@@ -105,9 +105,11 @@ export function NewProject({ projects }: { projects: Project[] }) {
             <Button className="primary" busy={busy}>
               {busy ? "Creating…" : "Create project"}
             </Button>
-            <a className="button" href="#/">
-              Cancel
-            </a>
+            {!busy && (
+              <a className="button" href="#/">
+                Cancel
+              </a>
+            )}
           </footer>
         </div>
       </form>
