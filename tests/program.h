@@ -18,7 +18,7 @@
 
 namespace kivo {
 
-inline const std::string secret(40, 's'), password = "it's 100% \\ secret";
+inline const std::string secret(40, 's'), password = "it's 100% \\ se\u0301cret\u00b2";
 
 struct Place {
   std::filesystem::path program = KIVO_WASM, directory = {};

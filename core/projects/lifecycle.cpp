@@ -80,7 +80,7 @@ Task<ProjectView> Manager::create(const Turn& turn, CreateProject request) {
   Project project = described_by(request);
   const std::int64_t organization =
       registry_->organization(request.organization_id.value_or(Organization::default_id)).id;
-  secrets::Secrets secrets = secrets::make_secrets(request.database_password);
+  secrets::Secrets secrets = secrets::make_secrets(records::validate_password(request.database_password));
   records::apply(request.auth, project.auth, secrets);
   project.public_api_url = records::validate_public_api(request.public_api_url.value_or(""));
   refuse_taken_public_url(project);

@@ -47,7 +47,8 @@ Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProjec
   if (request.site_url) next.site_url = records::validate_site_url(*request.site_url);
   if (request.allowed_origins) next.allowed_origins = records::validate_origins(*request.allowed_origins);
   next.auto_start = request.auto_start.value_or(next.auto_start);
-  if (request.database_password) records::validate_password(*request.database_password);
+  if (request.database_password)
+    request.database_password = records::validate_password(*request.database_password);
 
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
   secrets::Secrets next_secrets = secrets;

@@ -6,6 +6,7 @@
 
 #include "common/error.h"
 #include "common/ids.h"
+#include "common/password.h"
 #include "common/utf8.h"
 
 namespace kivo::records {
@@ -88,10 +89,11 @@ std::string validate_organization_name(std::string_view name) {
                        "Organization names cannot contain control characters");
 }
 
-void validate_password(std::string_view password) {
+std::string validate_password(const std::string& password) {
   if (password.size() < 12 || password.size() > 256)
     throw Error("Use a database password between 12 and 256 bytes");
   if (has_control_characters(password)) throw Error("Database passwords cannot contain control characters");
+  return prepared_password(password);
 }
 
 std::string validate_origin(std::string_view origin) {

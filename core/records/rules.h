@@ -19,7 +19,7 @@ bool has_control_characters(std::string_view text);
 
 std::string validate_name(std::string_view name);  // of a project
 std::string validate_organization_name(std::string_view name);
-void validate_password(std::string_view password);
+std::string validate_password(const std::string& password);  // of a database; in the form that it keeps
 
 // An origin is a scheme, a host and perhaps a port: "https://app.example.com".
 std::string validate_origin(std::string_view origin);

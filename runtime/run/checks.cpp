@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <boost/url/parse.hpp>
-#include <boost/url/url_view.hpp>
+#include <boost/url/url.hpp>
 #include <cstdlib>
 
 #include "common/error.h"
+#include "common/password.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/run/paths.h"
 
@@ -27,6 +28,14 @@ void check_jwt_secret(const std::string& secret) {
     throw Error("--jwt-secret must not hold a zero byte or a line break");
 }
 
+// Not all of the services see to that themselves.
+std::string with_prepared_password(const std::string& url) {
+  const auto parsed = boost::urls::parse_uri(url);
+  if (!parsed || prepared_password(parsed->password()) == parsed->password()) return url;
+  boost::urls::url prepared(*parsed);
+  return prepared.set_password(prepared_password(parsed->password())).buffer();
+}
+
 ExternalDatabase external_database(const Options& options) {
   const std::pair<const char*, bool> embedded[] = {
       {"--data-dir", options.data_dir.has_value()},
@@ -39,7 +48,9 @@ ExternalDatabase external_database(const Options& options) {
   for (auto [name, given] : embedded)
     if (given)
       throw Error(std::string(name) + " configures the embedded database, which runs without --db-url");
-  auto url = [&](const std::optional<std::string>& own) { return own.value_or(*options.db_url); };
+  auto url = [&](const std::optional<std::string>& own) {
+    return with_prepared_password(own.value_or(*options.db_url));
+  };
   return {url(options.auth_db_url), url(options.postgrest_db_url), url(options.realtime_db_url),
           url(options.storage_db_url)};
 }

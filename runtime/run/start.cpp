@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/error.h"
+#include "common/password.h"
 #include "common/utf8.h"
 #include "runtime/compute/apps.h"
 #include "runtime/postgres/data_dir.h"
@@ -63,7 +64,8 @@ void start_database(Executor loop, const EmbeddedDatabase& database,
 
   auto [data_dir, lock] = within("--data-dir", [&] { return postgres::prepare_data_dir(database.data_dir); });
   if (!is_utf8(data_dir.string())) throw Error("the data directory's path is not UTF-8");
-  const std::string password = database.password ? *database.password : postgres::kept_password(data_dir);
+  const std::string password =
+      database.password ? prepared_password(*database.password) : postgres::kept_password(data_dir);
   http::Listener listener{Address{}};
   const std::uint16_t port = listener.address().port;
   run.data_dir = surroundings.data_dir = data_dir;
