@@ -23,6 +23,14 @@ namespace kivo::sqlite {
 // A connection serves one thread at a time.
 SQLite::Database open(const std::filesystem::path& path, const std::string& schema);
 
+// The same for what is worth less than a program that opens: a damaged store is set aside as NAME.damaged,
+// and an empty one takes its place.
+SQLite::Database open_replaceable(const std::filesystem::path& path, const std::string& schema);
+
+// Takes room on the disk beforehand, so that small changes succeed when that is full: a few dozen, until this
+// finds new room. Needs a journal that stays (journal_mode=PERSIST). Throws when there is no more room.
+void keep_room(SQLite::Database& store);
+
 // Runs one statement with its values, and tells how many rows it changed.
 //
 //   sqlite::run(store, "DELETE FROM codes WHERE expires<=?1", now);

@@ -9,10 +9,8 @@
 #include <utility>
 
 #include "common/clock.h"
-#include "common/error.h"
 #include "common/files.h"
 #include "common/ids.h"
-#include "common/print.h"
 #include "common/sqlite.h"
 #include "common/thread.h"
 #include "core/records/rules.h"
@@ -35,26 +33,9 @@ struct Entry {
   std::int64_t timestamp = 0;
 };
 
-// Logs are worth less than an application that opens: a damaged file is set aside.
-SQLite::Database open_database(const std::filesystem::path& path) {
-  try {
-    SQLite::Database database = sqlite::open(path, schema);
-    const std::string state = database.execAndGet("PRAGMA quick_check(1)").getString();
-    if (state != "ok") throw Error(state, "damaged_store");
-    return database;
-  } catch (const Error& error) {
-    if (error.code() != "damaged_store") throw;
-    print_line("The diagnostics log is damaged (" + std::string(error.what()) +
-               "); it is kept as diagnostics.sqlite.damaged, and a new one was started");
-  }
-  std::filesystem::rename(path, path.string() + ".damaged");
-  for (const char* beside : {"-wal", "-shm"}) std::filesystem::remove(path.string() + beside);
-  return sqlite::open(path, schema);
-}
-
 class Table {
  public:
-  explicit Table(const std::filesystem::path& path) : database_(open_database(path)) {}
+  explicit Table(const std::filesystem::path& path) : database_(sqlite::open_replaceable(path, schema)) {}
 
   // Adds all entries or none, and drops what has become too old or too much.
   void insert(const std::vector<Entry>& batch) {

@@ -10,6 +10,7 @@
 #include "common/print.h"
 #include "common/record.h"
 #include "core/gateway/handler.h"
+#include "core/records/rules.h"
 #include "core/supervision/identity.h"
 
 namespace kivo::projects {
@@ -193,6 +194,15 @@ std::vector<ProjectView> Manager::list_all() const {
   std::vector<ProjectView> views;
   for (auto& [project, organization] : registry_->list_with_organizations())
     views.push_back(view(std::move(project), organization));
+  for (const auto& [id, organization, reason] : registry_->damaged()) {
+    Project unreadable;
+    unreadable.id = id;
+    unreadable.name = "Unreadable project";
+    unreadable.hostname = records::hostname_of(id);
+    unreadable.state = State::error;
+    unreadable.last_error = reason;
+    views.push_back(view(std::move(unreadable), organization));
+  }
   return views;
 }
 

@@ -51,7 +51,7 @@ bool has_projects(const fs::path& data_directory) {
   return false;
 }
 
-// The journal keeps its room on the disk, so that projects can be stopped and removed when that is full.
+// The file and its journal keep room, so that projects can be stopped and removed when the disk is full.
 SQLite::Database open_database(const fs::path& data_directory) {
   const fs::path path = data_directory / "registry.sqlite";
   return within("The project registry cannot be opened", [&] {
@@ -62,6 +62,10 @@ SQLite::Database open_database(const fs::path& data_directory) {
     std::string check = database.execAndGet("PRAGMA quick_check(1)").getString();
     if (check != "ok") throw Error("The file is damaged: " + check);
     bring_up_to_date(database);
+    try {
+      sqlite::keep_room(database);
+    } catch (const Error&) {  // it may still have some
+    }
     return database;
   });
 }
@@ -142,11 +146,36 @@ struct Registry::Store {
     return ask(sql, values...).exec();
   }
 
+  static Project project_in(const std::string& id, const std::string& document) {
+    try {
+      Project project = record::from_text<Project>(document);
+      if (project.id != id) throw Error("it names another project");
+      return project;
+    } catch (const Error& error) {
+      throw Error("The registry's entry of project " + id + " is damaged: " + error.what());
+    }
+  }
+
   Project read(const std::string& id) {
     records::validate_id(id);
     auto row = ask("SELECT document FROM projects WHERE id=?", id);
     if (!row.executeStep()) throw Error("Project not found");
-    return record::from_text<Project>(row.getColumn(0).getString());
+    return project_in(id, row.getColumn(0).getString());
+  }
+
+  // Every project with its organization, or with why it can't be read.
+  template <class Readable, class Damaged>
+  void each(Readable readable, Damaged damaged) {
+    auto row = ask("SELECT id, document, organization FROM projects ORDER BY rowid");
+    while (row.executeStep()) {
+      const std::string id = row.getColumn(0).getString();
+      const std::int64_t organization = row.getColumn(2).getInt64();
+      try {
+        readable(project_in(id, row.getColumn(1).getString()), organization);
+      } catch (const Error& error) {
+        if (records::is_id(id)) damaged(DamagedEntry{id, organization, error.message()});
+      }
+    }
   }
 
   void write(const Project& project) {
@@ -225,13 +254,19 @@ std::vector<Project> Registry::list() const {
 std::vector<std::pair<Project, std::int64_t>> Registry::list_with_organizations() const {
   return store_->use([&] {
     std::vector<std::pair<Project, std::int64_t>> projects;
-    auto row = store_->ask("SELECT id, document, organization FROM projects ORDER BY rowid");
-    while (row.executeStep())
-      projects.emplace_back(
-          within("The registry's entry of project " + row.getColumn(0).getString() + " is damaged",
-                 [&] { return record::from_text<Project>(row.getColumn(1).getString()); }),
-          row.getColumn(2).getInt64());
+    store_->each([&](Project project,
+                     std::int64_t organization) { projects.emplace_back(std::move(project), organization); },
+                 [](const DamagedEntry&) {});
     return projects;
+  });
+}
+
+std::vector<DamagedEntry> Registry::damaged() const {
+  return store_->use([&] {
+    std::vector<DamagedEntry> entries;
+    store_->each([](const Project&, std::int64_t) {},
+                 [&](DamagedEntry entry) { entries.push_back(std::move(entry)); });
+    return entries;
   });
 }
 
@@ -253,6 +288,7 @@ std::int64_t Registry::organization_of(const std::string& project) const {
 
 void Registry::add(const Project& project, std::int64_t organization) {
   records::validate_id(project.id);
+  store_->use([&] { sqlite::keep_room(store_->database); });
   store_->change([&] {
     store_->run("INSERT INTO projects(id, document, organization) VALUES(?,?,?)", project.id,
                 record::to_text(project), organization);

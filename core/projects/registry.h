@@ -33,6 +33,13 @@ struct Retired {
   std::string project;
 };
 
+// A project whose entry can't be read. It stays as it is, and its data too.
+struct DamagedEntry {
+  std::string project;
+  std::int64_t organization;
+  std::string reason;
+};
+
 class Registry {
  public:
   // Takes the data directory for itself until the registry is dropped, and brings one
@@ -43,9 +50,10 @@ class Registry {
   const std::filesystem::path& data_directory() const;
   std::filesystem::path project_directory(const std::string& project) const;
 
-  // Projects, in the order in which they were added.
+  // Projects, in the order in which they were added, without those whose entry is damaged.
   std::vector<Project> list() const;
   std::vector<std::pair<Project, std::int64_t>> list_with_organizations() const;
+  std::vector<DamagedEntry> damaged() const;
   Project get(const std::string& project) const;
   bool has(const std::string& project) const;
   std::int64_t organization_of(const std::string& project) const;

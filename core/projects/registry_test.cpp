@@ -114,17 +114,39 @@ TEST(Registry, KnowsWhichSecretsNobodyUses) {
 TEST(Registry, NeedsNoMoreRoomForChanges) {
   Temporary folder;
   Registry registry(folder.path());
-  const Project shop = project_named("Shop");
-  registry.add(shop, 1);
-
   ::signal(SIGXFSZ, SIG_IGN);
   rlimit before;
   ::getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full = {std::filesystem::file_size(folder / "registry.sqlite"), before.rlim_max};
-  ::setrlimit(RLIMIT_FSIZE, &full);
-  for (int i = 0; i < 20; i++) EXPECT_NO_THROW(registry.set_state(shop.id, State::stopping));
-  EXPECT_NO_THROW(registry.remove(shop.id));
-  ::setrlimit(RLIMIT_FSIZE, &before);
+  for (int others = 0; others < 24; others++) {
+    const Project shop = project_named("Shop" + std::string(700, 'p'));
+    registry.add(shop, 1);
+    registry.add(project_named("Other" + std::string(700, 'p')), 1);
+    const rlimit full = {std::filesystem::file_size(folder / "registry.sqlite"), before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_NO_THROW(registry.set_state(shop.id, State::stopping)) << others;
+    EXPECT_NO_THROW(registry.set_state(shop.id, State::deleting, std::string(500, 'e'))) << others;
+    EXPECT_NO_THROW(registry.remove(shop.id)) << others;
+    ::setrlimit(RLIMIT_FSIZE, &before);
+  }
+}
+
+TEST(Registry, KeepsADamagedEntryAside) {
+  Temporary folder;
+  Project shop = project_named("Shop"), blog = project_named("Blog"), diary = project_named("Diary");
+  {
+    Registry registry(folder.path());
+    for (const Project& project : {shop, blog, diary}) registry.add(project, 1);
+  }
+  sqlite::open(folder / "registry.sqlite",
+               "UPDATE projects SET document=substr(document,2) WHERE id='" + shop.id +
+                   "'; UPDATE projects SET document=replace(document,id,'x') WHERE id='" + diary.id + "'");
+  Registry registry(folder.path());
+  EXPECT_THAT(registry.list(), ElementsAre(blog));
+  ASSERT_EQ(registry.damaged().size(), 2u);
+  EXPECT_EQ(registry.damaged().front().project, shop.id);
+  const std::string reason = "The registry's entry of project " + shop.id + " is damaged: ";
+  EXPECT_TRUE(registry.damaged().front().reason.starts_with(reason));
+  EXPECT_TRUE(refusal([&] { registry.get(shop.id); }).starts_with(reason));
 }
 
 TEST(Registry, LeavesWhatItCannotReadAlone) {

@@ -71,6 +71,8 @@ void validate_id(std::string_view text) {
   if (!is_id(text)) throw Error("Invalid project identifier");
 }
 
+std::string hostname_of(std::string_view project) { return "p-" + std::string(project) + ".localhost"; }
+
 bool has_control_characters(std::string_view text) {
   for (size_t i = 0; i < text.size(); i++) {
     unsigned char byte = text[i], next = i + 1 < text.size() ? text[i + 1] : 0;

@@ -14,6 +14,9 @@ std::string new_id();
 bool is_id(std::string_view text);
 void validate_id(std::string_view text);
 
+// By which the gateway knows a project.
+std::string hostname_of(std::string_view project);
+
 // U+0000 to U+001F and U+007F to U+009F.
 bool has_control_characters(std::string_view text);
 

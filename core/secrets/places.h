@@ -35,14 +35,14 @@ class Vault : public Place {
  public:
   Vault(std::filesystem::path folder, const std::filesystem::path& key_file);
 
-  bool holds(const Kind& kind, const std::string& reference) const;
+  // Whether a vault in that folder has the record, be there a key for it or not.
+  static bool holds(const std::filesystem::path& folder, const Kind& kind, const std::string& reference);
+
   std::string read(const Kind& kind, const std::string& reference) override;
   void write(const Kind& kind, const std::string& reference, const std::string& text) override;
   void remove(const Kind& kind, const std::string& reference) override;
 
  private:
-  std::filesystem::path path(const Kind& kind, const std::string& reference) const;
-
   std::filesystem::path folder_;
   std::string key_;
 };

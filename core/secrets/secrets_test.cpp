@@ -137,6 +137,24 @@ TEST_F(Vault, TakesTheVaultWhereTheDesktopKeepsNoSecrets) {
             "Credential store unavailable or project credentials missing");
 }
 
+TEST_F(Vault, MakesNoNewKeyForOldSecrets) {
+  ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+  const Secrets secrets = make_secrets("p");
+  open_application_store(folder)->put(reference, secrets);
+  const auto used = folder / "administration/vault.key", kept = folder / "kept";
+  std::filesystem::rename(used, kept);
+  const auto store = open_application_store(folder);
+  const std::string refusal =
+      used.string() + ": This key is missing, but there are secrets that need it. Put it back";
+  EXPECT_EQ(failure([&] { store->get(reference); }), refusal);
+  EXPECT_EQ(failure([&] { store->put(other, secrets); }), refusal);
+  files::atomic_write(used, "damaged");
+  EXPECT_EQ(failure([&] { open_application_store(folder)->get(reference); }),
+            used.string() + ": Vault key must contain exactly 32 random bytes");
+  std::filesystem::rename(kept, used);
+  EXPECT_EQ(open_application_store(folder)->get(reference), secrets);
+}
+
 TEST_F(Vault, HasOneKeyForAllThatOpenItFirst) {
   ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
   const std::string names = "0123456789abcdef";

@@ -5,6 +5,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/print.h"
 #include "core/secrets/places.h"
 
 namespace kivo::secrets {
@@ -79,48 +80,68 @@ class ApplicationPlace : public Place {
       : folder_(std::move(folder)), service_(open_desktop_service(stop)) {
     files::private_dir(folder_);
     if (service_) files::private_file(used_service());
-    if (!service_ || std::filesystem::exists(key_file())) open_vault();
+    if (!service_ || has_key() || has_records()) open_vault();
   }
 
   std::string read(const Kind& kind, const std::string& reference) override {
-    if (!service_ && !vault_->holds(kind, reference)) throw Error(kind.unreadable);
+    if (!service_ && !in_vault(kind, reference)) throw Error(kind.unreadable);
     return place_of(kind, reference).read(kind, reference);
   }
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {
     place_of(kind, reference).write(kind, reference, text);
   }
   void remove(const Kind& kind, const std::string& reference) override {
-    if (!service_ && !vault_->holds(kind, reference) && std::filesystem::exists(used_service()))
+    if (!service_ && !in_vault(kind, reference) && std::filesystem::exists(used_service()))
       throw Error(kind.unreadable);  // it may lie there
     place_of(kind, reference).remove(kind, reference);
   }
 
  private:
+  std::filesystem::path records() const { return folder_ / "vault"; }
   std::filesystem::path key_file() const { return folder_ / "vault.key"; }
   std::filesystem::path used_service() const { return folder_ / "secrets-in-desktop-service"; }
 
+  bool in_vault(const Kind& kind, const std::string& reference) const {
+    return Vault::holds(records(), kind, reference);
+  }
   bool has_key() const { return std::filesystem::exists(std::filesystem::symlink_status(key_file())); }
+  bool has_records() const {
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator(records(), none))
+      if (entry.path().extension() != ".tmp") return true;
+    return false;
+  }
 
+  // Without a key that fits, only what needs it is refused.
   void open_vault() {
-    if (!has_key()) make_key();
-    vault_.emplace(folder_ / "vault", key_file());
+    try {
+      if (!has_key()) make_key();
+      vault_.emplace(records(), key_file());
+    } catch (const std::exception&) {
+      trouble_ = Error(key_file().string() + ": " + Error::current().what());
+      print_line(trouble_->what());
+    }
   }
 
   // Applications that start at the same time get the same key, whichever of them may stay.
   void make_key() {
     const Fd turn = files::private_file(folder_ / "vault.lock");
     files::lock(turn);
-    if (!has_key()) files::atomic_write(key_file(), crypto::random_bytes(32));
+    if (has_key()) return;
+    if (has_records()) throw Error("This key is missing, but there are secrets that need it. Put it back");
+    files::atomic_write(key_file(), crypto::random_bytes(32));
   }
 
   Place& place_of(const Kind& kind, const std::string& reference) {
-    if (!service_ || (vault_ && vault_->holds(kind, reference))) return *vault_;
-    return *service_;
+    if (service_ && !in_vault(kind, reference)) return *service_;
+    if (!vault_) throw *trouble_;
+    return *vault_;
   }
 
   std::filesystem::path folder_;
   std::unique_ptr<Place> service_;
   std::optional<Vault> vault_;
+  std::optional<Error> trouble_;  // why there is no vault
 };
 
 }  // namespace

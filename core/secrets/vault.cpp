@@ -72,19 +72,20 @@ Vault::Vault(std::filesystem::path folder, const std::filesystem::path& key_file
   files::private_dir(folder_);
 }
 
-std::filesystem::path Vault::path(const Kind& kind, const std::string& reference) const {
+static std::filesystem::path file_of(const std::filesystem::path& folder, const Kind& kind,
+                                     const std::string& reference) {
   if (reference.size() != 32 ||
       !std::all_of(reference.begin(), reference.end(), [](unsigned char c) { return isxdigit(c); }))
     throw Error("Invalid credential reference");
-  return folder_ / (reference + kind.extension);
+  return folder / (reference + kind.extension);
 }
 
-bool Vault::holds(const Kind& kind, const std::string& reference) const {
-  return std::filesystem::exists(std::filesystem::symlink_status(path(kind, reference)));
+bool Vault::holds(const std::filesystem::path& folder, const Kind& kind, const std::string& reference) {
+  return std::filesystem::exists(std::filesystem::symlink_status(file_of(folder, kind, reference)));
 }
 
 std::string Vault::read(const Kind& kind, const std::string& reference) {
-  const std::filesystem::path file = path(kind, reference);
+  const std::filesystem::path file = file_of(folder_, kind, reference);
   const std::string record = within(kind.missing, [&] { return files::read(file, most_bytes); });
   if (record.size() <= nonce_size) throw Error("Invalid encrypted credential record");
   auto text = unseal(key_, kind.sealed_with + reference, record);
@@ -93,14 +94,14 @@ std::string Vault::read(const Kind& kind, const std::string& reference) {
 }
 
 void Vault::write(const Kind& kind, const std::string& reference, const std::string& text) {
-  const std::filesystem::path file = path(kind, reference);
+  const std::filesystem::path file = file_of(folder_, kind, reference);
   const std::string record = seal(key_, kind.sealed_with + reference, text);
   if (record.empty()) throw Error(kind.unsealed);
   files::atomic_write(file, record);
 }
 
 void Vault::remove(const Kind& kind, const std::string& reference) {
-  const std::filesystem::path file = path(kind, reference);
+  const std::filesystem::path file = file_of(folder_, kind, reference);
   std::filesystem::remove(file);
   for (const auto& entry : std::filesystem::directory_iterator(folder_)) {
     const std::filesystem::path other = entry.path();  // what an interrupted write left behind

@@ -5,6 +5,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/ids.h"
+#include "common/print.h"
 #include "common/sqlite.h"
 
 namespace kivo::operations {
@@ -15,11 +16,14 @@ namespace {
 
 constexpr std::int64_t seven_days = 604'800, most_active = 32, most_records = 4096;
 
+// With a new key the requests of earlier runs aren't known any more. That is all that a damaged one costs.
 std::string open_key(const std::filesystem::path& path) {
-  if (!std::filesystem::exists(std::filesystem::symlink_status(path)))
-    files::atomic_write(path, crypto::to_base64url(crypto::random_bytes(32)));
-  std::string key = files::read(files::private_file(path), 4096);
-  if (key.size() < 32) throw Error("Invalid operation journal key");
+  const bool there = std::filesystem::exists(std::filesystem::symlink_status(path));
+  std::string key = there ? files::read(files::private_file(path), 4096) : "";
+  if (key.size() >= 32) return key;
+  if (there) print_line(path.string() + " is damaged; a new one begins");
+  key = crypto::to_base64url(crypto::random_bytes(32));
+  files::atomic_write(path, key);
   return key;
 }
 
@@ -55,14 +59,16 @@ std::string_view error_code(std::string_view text) {
   return "deployment_failed";
 }
 
-// As in the registry, the journal keeps its room for the day when the disk is full.
+// As in the registry, the journal keeps room for the day when the disk is full: what is stopped or deleted
+// then gives way to others.
 Operations::Operations(const std::filesystem::path& folder)
     : key_((files::private_dir(folder), open_key(folder / "operation-hmac.key"))),
-      store_(sqlite::open(folder / "operations.sqlite", R"(
+      store_(sqlite::open_replaceable(folder / "operations.sqlite", R"(
           PRAGMA journal_mode=PERSIST;
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS operations (
-            id TEXT PRIMARY KEY, fingerprint TEXT NOT NULL, document TEXT NOT NULL, created INTEGER NOT NULL);)")) {
+            id TEXT PRIMARY KEY, fingerprint TEXT NOT NULL, document TEXT NOT NULL, created INTEGER NOT NULL);
+          DELETE FROM operations WHERE NOT json_valid(document);)")) {
   run(store_, R"(UPDATE operations SET document=json_set(document,
         '$.status','interrupted','$.phase','interrupted','$.updatedAt',?1,'$.error',?2)
       WHERE json_extract(document,'$.status') IN ('pending','running'))",
@@ -79,6 +85,8 @@ bool Operations::accept(const std::string& key, const std::string& kind,
       crypto::to_base64(crypto::hmac_sha256(key_, json::to_text(Json::array({kind, project_id, request}))));
 
   std::lock_guard lock(mutex_);
+  const bool frees = kind == "stop" || kind == "delete";
+  if (!frees) sqlite::keep_room(store_);
   SQLite::Transaction transaction(store_);
   SQLite::Statement known(store_, "SELECT fingerprint FROM operations WHERE id=?1");
   SQLite::bind(known, key);

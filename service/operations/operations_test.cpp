@@ -2,9 +2,12 @@
 
 #include <SQLiteCpp/Database.h>
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include "common/async/signal.h"
 #include "common/error.h"
+#include "common/files.h"
 #include "common/ids.h"
 #include "common/temporary.h"
 #include "service/operations/runner.h"
@@ -75,6 +78,39 @@ TEST_F(OperationsTest, KeepOnlySoMany) {
   EXPECT_EQ(refusal(new_uuid(), "mcp:x"), "new");
   EXPECT_EQ(journal->counts()["complete"], 1023u);
   EXPECT_EQ(journal->list().size(), 100u);
+}
+
+TEST_F(OperationsTest, SetADamagedJournalAside) {
+  EXPECT_EQ(refusal(key), "new");
+  sql("UPDATE operations SET document='{'");
+  reopen();
+  EXPECT_EQ(refusal(new_uuid()), "new");
+  journal.reset();
+  files::atomic_write(folder / "operations.sqlite", std::string(9000, 'x'));
+  files::atomic_write(folder / "operations.sqlite-journal", std::string(9000, 'x'));
+  files::atomic_write(folder / "operation-hmac.key", "x");
+  reopen();
+  EXPECT_EQ(refusal(key), "new");
+  EXPECT_EQ(files::read(folder / "operations.sqlite.damaged", 9999), std::string(9000, 'x'));
+}
+
+// Else nothing could be deleted on a full disk.
+TEST_F(OperationsTest, NeedNoMoreRoomToDelete) {
+  ::signal(SIGXFSZ, SIG_IGN);
+  rlimit before;
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const Json result = std::string(1500, 'x');
+  for (int kept = 0; kept < 24; ++kept) {
+    const std::string id = new_uuid();
+    EXPECT_EQ(refusal(id), "new");
+    journal->complete(id, result);
+    const rlimit full = {std::filesystem::file_size(folder / "operations.sqlite"), before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    const std::string deletion = new_uuid();
+    EXPECT_EQ(refusal(deletion, "delete"), "new") << kept;
+    EXPECT_NO_THROW(journal->complete(deletion, result)) << kept;
+    ::setrlimit(RLIMIT_FSIZE, &before);
+  }
 }
 
 class RunnerTest : public OperationsTest {
