@@ -59,7 +59,6 @@ TEST_F(KivoWasm, StopsAServiceThatNobodyUses) {
 TEST_F(KivoWasm, ServesWhatSleeps) {
   Program program(arguments({"--db-idle-stop", "1", "--auth-idle-stop", "1"}));
   const std::uint16_t database = port_in(program.wait_for("postgres listening on "));
-  EXPECT_LT(database, 32768);  // the system lends the others to any program
   const std::uint16_t http = port_in(program.wait_for("listening on http://"));
   EXPECT_EQ(get(http, "/auth/v1/health"), 200);
   EXPECT_EQ(get(http, "/nothing"), 404);

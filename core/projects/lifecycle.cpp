@@ -1,5 +1,7 @@
 // How projects come and go, start and stop.
+#include <algorithm>
 #include <boost/asio/this_coro.hpp>
+#include <random>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
@@ -34,6 +36,26 @@ void require_database(const Project& project, const fs::path& directory) {
   if (project.sql_port != 0 && !fs::exists(directory / "postgres" / "PG_VERSION"))
     throw Error("The project's database isn't in " + directory.string() +
                 "; connect its disk or put its folder back, then start the project again");
+}
+
+// A project keeps its port for good. So that is none of those which the system lends to whoever asks, and
+// none of another project, which may not run just now.
+std::uint16_t database_port(const Project& project, const std::vector<Project>& all) {
+  const auto is_another_ones = [&](std::uint16_t port) {
+    return std::ranges::any_of(
+        all, [&](const Project& other) { return other.id != project.id && other.sql_port == port; });
+  };
+  if (project.sql_port != 0 && !is_another_ones(project.sql_port)) return project.sql_port;
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    const std::uint16_t port = 10'000 + std::random_device()() % 20'000;
+    if (is_another_ones(port)) continue;
+    try {
+      http::Listener free({"127.0.0.1", port});
+      return port;
+    } catch (const Error&) {  // another program's
+    }
+  }
+  return 0;  // any that the system has
 }
 
 void remove_project_directory(const fs::path& directory) {
@@ -85,7 +107,7 @@ Task<ProjectView> Manager::create(const Turn& turn, CreateProject request) {
   project.public_api_url = records::validate_public_api(request.public_api_url.value_or(""));
   refuse_taken_public_url(project);
   project.id = records::new_id();
-  project.hostname = "p-" + project.id + ".localhost";
+  project.hostname = records::hostname_of(project.id);
   project.credential_ref = records::new_id();
   project.created_at = unix_seconds();
   project.runtime_build = desktop::runtime_build_tag;
@@ -153,6 +175,7 @@ Task<> Manager::start(const Turn&, std::string id) {
 Task<> Manager::launch(Project project) {
   const fs::path directory = registry_->project_directory(project.id);
   require_database(project, directory);
+  project.sql_port = database_port(project, registry_->list());
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
   const std::string token = secrets::random_secret();
   supervision::Runtime runtime = co_await supervision::launch({

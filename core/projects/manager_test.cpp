@@ -9,6 +9,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/sqlite.h"
 #include "common/temporary.h"
 #include "core/projects/password_check.h"
 
@@ -231,6 +232,37 @@ TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
   database.reset();
   loop.run(manager->remove(held));
   EXPECT_THAT(manager->list(), SizeIs(1));
+}
+
+TEST_F(Managed, NoTwoProjectsHaveOneDatabasePort) {
+  Project first = manager->registry().get(create().id), second = manager->registry().get(create().id);
+  EXPECT_NE(first.sql_port, second.sql_port);
+  EXPECT_LT(first.sql_port, 32768);  // the system lends the others to any program
+  EXPECT_EQ(loop.run(manager->stop(first.id)).sql_port, first.sql_port);
+  EXPECT_EQ(loop.run(manager->start(first.id)).sql_port, first.sql_port);
+
+  loop.run(manager->stop(first.id));
+  loop.run(manager->stop(second.id));
+  second.sql_port = first.sql_port;
+  second.state = State::stopped;
+  manager->registry().save(second);
+  const std::uint16_t another = loop.run(manager->start(second.id)).sql_port;
+  EXPECT_NE(another, first.sql_port);
+  EXPECT_EQ(loop.run(manager->start(first.id)).sql_port, first.sql_port);
+}
+
+// Whatever keeps one project from being read, the others work.
+TEST_F(Managed, OpensBesideADamagedProject) {
+  const std::string shop = create(false).id, blog = create(false).id;
+  close();
+  sqlite::open(folder / "data/registry.sqlite", "UPDATE projects SET document='{' WHERE id='" + shop + "'");
+  open();
+  const auto projects = manager->list();
+  ASSERT_THAT(projects, SizeIs(2));
+  EXPECT_EQ(projects[1].id, shop);
+  EXPECT_EQ(projects[1].state, State::error);
+  EXPECT_EQ(refusal(manager->start(shop)), projects[1].last_error);
+  EXPECT_EQ(loop.run(manager->start(blog)).state, State::running);
 }
 
 TEST_F(Managed, OpensEvenWhenNothingCanBeLogged) {

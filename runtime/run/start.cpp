@@ -1,7 +1,6 @@
 #include "runtime/run/start.h"
 
 #include <cstdlib>
-#include <random>
 #include <string>
 #include <utility>
 
@@ -37,18 +36,6 @@ std::string auth_url(const Options& options, const Address& listening) {
   return origin + "/auth/v1";
 }
 
-// A project keeps for good the port that it gets at first. So that is none of those which the system lends
-// to whoever asks, or others would have it while the project doesn't run.
-http::Listener listen_for_clients(const Address& address) {
-  for (int attempt = 0; address.port == 0 && attempt < 20; ++attempt) {
-    try {
-      return http::Listener({address.host, std::uint16_t(10'000 + std::random_device()() % 20'000)});
-    } catch (const Error&) {  // taken
-    }
-  }
-  return within("--db-listen " + address.text(), [&] { return http::Listener(address); });
-}
-
 TestHooks read_test_hooks() {
   const char* text = std::getenv("KIVO_TEST_TIER");
   return parse_test_hooks(text ? text : "");
@@ -60,7 +47,8 @@ void start_database(Executor loop, const EmbeddedDatabase& database,
                     Started& run, Surroundings& surroundings) {
   if (!postgres::bundled()) throw Error("this build does not bundle Postgres: pass --db-url");
   std::optional<http::Listener> clients;
-  if (database.listen.address) clients = listen_for_clients(*database.listen.address);
+  if (const auto& address = database.listen.address)
+    clients = within("--db-listen " + address->text(), [&] { return http::Listener(*address); });
 
   auto [data_dir, lock] = within("--data-dir", [&] { return postgres::prepare_data_dir(database.data_dir); });
   if (!is_utf8(data_dir.string())) throw Error("the data directory's path is not UTF-8");

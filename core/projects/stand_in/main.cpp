@@ -62,19 +62,21 @@ void serve(Fd client, const std::string& password) try {
 } catch (const Error&) {
 }
 
-std::pair<Fd, std::string> listen_anywhere() {
+std::pair<Fd, std::string> listen(std::uint16_t port) {
   Fd socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   sockaddr_in address = {
-      .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+      .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
   socklen_t size = sizeof address;
   auto* any = reinterpret_cast<sockaddr*>(&address);
+  const int on = 1;
+  ::setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   if (::bind(socket.get(), any, size) || ::listen(socket.get(), 16) ||
       ::getsockname(socket.get(), any, &size))
     throw Error::system("cannot listen");
   return {std::move(socket), "127.0.0.1:" + std::to_string(ntohs(address.sin_port))};
 }
 
-int run_desktop() {
+int run_desktop(const std::string& database_address) {
   const std::string misbehave = files::read_if_present("misbehave", 99).value_or("");
   std::string line;
   if (!std::getline(std::cin, line)) return 1;
@@ -86,7 +88,7 @@ int run_desktop() {
   if (misbehave == "never ready") std::getline(std::cin, line);
   if (misbehave == "full") std::cerr << "No space left on device" << std::endl;
 
-  auto [listener, address] = listen_anywhere();
+  auto [listener, address] = listen(std::stoi(database_address.substr(database_address.find(':') + 1)));
   const bool refuses = misbehave == "password" || misbehave == "full";
   std::thread([&listener = listener, password = refuses ? "none" : configuration.db_password] {
     while (true) serve(Fd(::accept(listener.get(), nullptr, nullptr)), password);
@@ -102,7 +104,7 @@ int run_desktop() {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count > 1 && std::string_view(arguments[1]) == "--desktop") return run_desktop();
+  if (count > 5 && std::string_view(arguments[1]) == "--desktop") return run_desktop(arguments[5]);
   Json about = identity();
   about.update({{"smtp", true}, {"capabilities", {{"compute", false}}}});
   std::cout << json::to_text(about) << std::endl;
