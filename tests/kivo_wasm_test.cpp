@@ -56,6 +56,37 @@ TEST_F(KivoWasm, StopsAServiceThatNobodyUses) {
   EXPECT_EQ(program.end(), 0);
 }
 
+// Runs by hand share the default place for files.
+TEST_F(KivoWasm, LeavesAloneWhatAnotherRunIsWriting) {
+  const auto incoming = folder / "shared/incoming";
+  std::filesystem::create_directories(incoming);
+  std::filesystem::permissions(folder / "shared", std::filesystem::perms(0700));
+  for (const char* name : {"living", "abandoned"}) files::atomic_write(incoming / name, "x");
+  std::filesystem::last_write_time(incoming / "abandoned",
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+  Program program({"--db-url", "postgres://one:secret@127.0.0.1:1/none", "--listen", "127.0.0.1:0",
+                   "--cache-dir", folder / "cache", "--storage-dir", folder / "shared"});
+  get(port_in(program.wait_for("listening on http://")), "/storage/v1/bucket");
+  EXPECT_EQ(program.end(), 0);
+  EXPECT_TRUE(std::filesystem::exists(incoming / "living"));
+  EXPECT_FALSE(std::filesystem::exists(incoming / "abandoned"));
+}
+
+// What is in a directory already belongs to somebody.
+TEST_F(KivoWasm, ClosesNoDirectoryThatOthersUse) {
+  const auto photos = folder / "photos";
+  std::filesystem::create_directory(photos);
+  std::filesystem::permissions(photos, std::filesystem::perms(0755));
+  files::atomic_write(photos / "1.jpg", "x");
+  for (const auto& [cache, storage] : {std::pair{photos, folder / "storage"}, {folder / "cache", photos}}) {
+    Program program({"--db-url", "postgres://one:secret@127.0.0.1:1/none", "--listen", "127.0.0.1:0",
+                     "--cache-dir", cache, "--storage-dir", storage});
+    program.wait_for(photos.string() + " holds files that other users can reach");
+    EXPECT_EQ(program.wait(), 1);
+  }
+  EXPECT_EQ(std::filesystem::status(photos).permissions(), std::filesystem::perms(0755));
+}
+
 TEST_F(KivoWasm, ServesWhatSleeps) {
   Program program(arguments({"--db-idle-stop", "1", "--auth-idle-stop", "1"}));
   const std::uint16_t database = port_in(program.wait_for("postgres listening on "));

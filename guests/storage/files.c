@@ -8,6 +8,7 @@
 #include <string.h>
 #include <strings.h>
 #include <sys/stat.h>
+#include <time.h>
 #include <unistd.h>
 
 #include "guests/old/crypto.h"
@@ -24,13 +25,20 @@ static const char *place(const char *version) {
   return textf(FILES "/%.2s/%s", version, version);
 }
 
+// Whether nobody writes the upload any more. Another run may share this place, and ends those that stall
+// within minutes.
+static bool is_abandoned(const char *path) {
+  struct stat about;
+  return !stat(path, &about) && time(0) - about.st_mtime > 60 * 60;
+}
+
 bool prepare_files(void) {
   const char *path = incoming("");
   if (mkdir(path, 0700) && errno != EEXIST) return false;
   DIR *directory = opendir(path);
   if (!directory) return false;
   for (struct dirent *entry; (entry = readdir(directory));)
-    if (entry->d_name[0] != '.') unlink(incoming(entry->d_name));
+    if (entry->d_name[0] != '.' && is_abandoned(incoming(entry->d_name))) unlink(incoming(entry->d_name));
   closedir(directory);
   return true;
 }

@@ -5,7 +5,7 @@
 
 #include "guests/old/text.h"
 
-bool prepare_files(void);  // and forgets uploads that never came to their end
+bool prepare_files(void);  // and forgets uploads that came to no end within an hour
 
 // Starts a version. It lasts only if it is kept.
 const char *new_version(int *file);
