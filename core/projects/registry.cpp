@@ -1,6 +1,8 @@
 #include "core/projects/registry.h"
 
 #include <SQLiteCpp/VariadicBind.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <mutex>
 
@@ -46,7 +48,8 @@ void bring_up_to_date(SQLite::Database& database) {
 
 // Whether there is a project's folder. The registry is older than any of them.
 bool has_projects(const fs::path& data_directory) {
-  for (const auto& entry : fs::directory_iterator(data_directory / "projects"))
+  std::error_code none;
+  for (const auto& entry : fs::directory_iterator(data_directory / "projects", none))
     if (records::is_id(entry.path().filename().string())) return true;
   return false;
 }
@@ -70,7 +73,20 @@ SQLite::Database open_database(const fs::path& data_directory) {
   });
 }
 
+// Another program's file may have the same name.
+bool has_registry(const fs::path& data_directory) {
+  const fs::path path = data_directory / "registry.sqlite";
+  if (!fs::is_regular_file(path)) return has_projects(data_directory);
+  try {
+    SQLite::Database store(path.string(), SQLite::OPEN_READONLY, 5000);
+    return store.execAndGet("SELECT count(*)=0 OR sum(name='retired_secrets') FROM sqlite_master").getInt();
+  } catch (const SQLite::Exception&) {  // damaged, or in use
+    return true;
+  }
+}
+
 Fd take(const fs::path& data_directory) {
+  take_data_directory(data_directory);
   for (const char* folder : {"", "administration", "projects", "cache", "locks"})
     files::private_dir(data_directory / folder);
   Fd lock = files::private_file(data_directory / "locks" / "application.lock");
@@ -229,6 +245,19 @@ struct Registry::Store {
     return organization_in(row);
   }
 };
+
+void take_data_directory(const fs::path& path) {
+  struct stat status;
+  if (::lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) {
+    if (status.st_uid != ::geteuid())
+      throw Error(path.string() + " belongs to another user, and can't hold your projects");
+    if (!fs::is_empty(path) && !has_registry(path))
+      throw Error(path.string() + " holds other files. Choose a new or an empty folder for your projects");
+  }
+  files::private_dir(path);
+  // At once: whatever happens from now on, it's known to be ours.
+  if (!has_projects(path)) files::private_file(path / "registry.sqlite");
+}
 
 Registry::Registry(const fs::path& given) {
   const fs::path data_directory = fs::absolute(given);  // runtimes work elsewhere

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -128,6 +129,33 @@ TEST(Registry, NeedsNoMoreRoomForChanges) {
     EXPECT_NO_THROW(registry.remove(shop.id)) << others;
     ::setrlimit(RLIMIT_FSIZE, &before);
   }
+}
+
+TEST(Registry, TakesNoDirectoryThatHoldsSomethingElse) {
+  namespace fs = std::filesystem;
+  Temporary folder;
+  const auto try_to_open = [&](const char* name) {
+    fs::permissions(folder / name, fs::perms(0755));
+    const std::string told = refusal([&] { Registry registry(folder / name); });
+    const bool closed = fs::status(folder / name).permissions() == fs::perms(0700);
+    EXPECT_EQ(closed, told.empty()) << name;
+    return told;
+  };
+  for (const char* name : {"empty", "photos", "another's"}) fs::create_directory(folder / name);
+  std::ofstream(folder / "photos/1.jpg") << "x";
+  sqlite::open(folder / "another's/registry.sqlite", "CREATE TABLE theirs(x)");
+  EXPECT_EQ(
+      try_to_open("photos"),
+      (folder / "photos").string() + " holds other files. Choose a new or an empty folder for your projects");
+  EXPECT_NE(try_to_open("another's"), "");
+  for (const char* name : {"photos", "another's"})
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / name), {}), 1) << name;
+  EXPECT_EQ(try_to_open("empty"), "");
+  EXPECT_EQ(try_to_open("empty"), "");  // a restored copy may have lost its permissions
+  if (::geteuid() != 0) return;
+  ASSERT_EQ(::chown((folder / "empty").c_str(), 65534, 65534), 0);
+  EXPECT_EQ(try_to_open("empty"),
+            (folder / "empty").string() + " belongs to another user, and can't hold your projects");
 }
 
 TEST(Registry, KeepsADamagedEntryAside) {

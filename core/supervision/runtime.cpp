@@ -247,6 +247,7 @@ std::optional<std::string> Runtime::last_failure() const { return state_->last_f
 
 Task<Runtime> launch(Launch launch) {
   files::private_dir(launch.project_directory);
+  files::private_dir(launch.project_directory / "storage");
   files::private_dir(launch.cache_directory);
   co_await wait_for_earlier_runtime(launch.project_directory, launch.shutdown_time);
 

@@ -64,7 +64,8 @@ TEST(Checks, GiveEachServiceItsDatabase) {
   options.auth_db_url = "postgres://me:m%C2%B2%2F@db.example/x";
   options.storage_db_url = "own";
   const auto urls = std::get<ExternalDatabase>(check_options(options));
-  EXPECT_EQ(urls.auth + urls.postgrest + urls.realtime + urls.storage, "postgres://me:m2%2F@db.example/xallallown");
+  EXPECT_EQ(urls.auth + urls.postgrest + urls.realtime + urls.storage,
+            "postgres://me:m2%2F@db.example/xallallown");
 }
 
 }  // namespace

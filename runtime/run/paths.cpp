@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "common/error.h"
 #include "runtime/services/say.h"
 
 namespace kivo::run {
@@ -32,6 +33,13 @@ std::optional<fs::path> find_cache_dir(const std::optional<fs::path>& chosen) {
   auto directory = user_dir("XDG_CACHE_HOME", ".cache");
   if (!directory) say("no cache directory (set --cache-dir or HOME); decompressing modules into memory");
   return directory;
+}
+
+void check_dir(const fs::path& path) {
+  constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
+  if (fs::exists(path) && !fs::is_empty(path) && (fs::status(path).permissions() & others) != fs::perms::none)
+    throw Error(path.string() +
+                " holds files that other users can reach; choose another directory, or close it (chmod 700)");
 }
 
 }  // namespace kivo::run

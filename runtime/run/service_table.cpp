@@ -207,6 +207,7 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
   const std::optional<fs::path> objects =
       settings.options.storage_dir ? settings.options.storage_dir : user_data_dir("storage");
   if (!objects) throw Error("no directory for Storage's objects (set --storage-dir or HOME)");
+  within("--storage-dir", [&] { check_dir(*objects); });
   files::private_dir(*objects);
   program.writable_dirs = {{*objects, "/data"}};
   add({.name = "storage",

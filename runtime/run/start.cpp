@@ -84,6 +84,7 @@ Started start(Executor loop, const Options& options, const Database& database,
   compute::check_names(options.compute_apps, options.compute_env);
   Started run{.data_dir = {}, .tier = {}, .table = {}, .ports = {.http = http::Listener(options.listen)}};
   const auto cache_dir = find_cache_dir(options.cache_dir);
+  if (cache_dir) within("--cache-dir", [&] { check_dir(*cache_dir); });
 
   TestHooks hooks;
   Surroundings surroundings{.jwt_secret = *options.jwt_secret,
