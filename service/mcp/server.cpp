@@ -16,7 +16,7 @@ constexpr const char* setting = "mcp";
 constexpr std::uint64_t largest_message = 16 << 20, largest_form = 16'384;
 constexpr int most_a_minute = 120;
 
-std::string local_origin(std::uint16_t port) { return "http://127.0.0.1:" + std::to_string(port); }
+std::string local_origin(std::uint16_t port) { return "http://" + http::authority("127.0.0.1", port); }
 
 void validate(const Settings& settings, const projects::Manager& manager) {
   if (const auto& origin = settings.public_origin)

@@ -5,7 +5,7 @@
 namespace kivo::oauth {
 
 Store::Store(const std::filesystem::path& folder)
-    : database_((files::private_dir(folder), sqlite::open(folder / "mcp-credentials.sqlite", R"(
+    : database_((files::private_dir(folder), sqlite::open_replaceable(folder / "mcp-credentials.sqlite", R"(
           PRAGMA journal_mode=WAL;
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS credentials(id TEXT PRIMARY KEY, digest TEXT NOT NULL, document TEXT NOT NULL);

@@ -5,7 +5,7 @@
 namespace kivo::mcp {
 
 Branches::Branches(const std::filesystem::path& folder)
-    : database_((files::private_dir(folder), sqlite::open(folder / "mcp-branches.sqlite", R"(
+    : database_((files::private_dir(folder), sqlite::open_replaceable(folder / "mcp-branches.sqlite", R"(
           PRAGMA journal_mode=WAL;
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS branches(
