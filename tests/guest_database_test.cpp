@@ -1,6 +1,7 @@
 // The services' way to the database, built for this machine, with a real one.
 #include <gmock/gmock.h>
 
+#include "common/password.h"
 #include "common/temporary.h"
 #include "guests/lib/database.h"
 #include "tests/program.h"
@@ -20,7 +21,7 @@ class GuestDatabase : public testing::Test {
   const Login login{.host = "127.0.0.1",
                     .port = port,
                     .user = "authenticator",
-                    .password = password,
+                    .password = prepared_password(password),
                     .database = "postgres",
                     .settings = {}};
 };
