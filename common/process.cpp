@@ -199,9 +199,10 @@ void restore_descriptor_limit() {
   if (first_limit.rlim_max) setrlimit(RLIMIT_NOFILE, &first_limit);
 }
 
-bool is_scarce(int latest) {  // the system gives the lowest number that is free
+bool are_descriptors_scarce() {
   rlimit limit;
-  return getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(latest) >= limit.rlim_cur / 2;
+  const Fd next(dup(STDERR_FILENO));  // the lowest number that is free
+  return !next || (getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(next.get()) >= limit.rlim_cur / 2);
 }
 
 Pipe make_pipe() {

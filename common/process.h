@@ -115,8 +115,8 @@ Child start(const Command& command);
 void allow_many_descriptors();
 void restore_descriptor_limit();
 
-// Whether `latest`, the descriptor that was opened last, is one of the upper half. Those are kept for work of
-// our own, so that no number of clients can stop it.
-bool is_scarce(int latest);
+// The upper half of all descriptors is kept for work of our own, so that no number of clients can stop it.
+// Whether the next one would be of those.
+bool are_descriptors_scarce();
 
 }  // namespace kivo

@@ -70,8 +70,7 @@ TEST(Process, KeepsManyDescriptorsToItself) {
   getrlimit(RLIMIT_NOFILE, &limit);
   EXPECT_EQ(limit.rlim_cur, before.rlim_max);
   EXPECT_EQ(output({}, "ulimit -n"), "256\n");
-  EXPECT_FALSE(is_scarce(3));
-  EXPECT_TRUE(is_scarce(int(before.rlim_max) - 1));
+  EXPECT_FALSE(are_descriptors_scarce());
 }
 
 TEST(Process, TellsHowAChildEnded) {

@@ -113,8 +113,10 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
     if (options.only_loopback && !client.is_loopback()) continue;
     std::string refusal = options.refuse ? options.refuse(client, address) : "";
     const auto& alike = refusal.empty() ? open : refused;
-    if (*alike >= (refusal.empty() ? options.connections : most_refused) || is_scarce(socket.native_handle()))
-      if (!refusal.empty() || !co_await state->end_idle()) continue;
+    bool room = *alike < (refusal.empty() ? options.connections : most_refused);
+    if (!room && refusal.empty()) room = co_await state->end_idle();
+    while (room && are_descriptors_scarce()) room = refusal.empty() && co_await state->end_idle();
+    if (!room) continue;
     boost::system::error_code ignored;
     socket.non_blocking(true, ignored);
     socket.set_option(tcp::no_delay(true), ignored);

@@ -10,6 +10,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 #include <boost/endian/conversion.hpp>
+#include <list>
 #include <string>
 #include <vector>
 
@@ -157,12 +158,38 @@ bool on_this_machine(const tcp::socket& client) {
   return http::Address{client.remote_endpoint().address().to_string()}.is_loopback();
 }
 
-Task<> serve_client(tcp::socket client, const PostgresPort& port) {
+// Clients that haven't told what they want yet, the oldest first.
+class Silent {
+ public:
+  Task<Start> listen_to(tcp::socket& client) {
+    struct Entry {
+      std::list<tcp::socket*>& all;
+      std::list<tcp::socket*>::iterator place;
+      ~Entry() { all.erase(place); }
+    } entry{clients_, clients_.insert(clients_.end(), &client)};
+    co_return co_await at_most(start_limit, read_start(client));
+  }
+
+  // Whether there is room for one more client, for which silent ones have to go.
+  bool make_room() {
+    boost::system::error_code ignored;
+    for (tcp::socket* client : clients_) {
+      if (!are_descriptors_scarce()) break;
+      client->close(ignored);
+    }
+    return !are_descriptors_scarce();
+  }
+
+ private:
+  std::list<tcp::socket*> clients_;
+};
+
+Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent) {
   client.set_option(tcp::no_delay(true));
   client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network
   client.non_blocking(true);
   auto read_within_limit = [](auto& stream) { return at_most(start_limit, read_start(stream)); };
-  Start start = co_await read_within_limit(client);
+  Start start = co_await silent.listen_to(client);
   while (start.request == Gss || (start.request == Tls && !port.tls)) {
     co_await asio::async_write(client, asio::buffer("N", 1), asio::use_awaitable);
     start = co_await read_within_limit(client);
@@ -186,9 +213,10 @@ Task<> serve_client(tcp::socket client, const PostgresPort& port) {
 }
 
 // A client that goes, or talks nonsense, is no concern of the others.
-Task<> serve_quietly(tcp::socket client, std::shared_ptr<const PostgresPort> port) {
+Task<> serve_quietly(tcp::socket client, std::shared_ptr<const PostgresPort> port,
+                     std::shared_ptr<Silent> silent) {
   try {
-    co_await serve_client(std::move(client), *port);
+    co_await serve_client(std::move(client), *port, *silent);
   } catch (const boost::system::system_error&) {
   } catch (const Error&) {
   }
@@ -215,14 +243,15 @@ Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
   tcp::acceptor acceptor(loop, address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(),
                          settings.listener.release());
   const auto port = std::make_shared<const PostgresPort>(std::move(settings));
+  const auto silent = std::make_shared<Silent>();
 
   Tasks sessions;
   while (!stop.raised()) {
     std::string failure;
     try {
       tcp::socket client = co_await until(stop, acceptor.async_accept(asio::use_awaitable));
-      if (!is_scarce(client.native_handle()))
-        sessions.start(loop, "database client", serve_quietly(std::move(client), port));
+      if (silent->make_room())
+        sessions.start(loop, "database client", serve_quietly(std::move(client), port, silent));
     } catch (const std::exception& error) {
       failure = error.what();
     }

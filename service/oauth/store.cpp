@@ -6,7 +6,7 @@ namespace kivo::oauth {
 
 Store::Store(const std::filesystem::path& folder)
     : database_((files::private_dir(folder), sqlite::open_replaceable(folder / "mcp-credentials.sqlite", R"(
-          PRAGMA journal_mode=WAL;
+          PRAGMA journal_mode=PERSIST;
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS credentials(id TEXT PRIMARY KEY, digest TEXT NOT NULL, document TEXT NOT NULL);
           CREATE TABLE IF NOT EXISTS mcp_oauth_clients(id TEXT PRIMARY KEY, document TEXT NOT NULL);

@@ -19,7 +19,7 @@ constexpr std::int64_t seven_days = 604'800, most_active = 32, most_records = 40
 // With a new key the requests of earlier runs aren't known any more. That is all that a damaged one costs.
 std::string open_key(const std::filesystem::path& path) {
   const bool there = std::filesystem::exists(std::filesystem::symlink_status(path));
-  std::string key = there ? files::read(files::private_file(path), 4096) : "";
+  std::string key = there ? files::read(files::private_file(path), 1 << 20) : "";
   if (key.size() >= 32) return key;
   if (there) print_line(path.string() + " is damaged; a new one begins");
   key = crypto::to_base64url(crypto::random_bytes(32));

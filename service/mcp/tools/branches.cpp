@@ -6,7 +6,7 @@ namespace kivo::mcp {
 
 Branches::Branches(const std::filesystem::path& folder)
     : database_((files::private_dir(folder), sqlite::open_replaceable(folder / "mcp-branches.sqlite", R"(
-          PRAGMA journal_mode=WAL;
+          PRAGMA journal_mode=PERSIST;
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS branches(
             id TEXT PRIMARY KEY, parent TEXT NOT NULL, document TEXT NOT NULL, base TEXT NOT NULL,
