@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "benchmarks/median.h"
+#include "benchmarks/pgbench.h"
 #include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -37,25 +38,6 @@ Program run(const Temporary& folder, const std::string& idle_limit) {
   return Program({"--data-dir", folder / "db", "--cache-dir", folder / "cache", "--storage-dir",
                   folder / "storage", "--listen", "127.0.0.1:0", "--db-listen", "127.0.0.1:0",
                   "--db-password", password, "--db-idle-stop", idle_limit});
-}
-
-std::string pgbench(std::uint16_t port, std::vector<std::string> arguments) {
-  Pipe output = make_pipe();
-  arguments.insert(arguments.end(),
-                   {"-h", "127.0.0.1", "-U", "postgres", "-p", std::to_string(port), "postgres"});
-  Child load = start({.program = "/usr/bin/pgbench",
-                      .arguments = arguments,
-                      .environment = {{"PATH", "/usr/bin:/bin"}, {"PGPASSWORD", password}},
-                      .descriptors = {{1, output.write.get()}, {2, output.write.get()}}});
-  output.write.reset();
-  std::string report = files::read(output.read, 1 << 20);
-  if (!load.wait().success()) throw Error("pgbench failed: " + report);
-  return report;
-}
-
-double transactions_a_second(std::uint16_t port, int seconds) {
-  const std::string report = pgbench(port, {"-c", "8", "-T", std::to_string(seconds)});
-  return std::stod(report.substr(report.find("tps = ") + 6));
 }
 
 void start_and_wake(const Temporary& folder) {
@@ -127,7 +109,8 @@ void compare(const Temporary& folder, int seconds) {
   pgbench(ours, {"-i", "-q"});
   std::vector<double> ratios;
   for (int round = 0; round < 5; ++round) {
-    const double we = transactions_a_second(ours, seconds), they = transactions_a_second(theirs, seconds);
+    const std::vector<std::string> load = {"-c", "8", "-T", std::to_string(seconds)};
+    const double we = transactions_a_second(ours, load), they = transactions_a_second(theirs, load);
     std::cout << "pgbench with 8 clients: kivo " << long(we) << "/s, haproxy " << long(they) << "/s, ratio "
               << we / they << std::endl;
     ratios.push_back(we / they);

@@ -69,39 +69,104 @@ class Services : public testing::Test {
 
 TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
   EXPECT_EQ(sql(database, R"(
-    create table films (id serial primary key, title text not null, "the ""year""" int);
+    create table people (id int primary key, name text not null, boss int references people);
+    insert into people values (1, 'Fritz', null), (2, 'Thea', 1);
+    create table films (id serial primary key, title text not null, "the ""year""" int, director int references people,
+      seen timestamptz default '2020-01-01Z');
+    create table roles (film int references films, actor int references people, part text, primary key (film, actor));
     create table notes (owner uuid default auth.uid(), text text);
     alter table notes enable row level security;
     create policy own on notes using (owner = auth.uid());
-    create table shut (x int); revoke all on shut from anon)"),
+    create table shut (x int); revoke all on shut from anon;
+    create view seen as select id as film, title, director as by from films;
+    create function add(a int, b int default 1) returns int language sql as 'select a + b';
+    create function films_of(who text) returns setof films language sql
+      as 'select f.* from films f join people p on p.id = director where name = who';
+    create function note(text text) returns void language sql as 'insert into notes values (default, text)';
+    create schema api; create view api.titles as select title from films;
+    grant usage on schema api to anon; grant select on api.titles to anon)"),
             "");
-  const std::pair<std::string, std::string> back = {"Prefer", "return=representation"},
-                                            one = {"Accept", "application/vnd.pgrst.object+json"},
-                                            count = {"Prefer", "count=exact"};
+  using Header = std::pair<std::string, std::string>;
+  const Header back = {"Prefer", "return=representation"},
+               one = {"Accept", "application/vnd.pgrst.object+json"};
+  const std::string films = "/rest/v1/films", people = "/rest/v1/people";
   expect({
-      {{"POST", "/rest/v1/films",
-        R"([{"title":"M","the \"year\"":1931},{"title":"It's \"ü\\\n","the \"year\"":null}])"},
+      // Writing and reading back
+      {{"POST", films, R"([{"title":"M","the \"year\"":1931,"director":1},{"title":"It's \"ü\\\n"}])"},
        "201 "},
-      {{"POST", "/rest/v1/films?select=id", R"({"title":"Metropolis"})", service_key, {back}},
-       R"(201 [{"id":3}])"},
-      {{"POST", "/rest/v1/films", R"({"id":1,"title":"x"})"}, AllOf(StartsWith("409 {"), HasSubstr("23505"))},
-      {{"POST", "/rest/v1/films", R"([{"title":"a"},{"id":7}])"}, StartsWith("400 ")},
-      {{"POST", "/rest/v1/films", R"({"title":"a")"}, StartsWith("400 ")},
-      {{"GET", "/rest/v1/films?id=eq.1"}, R"(200 [{"id":1,"title":"M","the \"year\"":1931}])"},
-      {{"GET", "/rest/v1/films?title=eq.It%27s+%22%C3%BC%5C%0A&select=id", "", anon_key},
-       R"(200 [{"id":2}])"},
-      {{"GET", "/rest/v1/films?select=title&title=like.M%25&order=id.desc&limit=1"},
+      {{"POST",
+        films + "?select=id,people(name)",
+        R"({"title":"Metropolis","director":1})",
+        service_key,
+        {back}},
+       R"(201 [{"id":3,"people":{"name":"Fritz"}}])"},
+      {{"POST", films, R"({"id":1,"title":"x"})"}, AllOf(StartsWith("409 {"), HasSubstr("23505"))},
+      {{"POST", films, R"([{"title":"a"},{"id":7}])"}, StartsWith("400 ")},
+      {{"POST", films, R"({"title":"a")"}, StartsWith("400 ")},
+      {{"POST", films, "title=a", service_key, {{"Content-Type", "application/x-www-form-urlencoded"}}},
+       StartsWith("415 ")},
+      {{"POST",
+        films + "?select=id,seen",
+        R"([{"id":9,"title":"a"}])",
+        service_key,
+        {{"Prefer", "return=representation, missing=default"}}},
+       R"(201 [{"id":9,"seen":"2020-01-01T00:00:00+00:00"}])"},
+      {{"POST",
+        people,
+        R"([{"id":2,"name":"Thea H"},{"id":3,"name":"Peter"}])",
+        service_key,
+        {{"Prefer", "return=representation,resolution=merge-duplicates"}}},
+       AllOf(StartsWith("201 "), HasSubstr("Thea H"), HasSubstr("Peter"))},
+      {{"POST", "/rest/v1/roles", R"([{"film":1,"actor":3,"part":"murderer"},{"film":3,"actor":2}])"},
+       "201 "},
+      {{"GET", films + "?id=eq.1&select=title,\"the%20\\\"year\\\"\""},
+       R"(200 [{"title":"M","the \"year\"":1931}])"},
+      {{"GET", films + "?title=eq.It%27s+%22%C3%BC%5C%0A&select=id", "", anon_key}, R"(200 [{"id":2}])"},
+      {{"GET", films + "?select=title&title=like.M*&order=id.desc&limit=1"},
        R"(200 [{"title":"Metropolis"}])"},
-      {{"GET", "/rest/v1/films?id=eq.3&select=id", "", "", {one}}, R"(200 {"id":3})"},
-      {{"GET", "/rest/v1/films", "", "", {one}}, StartsWith("406 ")},
-      {{"GET", "/rest/v1/films?id=eq.1)%20or%20(true"}, StartsWith("400 ")},
-      {{"GET", "/rest/v1/films?%22%20or%20true--=eq.1"}, AllOf(StartsWith("400 "), HasSubstr("42703"))},
-      {{"GET", "/rest/v1/films%22%20where%20true--"}, StartsWith("404 ")},
-      {{"PATCH", "/rest/v1/films?id=eq.3&select=title", R"({"title":"N"})", service_key, {back}},
+      {{"GET",
+        films + "?select=id&or=(id.eq.1,and(title.eq.a,id.gt.5))&order=id",
+        "",
+        anon_key,
+        {{"Range", "1-1"}, {"Prefer", "count=exact"}}},
+       R"(206 [{"id":9}])"},
+      {{"GET", films + "?id=eq.3&select=id", "", "", {one}}, R"(200 {"id":3})"},
+      {{"GET", films, "", "", {one}}, StartsWith("406 ")},
+
+      // Other tables
+      {{"GET", films + "?select=id,director(name),actors:people!roles(name)&id=eq.1"},
+       R"(200 [{"id":1,"director":{"name":"Fritz"},"actors":[{"name":"Peter"}]}])"},
+      {{"GET", people + "?select=name,boss(name),films!inner(title)&films.title=eq.M"},
+       R"(200 [{"name":"Fritz","boss":null,"films":[{"title":"M"}]}])"},
+      {{"GET", "/rest/v1/seen?select=title,people(name),roles(part)&film=eq.1"},
+       R"(200 [{"title":"M","people":{"name":"Fritz"},"roles":[{"part":"murderer"}]}])"},
+      {{"GET", films + "?select=shut(x)"}, AllOf(StartsWith("400 "), HasSubstr("PGRST128"))},
+      {{"GET", "/rest/v1/titles?title=eq.M", "", anon_key, {{"Accept-Profile", "api"}}}, StartsWith("406 ")},
+
+      // Functions
+      {{"GET", "/rest/v1/rpc/add?a=5"}, "200 6"},
+      {{"POST", "/rest/v1/rpc/add", R"({"a":5,"b":7})", anon_key}, "200 12"},
+      {{"POST", "/rest/v1/rpc/add", R"({"a":5,"c":7})"}, AllOf(StartsWith("404 "), HasSubstr("PGRST129"))},
+      {{"GET", "/rest/v1/rpc/films_of?who=Fritz&title=eq.M&select=title"}, R"(200 [{"title":"M"}])"},
+      {{"GET", "/rest/v1/rpc/note?text=x"}, AllOf(StartsWith("405 "), HasSubstr("25006"))},
+      {{"POST", "/rest/v1/rpc/note", R"({"text":"x"})"}, "204 "},
+
+      // What isn't understood, and what would be more than was asked
+      {{"GET", films + "?id=eq.1)%20or%20(true"}, StartsWith("400 ")},
+      {{"GET", films + "?%22%20or%20true--=eq.1"}, AllOf(StartsWith("400 "), HasSubstr("not understood"))},
+      {{"GET", films + "%22%20where%20true--"}, StartsWith("404 ")},
+      {{"GET", films, "", service_key, {{"Prefer", "speed"}}}, AllOf(StartsWith("400 "), HasSubstr("speed"))},
+      {{"PATCH", films + "?id=eq.3&select=title", R"({"title":"N"})", service_key, {back}},
        R"(200 [{"title":"N"}])"},
-      {{"DELETE", "/rest/v1/films"}, StartsWith("400 ")},
-      {{"DELETE", "/rest/v1/films?id=eq.3"}, "204 "},
-      {{"GET", "/rest/v1/"}, AllOf(HasSubstr("/films"), HasSubstr("/shut"))},
+      {{"GET", films + "?limit=1&limit=2"}, AllOf(StartsWith("400 "), HasSubstr("limit"))},
+      {{"POST", films + "?select=id", R"({"title":"N"})"}, AllOf(StartsWith("400 "), HasSubstr("select"))},
+      {{"POST", films, R"({"title":"N"})", service_key, {{"Accept-Profile", "api"}}}, StartsWith("400 ")},
+      {{"PATCH", films, R"({"title":"N"})"}, StartsWith("400 ")},
+      {{"DELETE", films}, StartsWith("400 ")},
+      {{"DELETE", films + "?id=eq.9"}, "204 "},
+
+      // Rights
+      {{"GET", "/rest/v1/"}, AllOf(HasSubstr("/films"), HasSubstr("/shut"), HasSubstr("/rpc/add"))},
       {{"GET", "/rest/v1/", "", anon_key}, AllOf(HasSubstr("/films"), Not(HasSubstr("/shut")))},
       {{"GET", "/rest/v1/shut", "", ""}, StartsWith("401 ")},
       {{"POST", "/rest/v1/notes", R"({"text":"mine"})", user_key}, "201 "},
@@ -112,47 +177,20 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", "/rest/v1/notes", "", service_key + "A"}, StartsWith("401 ")},
       {{"GET", "/rest/v1/notes", "", key(R"({"role":"postgres"})")}, StartsWith("403 ")},
   });
-}
 
-// A wish that was left out would change more rows than asked.
-TEST_F(Services, RestChangesNothingThatItDoesNotUnderstand) {
-  EXPECT_EQ(sql(database,
-                "create table films (id serial, owner int default 1, title text);"
-                "insert into films(title) values ('100%'), ('a'), ('b')"),
+  // It learns of changes at once, also of those that make old answers wrong.
+  EXPECT_EQ(sql(database, R"(alter table films add seller int references people;
+    create function sub(a int) returns int language sql as 'select a - 1';
+    alter table people alter name type varchar(50);
+    alter database postgres set pgrst.db_schemas = 'public, api')"),
             "");
-  const std::string films = "/rest/v1/films", one = films + "?owner=eq.1", row = R"({"title":"x"})";
-  const auto with = [&](const char* method, const char* header, const char* value) {
-    return Call{method, one, *method == 'P' ? row : "", service_key, {{header, value}}};
-  };
-  std::vector<Case> cases;
-  for (const Call& call : std::vector<Call>{{"DELETE", one + "&title=eq.100%"},
-                                            {"DELETE", one + "&title=eq.a%00"},
-                                            {"DELETE", one + "&tit%le=eq.a"},
-                                            {"PATCH", one + "&title=eq.100%", row},
-                                            {"GET", one + "&title=eq.100%"},
-                                            {"DELETE", one + "&order=id&limit=1"},
-                                            {"PATCH", one + "&limit=1", row},
-                                            {"PATCH", one + "&columns=title", row},
-                                            {"DELETE", one + "&title=like.*a*"},
-                                            {"GET", one + "&limit=1&limit=2"},
-                                            {"POST", films, "[{},{}]"},
-                                            {"POST", films + "?on_conflict=id", row},
-                                            {"POST", films + "?columns=id", row},
-                                            {"POST", one, row},
-                                            with("DELETE", "Range", "0-0"),
-                                            with("DELETE", "Content-Profile", "other"),
-                                            with("GET", "Accept-Profile", "other"),
-                                            with("GET", "Accept", "text/csv"),
-                                            with("PATCH", "Prefer", "return=minimal, max-affected=1"),
-                                            with("DELETE", "Prefer", "tx=rollback")})
-    cases.push_back({call, StartsWith("400 ")});
-  cases.push_back({{"GET", films + "?select=title&order=id"},
-                   AllOf(HasSubstr("100%"), HasSubstr("\"a\""), HasSubstr("\"b\""))});
-  cases.push_back({{"POST", films + "?columns=%22title%22", R"([{"title":"c"},{"title":"d"}])"}, "201 "});
-  cases.push_back(
-      {{"DELETE", one + "&title=eq.100%25", "", service_key, {{"Content-Profile", "public"}}}, "204 "});
-  cases.push_back({{"GET", films + "?select=title&order=id&limit=1"}, R"(200 [{"title":"a"}])"});
-  expect(cases);
+  expect({
+      {{"GET", "/rest/v1/rpc/sub?a=5"}, "200 4"},
+      {{"GET", films + "?select=id,seller(name)&id=eq.1"}, R"(200 [{"id":1,"seller":null}])"},
+      {{"GET", films + "?select=title&title=like.M*&order=id.desc&limit=1"}, R"(200 [{"title":"M"}])"},
+      {{"GET", "/rest/v1/titles?title=eq.M", "", anon_key, {{"Accept-Profile", "api"}}},
+       R"(200 [{"title":"M"}])"},
+  });
 }
 
 TEST_F(Services, AuthKeepsUsers) {

@@ -33,7 +33,7 @@ constexpr std::uint32_t md5_constants[64] = {
     0xf4292244, 0x432aff97, 0xab9423a7, 0xfc93a039, 0x655b59c3, 0x8f0ccc92, 0xffeff47d, 0x85845dd1,
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
 
-void take_sha256(State &state, const std::uint32_t *block) {
+void take_sha256(State& state, const std::uint32_t* block) {
   std::uint32_t words[64];
   std::memcpy(words, block, 64);
   for (int i = 16; i < 64; ++i) {
@@ -52,7 +52,7 @@ void take_sha256(State &state, const std::uint32_t *block) {
   for (int i = 0; i < 8; ++i) state[i] += added[i];
 }
 
-void take_sha1(State &state, const std::uint32_t *block) {
+void take_sha1(State& state, const std::uint32_t* block) {
   std::uint32_t words[80];
   std::memcpy(words, block, 64);
   for (int i = 16; i < 80; ++i)
@@ -70,7 +70,7 @@ void take_sha1(State &state, const std::uint32_t *block) {
   for (int i = 0; i < 5; ++i) state[i] += added[i];
 }
 
-void take_md5(State &state, const std::uint32_t *words) {
+void take_md5(State& state, const std::uint32_t* words) {
   std::uint32_t a = state[0], b = state[1], c = state[2], d = state[3];
   for (int i = 0; i < 64; ++i) {
     static constexpr int turns[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
@@ -96,11 +96,11 @@ Hash::Hash(HashKind kind) : kind_(kind) {
                                     : State{0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476, 0xc3d2e1f0};
 }
 
-void Hash::take_block(const std::uint8_t *block) {
+void Hash::take_block(const std::uint8_t* block) {
   std::uint32_t words[16];
   std::memcpy(words, block, sizeof words);  // both the guests and this machine begin with the lowest byte
   if (kind_ != HashKind::md5)
-    for (std::uint32_t &word : words) word = __builtin_bswap32(word);
+    for (std::uint32_t& word : words) word = __builtin_bswap32(word);
   (kind_ == HashKind::md5 ? take_md5 : kind_ == HashKind::sha1 ? take_sha1 : take_sha256)(state_, words);
 }
 
@@ -115,7 +115,7 @@ void Hash::add(std::string_view bytes) {
     take_block(block_.data());
   }
   for (; bytes.size() >= 64; bytes.remove_prefix(64))
-    take_block(reinterpret_cast<const std::uint8_t *>(bytes.data()));
+    take_block(reinterpret_cast<const std::uint8_t*>(bytes.data()));
   if (!bytes.empty()) std::memcpy(block_.data(), bytes.data(), bytes.size());
 }
 
@@ -146,9 +146,9 @@ class Signer {
   Signer(HashKind kind, std::string_view key) : inner_(kind), outer_(kind) {
     std::string block(key.size() > 64 ? hash(kind, key) : key);
     block.resize(64);
-    for (char &byte : block) byte ^= 0x36;
+    for (char& byte : block) byte ^= 0x36;
     inner_.add(block);
-    for (char &byte : block) byte ^= 0x36 ^ 0x5c;
+    for (char& byte : block) byte ^= 0x36 ^ 0x5c;
     outer_.add(block);
   }
   std::string sign(std::string_view bytes) const {
@@ -225,11 +225,16 @@ std::optional<std::string> from_base64(std::string_view text, Base64 kind) {
   for (size_t i = 0; i < text.size(); ++i) {
     const char digit = text[i];
     int value = -1;
-    if (digit >= 'A' && digit <= 'Z') value = digit - 'A';
-    else if (digit >= 'a' && digit <= 'z') value = digit - 'a' + 26;
-    else if (digit >= '0' && digit <= '9') value = digit - '0' + 52;
-    else if (digit == alphabets[int(kind)][62]) value = 62;
-    else if (digit == alphabets[int(kind)][63]) value = 63;
+    if (digit >= 'A' && digit <= 'Z')
+      value = digit - 'A';
+    else if (digit >= 'a' && digit <= 'z')
+      value = digit - 'a' + 26;
+    else if (digit >= '0' && digit <= '9')
+      value = digit - '0' + 52;
+    else if (digit == alphabets[int(kind)][62])
+      value = 62;
+    else if (digit == alphabets[int(kind)][63])
+      value = 63;
     if (value < 0) return {};
     bits = bits << 6 | std::uint32_t(value);
     if (i % 4) bytes += char(bits >> (6 - 2 * (i % 4)));

@@ -19,7 +19,7 @@ class Hash {
   std::string end();  // the hash: 16, 20 or 32 bytes
 
  private:
-  void take_block(const std::uint8_t *block);
+  void take_block(const std::uint8_t* block);
 
   const HashKind kind_;
   std::array<std::uint32_t, 8> state_;

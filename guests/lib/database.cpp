@@ -7,21 +7,21 @@ namespace kivo::guests {
 
 // Batches -----------------------------------------------------------------------------------
 
-Batch::Batch(const Caller &caller) {
+Batch::Batch(const Caller& caller) {
   set("role", caller.role);
   set("request.jwt.claims", caller.claims);
 }
 
-Batch &Batch::set(std::string_view name, std::string_view value) {
+Batch& Batch::set(std::string_view name, std::string_view value) {
   settings_.emplace_back(name);
   settings_.emplace_back(value);
   return *this;
 }
 
-Batch &Batch::add(std::string sql, const Value *values, size_t count) {
+Batch& Batch::add(std::string sql, const Value* values, size_t count) {
   Writer out;
   out.add_number(std::uint32_t(count), 2);
-  for (const Value *value = values; value < values + count; ++value) {
+  for (const Value* value = values; value < values + count; ++value) {
     out.add_number(value->text() ? std::uint32_t(value->text()->size()) : UINT32_MAX, 4);
     if (value->text()) out.add(*value->text());
   }
@@ -35,7 +35,7 @@ Batch &Batch::add(std::string sql, const Value *values, size_t count) {
 // end.
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
-  explicit Connection(const Login &login) : session_(login) {}
+  explicit Connection(const Login& login) : session_(login) {}
 
   // False if it couldn't be opened; failure() tells why.
   Task<bool> open(std::function<void()> notified) {
@@ -44,13 +44,13 @@ class Connection : public std::enable_shared_from_this<Connection> {
     start(listen(shared_from_this()));
     co_return true;
   }
-  const std::string &failure() const { return session_.failure(); }
+  const std::string& failure() const { return session_.failure(); }
   bool alive() const { return !lost_; }
   void hang_up() { session_.hang_up(); }
 
   // `again`: may be repeated, as it is a transaction of its own.
-  Task<std::vector<Rows>> run(const Batch &batch, Time limit, bool again = true,
-                              const Database::Receiver *receiver = nullptr) {
+  Task<std::vector<Rows>> run(const Batch& batch, Time limit, bool again = true,
+                              const Database::Receiver* receiver = nullptr) {
     std::vector<Rows> results(batch.statements_.size() + !batch.settings_.empty());
     bool known = false;
     Exchange exchange{Reader(results), results, receiver};
@@ -65,10 +65,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
       hang_up();
       lost_ = true;
       std::fprintf(stderr, "the database is lost: %s\n", failure().empty() ? "no answer" : failure().c_str());
-      for (Rows &rows : results) rows = Rows::refused("08006", "The database can't be reached");
+      for (Rows& rows : results) rows = Rows::refused("08006", "The database can't be reached");
     } else if (exchange.reader.failed()) {
       // What was prepared may speak of tables that have changed since.
-      const std::string &code = results[0].code;
+      const std::string& code = results[0].code;
       const bool outdated = code.starts_with("42") || code == "0A000" || code == "26000" || code == "XX000";
       if (known && outdated && code != "42501") {
         forget();
@@ -84,16 +84,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
  private:
   struct Exchange {
     Reader reader;
-    std::vector<Rows> &results;
-    const Database::Receiver *receiver;
+    std::vector<Rows>& results;
+    const Database::Receiver* receiver;
     bool ended = false, refused = false;     // the receiver wants no more
     std::vector<std::string> prepared = {};  // what the server is asked to prepare, in this order
     size_t done = 0;                         // of these
   };
 
-  std::string write(const Batch &batch, Exchange &exchange, bool &known) {
+  std::string write(const Batch& batch, Exchange& exchange, bool& known) {
     Writer out;
-    for (const std::string &name : outdated_) {
+    for (const std::string& name : outdated_) {
       out.begin('C');
       out.add_text("S" + name);
       out.end();
@@ -101,7 +101,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     outdated_.clear();
     if (prepared_.size() > 100) forget();
 
-    std::vector<const Batch::Statement *> statements;
+    std::vector<const Batch::Statement*> statements;
     Batch settings;
     if (!batch.settings_.empty()) {
       std::string sql = "select ";
@@ -111,9 +111,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
       settings.add(sql, batch.settings_);
       statements.push_back(&settings.statements_[0]);
     }
-    for (const Batch::Statement &statement : batch.statements_) statements.push_back(&statement);
+    for (const Batch::Statement& statement : batch.statements_) statements.push_back(&statement);
 
-    for (const Batch::Statement *statement : statements) {
+    for (const Batch::Statement* statement : statements) {
       auto [found, fresh] = prepared_.try_emplace(statement->sql, "");
       if (fresh) {
         found->second = "s" + std::to_string(++names_);
@@ -143,7 +143,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   }
 
   void forget() {
-    for (const auto &[sql, name] : prepared_) outdated_.push_back(name);
+    for (const auto& [sql, name] : prepared_) outdated_.push_back(name);
     prepared_.clear();
   }
 
@@ -154,10 +154,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
     self->changed_.raise();
   }
 
-  Task<> take(const Message &message) {
+  Task<> take(const Message& message) {
     if (message.kind == 'A' && notified_) notified_();
     if (!exchange_) co_return;
-    Exchange &exchange = *exchange_;
+    Exchange& exchange = *exchange_;
     if (message.kind == '1') {
       ++exchange.done;
     } else if (message.kind == 'Z') {
@@ -175,7 +175,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
       hang_up();
     } else if (message.kind == 'D' && exchange.receiver &&
                exchange.reader.at + 1 == exchange.results.size()) {
-      Rows &row = exchange.results.back();
+      Rows& row = exchange.results.back();
       if (!exchange.refused) exchange.refused = !co_await (*exchange.receiver)(row);
       Reader::clear(row);
     }
@@ -186,14 +186,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::unordered_map<std::string, std::string> prepared_;  // names by SQL
   std::vector<std::string> outdated_;                      // names of what is to be forgotten
   int names_ = 0;
-  Exchange *exchange_ = nullptr;
+  Exchange* exchange_ = nullptr;
   Signal changed_;
   bool lost_ = false;
 };
 
 // The pool ----------------------------------------------------------------------------------
 
-Task<std::shared_ptr<Connection>> Database::take(Rows &failure) {
+Task<std::shared_ptr<Connection>> Database::take(Rows& failure) {
   constexpr Time short_wait = 20, long_wait = 30 * second;
   const Time begin = now();
   while (true) {
@@ -285,7 +285,7 @@ Task<Rows> Transaction::run(Batch batch) {
     if (!connection_) co_return failure_;
     Batch first = caller_.role.empty() ? Batch() : Batch(caller_);
     first.add("begin");
-    for (Batch::Statement &statement : batch.statements_) first.statements_.push_back(std::move(statement));
+    for (Batch::Statement& statement : batch.statements_) first.statements_.push_back(std::move(statement));
     batch = std::move(first);
     open_ = true;
   }
@@ -302,7 +302,7 @@ Task<Rows> Transaction::commit() {
 
 Transaction::~Transaction() {
   if (!connection_) return;
-  auto end = [](Database &database, std::shared_ptr<Connection> connection, bool open) -> Task<> {
+  auto end = [](Database& database, std::shared_ptr<Connection> connection, bool open) -> Task<> {
     const Batch undo = std::move(Batch().add("rollback"));
     if (open && connection->alive()) co_await connection->run(undo, database.options_.limit, false);
     database.give_back(std::move(connection));

@@ -23,15 +23,15 @@ class Batch {
   using Values = std::initializer_list<Value>;
 
   Batch() = default;  // with the rights of the service itself
-  explicit Batch(const Caller &caller);
+  explicit Batch(const Caller& caller);
 
   // Settings that hold for these statements, to be made before them: {"transaction_read_only", "on"}.
-  Batch &set(std::string_view name, std::string_view value);
+  Batch& set(std::string_view name, std::string_view value);
 
-  Batch &add(std::string sql, Values values = {}) {
+  Batch& add(std::string sql, Values values = {}) {
     return add(std::move(sql), values.begin(), values.size());
   }
-  Batch &add(std::string sql, const std::vector<Value> &values) {
+  Batch& add(std::string sql, const std::vector<Value>& values) {
     return add(std::move(sql), values.data(), values.size());
   }
 
@@ -39,7 +39,7 @@ class Batch {
   friend class Database;
   friend class Connection;
   friend class Transaction;
-  Batch &add(std::string sql, const Value *values, size_t count);
+  Batch& add(std::string sql, const Value* values, size_t count);
   struct Statement {
     std::string sql, values;  // as they are sent
   };
@@ -60,13 +60,13 @@ class Database {
     std::function<void()> notified;
   };
   explicit Database(Options options) : options_(std::move(options)) {}
-  Database(const Database &) = delete;
+  Database(const Database&) = delete;
 
   // One statement.
   Task<Rows> ask(std::string sql, Batch::Values values = {}) {
     return only(Batch().add(std::move(sql), values));
   }
-  Task<Rows> ask(const Caller &caller, std::string sql, Batch::Values values = {}) {
+  Task<Rows> ask(const Caller& caller, std::string sql, Batch::Values values = {}) {
     return only(Batch(caller).add(std::move(sql), values));
   }
 
@@ -76,13 +76,13 @@ class Database {
   // Gives the rows of the last statement one by one, each in `row`, however many they are. The next comes
   // when the receiver is done with it; one that returns false wants no more. The result tells only of an
   // error.
-  using Receiver = std::function<Task<bool>(const Rows &row)>;
+  using Receiver = std::function<Task<bool>(const Rows& row)>;
   Task<Rows> stream(Batch batch, Receiver receiver);
 
  private:
   friend class Transaction;
   Task<Rows> only(Batch batch);
-  Task<std::shared_ptr<Connection>> take(Rows &failure);
+  Task<std::shared_ptr<Connection>> take(Rows& failure);
   void give_back(std::shared_ptr<Connection> connection);
   Task<> tidy();
 
@@ -101,9 +101,9 @@ class Database {
 //   Rows done = co_await change.commit();
 class Transaction {
  public:
-  explicit Transaction(Database &database, Caller caller = {})
+  explicit Transaction(Database& database, Caller caller = {})
       : database_(database), caller_(std::move(caller)) {}
-  Transaction(const Transaction &) = delete;
+  Transaction(const Transaction&) = delete;
   ~Transaction();
 
   Task<Rows> ask(std::string sql, Batch::Values values = {}) {
@@ -113,7 +113,7 @@ class Transaction {
 
  private:
   Task<Rows> run(Batch batch);
-  Database &database_;
+  Database& database_;
   const Caller caller_;
   std::shared_ptr<Connection> connection_;
   Rows failure_;

@@ -10,12 +10,12 @@ namespace {
 
 Fetched failed(std::string why) { return {.failure = std::move(why)}; }
 
-std::string write(const Outgoing &request, const Url &url) {
+std::string write(const Outgoing& request, const Url& url) {
   const bool ipv6 = url.host.find(':') != url.host.npos;
   std::string text = request.method + ' ' + url.target + " HTTP/1.1\r\n";
   add_header(text, "Host",
              (ipv6 ? '[' + url.host + ']' : url.host) + (url.port ? ':' + std::to_string(url.port) : ""));
-  for (const auto &[name, value] : request.headers) add_header(text, name, value);
+  for (const auto& [name, value] : request.headers) add_header(text, name, value);
   if (!request.headers.find("user-agent")) add_header(text, "User-Agent", "Kivo");
   if (!request.headers.find("accept")) add_header(text, "Accept", "application/json");
   if (!request.body.empty() || request.method != "GET")

@@ -16,7 +16,7 @@ bool is_visible(std::string_view text) {
 }
 
 // Reads "Name: value" lines up to the empty one.
-int read_headers(std::string_view lines, Headers &headers) {
+int read_headers(std::string_view lines, Headers& headers) {
   size_t count = 0;
   while (lines != "\r\n") {
     const size_t end = lines.find("\r\n");
@@ -33,19 +33,19 @@ int read_headers(std::string_view lines, Headers &headers) {
 
 }  // namespace
 
-const std::string *Headers::find(std::string_view name) const {
-  for (const auto &[known, value] : fields_)
+const std::string* Headers::find(std::string_view name) const {
+  for (const auto& [known, value] : fields_)
     if (same_letters(known, name)) return &value;
   return nullptr;
 }
 
 std::string Headers::get(std::string_view name) const {
-  const std::string *value = find(name);
+  const std::string* value = find(name);
   return value ? *value : std::string();
 }
 
 void Headers::add(std::string name, std::string value) {
-  for (auto &[known, before] : fields_)
+  for (auto& [known, before] : fields_)
     if (same_letters(known, name)) {
       before += ", " + value;
       return;
@@ -54,7 +54,7 @@ void Headers::add(std::string name, std::string value) {
 }
 
 void Headers::set(std::string name, std::string value) {
-  std::erase_if(fields_, [&](const auto &field) { return same_letters(field.first, name); });
+  std::erase_if(fields_, [&](const auto& field) { return same_letters(field.first, name); });
   fields_.emplace_back(std::move(name), std::move(value));
 }
 
@@ -69,7 +69,7 @@ size_t head_size(std::string_view received, size_t known) {
   return end == received.npos ? 0 : end + 4;
 }
 
-int read_head(std::string_view head, RequestHead &request) {
+int read_head(std::string_view head, RequestHead& request) {
   const size_t end = head.find("\r\n");
   std::string_view line = head.substr(0, end);
   const std::string_view method = cut(line, ' '), target = cut(line, ' ');
@@ -83,7 +83,7 @@ int read_head(std::string_view head, RequestHead &request) {
   return read_headers(head.substr(end + 2), request.headers);
 }
 
-bool read_head(std::string_view head, ResponseHead &response) {
+bool read_head(std::string_view head, ResponseHead& response) {
   const size_t end = head.find("\r\n");
   std::string_view line = head.substr(0, end);
   if (!cut(line, ' ').starts_with("HTTP/1.")) return false;
@@ -93,7 +93,7 @@ bool read_head(std::string_view head, ResponseHead &response) {
   return !read_headers(head.substr(end + 2), response.headers);
 }
 
-int BodyReader::begin(const Headers &headers, bool until_close) {
+int BodyReader::begin(const Headers& headers, bool until_close) {
   *this = BodyReader();
   const std::string *coding = headers.find("transfer-encoding"), *length = headers.find("content-length");
   if (coding && length) return 400;
@@ -112,7 +112,7 @@ int BodyReader::begin(const Headers &headers, bool until_close) {
   return 0;
 }
 
-long BodyReader::next(std::string_view received, std::string_view &part) {
+long BodyReader::next(std::string_view received, std::string_view& part) {
   part = {};
   if (complete_) return 0;
   size_t line = 0;  // before the part
@@ -144,10 +144,10 @@ long BodyReader::next(std::string_view received, std::string_view &part) {
   return long(line + part.size());
 }
 
-const char *status_name(int status) {
+const char* status_name(int status) {
   static constexpr struct {
     int status;
-    const char *name;
+    const char* name;
   } names[] = {{100, "Continue"},
                {101, "Switching Protocols"},
                {200, "OK"},
@@ -184,12 +184,12 @@ const char *status_name(int status) {
                {503, "Service Unavailable"},
                {504, "Gateway Timeout"},
                {507, "Insufficient Storage"}};
-  for (const auto &known : names)
+  for (const auto& known : names)
     if (known.status == status) return known.name;
   return "Unknown";
 }
 
-void add_header(std::string &out, std::string_view name, std::string_view value) {
+void add_header(std::string& out, std::string_view name, std::string_view value) {
   out.append(name) += ": ";
   for (char byte : value)
     if ((static_cast<unsigned char>(byte) >= ' ' && byte != 0x7f) || byte == '\t') out += byte;

@@ -66,7 +66,7 @@ Task<std::optional<std::string>> Request::text(size_t most) {
 std::string Response::head(std::optional<std::int64_t> length) {
   begun_ = true;
   std::string text = "HTTP/1.1 " + std::to_string(status) + ' ' + status_name(status) + "\r\n";
-  for (const auto &[name, value] : headers) add_header(text, name, value);
+  for (const auto& [name, value] : headers) add_header(text, name, value);
   if (status == 101) {
     text += "Connection: Upgrade\r\n";
   } else {
@@ -101,7 +101,7 @@ Task<bool> Response::write(std::string_view piece) {
   co_return fine;
 }
 
-Task<Stream *> Response::upgrade() {
+Task<Stream*> Response::upgrade() {
   status = 101;
   upgraded_ = true;
   const std::string text = head(0);
@@ -111,26 +111,27 @@ Task<Stream *> Response::upgrade() {
 // False when the connection is of no more use.
 Task<bool> Response::finish() {
   if (upgraded_) co_return false;
+  bool fine = true;
   if (begun_) {
-    if (head_only_) co_return stay_;
-    if (size) co_return stay_ &&written_ == *size;
-    co_return co_await stream_.write("0\r\n\r\n") && stay_;
+    if (!size && !head_only_) fine = co_await stream_.write("0\r\n\r\n");
+    if (size && !head_only_) fine = written_ == *size;
+    co_return fine ? stay_ : false;
+  }
+  const size_t length = body.size();
+  if (held + length > most_held && length > 1 << 20) {  // too many read too slowly
+    status = 503;
+    headers = {};
+    body = json::object({{"message", "There is no room for so large an answer just now"}});
+    co_return co_await finish();
   }
   const bool empty = head_only_ || status == 204 || status == 304;
-  std::string text = head(std::int64_t(body.size()));
-  const size_t size = body.size();
-  held += size;
-  bool fine = true;
-  if (held > most_held && size > 1 << 20) {  // too many who read too slowly
-    fine = false;
-  } else if (empty || size < 32 << 10) {
-    if (!empty) text += body;
-    fine = co_await stream_.write(text);
-  } else {
-    fine = co_await stream_.write(text) && co_await stream_.write(body);
-  }
-  held -= size;
-  co_return fine &&stay_;
+  std::string text = head(std::int64_t(length));
+  held += length;
+  if (!empty && length < 32 << 10) text += body;
+  fine = co_await stream_.write(text);
+  if (fine && !empty && length >= 32 << 10) fine = co_await stream_.write(body);
+  held -= length;
+  co_return fine ? stay_ : false;
 }
 
 // Clients -----------------------------------------------------------------------------------
@@ -138,7 +139,7 @@ Task<bool> Response::finish() {
 // One connection, from the first request to the last.
 class Talk {
  public:
-  Talk(int descriptor, int listener, const Handler &handle)
+  Talk(int descriptor, int listener, const Handler& handle)
       : stream_(descriptor), listener_(listener), handle_(handle) {}
 
   Task<> run() {
@@ -194,7 +195,7 @@ class Talk {
   }
 
   // Of a body that nobody wanted, as far as it is here.
-  void skip_rest(Request &request) {
+  void skip_rest(Request& request) {
     stream_.use_up(std::exchange(request.last_, 0));
     std::string_view part;
     for (long used; (used = request.body_.next(stream_.received(), part)) > 0;) stream_.use_up(size_t(used));
@@ -202,7 +203,7 @@ class Talk {
 
   Stream stream_;
   const int listener_;
-  const Handler &handle_;
+  const Handler& handle_;
 };
 
 namespace {
@@ -214,8 +215,8 @@ struct Server {
 
   // Sends the one away who has been idle for longest.
   void make_room() {
-    Talk *oldest = nullptr;
-    for (Talk &client : clients)
+    Talk* oldest = nullptr;
+    for (Talk& client : clients)
       if (client.idle && (!oldest || client.since < oldest->since)) oldest = &client;
     if (oldest) oldest->hang_up();
   }

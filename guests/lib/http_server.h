@@ -20,8 +20,8 @@ namespace kivo::guests {
 
 class Request : public RequestHead {
  public:
-  explicit Request(Stream &stream) : stream_(stream) {}
-  Request(const Request &) = delete;
+  explicit Request(Stream& stream) : stream_(stream) {}
+  Request(const Request&) = delete;
   ~Request();
 
   int listener = 0;  // by its number in serve()
@@ -41,7 +41,7 @@ class Request : public RequestHead {
 
  private:
   friend class Talk;
-  Stream &stream_;
+  Stream& stream_;
   BodyReader body_;
   size_t held_ = 0, last_ = 0;
   int trouble_ = 0;
@@ -50,8 +50,8 @@ class Request : public RequestHead {
 
 class Response {
  public:
-  Response(Stream &stream, bool head_only) : stream_(stream), head_only_(head_only) {}
-  Response(const Response &) = delete;
+  Response(Stream& stream, bool head_only) : stream_(stream), head_only_(head_only) {}
+  Response(const Response&) = delete;
 
   int status = 200;
   Headers headers;
@@ -63,21 +63,21 @@ class Response {
   std::optional<std::int64_t> size;
 
   // Sends the head, with status 101, and gives the connection for other talk. It ends when the handler does.
-  Task<Stream *> upgrade();
+  Task<Stream*> upgrade();
 
  private:
   friend class Talk;
   std::string head(std::optional<std::int64_t> length);
   Task<bool> finish();
 
-  Stream &stream_;
+  Stream& stream_;
   const bool head_only_;
   bool stay_ = true;  // connected afterwards
   bool begun_ = false, upgraded_ = false;
   std::int64_t written_ = 0;
 };
 
-using Handler = std::function<Task<>(Request &, Response &)>;
+using Handler = std::function<Task<>(Request&, Response&)>;
 
 // Serves until the service is asked to end.
 Task<int> serve(std::vector<int> listeners, Handler handle);

@@ -9,7 +9,7 @@ namespace kivo::guests {
 namespace {
 
 constexpr int deepest = 100;
-constexpr const char *spaces = " \t\r\n";
+constexpr const char* spaces = " \t\r\n";
 
 size_t skip_space(std::string_view text, size_t at) {
   return std::min(text.find_first_not_of(spaces, at), text.size());
@@ -66,11 +66,16 @@ size_t end_of_value(std::string_view text, size_t at) {
   int depth = 0;
   do {
     const char byte = text[at];
-    if (byte == '[' || byte == '{') ++depth, ++at;
-    else if (byte == ']' || byte == '}') --depth, ++at;
-    else if (byte == '"') at = end_of_string(text, at);
-    else if (depth) ++at;
-    else return end_of_scalar(text, at);
+    if (byte == '[' || byte == '{')
+      ++depth, ++at;
+    else if (byte == ']' || byte == '}')
+      --depth, ++at;
+    else if (byte == '"')
+      at = end_of_string(text, at);
+    else if (depth)
+      ++at;
+    else
+      return end_of_scalar(text, at);
   } while (depth);
   return at;
 }
@@ -82,7 +87,7 @@ std::uint32_t code_unit(std::string_view digits) {
   return unit;
 }
 
-void add_character(std::string &text, std::uint32_t code) {
+void add_character(std::string& text, std::uint32_t code) {
   if (code < 0x80) {
     text += char(code);
     return;
@@ -241,7 +246,7 @@ Json Json::operator[](std::string_view name) const {
   return {};
 }
 
-Json::Iterator &Json::Iterator::operator++() {
+Json::Iterator& Json::Iterator::operator++() {
   const size_t begin = rest_.find_first_not_of(" \t\r\n,:");
   if (begin == bad || rest_[begin] == ']' || rest_[begin] == '}') {
     *this = Iterator();
@@ -269,8 +274,10 @@ std::string quoted(std::string_view text) {
   const bool fine = is_utf8(text);
   for (char byte : text) {
     if (static_cast<unsigned char>(byte) < ' ') {
-      if (byte == '\n') result += "\\n";
-      else result += {'\\', 'u', '0', '0', digits[byte >> 4], digits[byte & 15]};
+      if (byte == '\n')
+        result += "\\n";
+      else
+        result += {'\\', 'u', '0', '0', digits[byte >> 4], digits[byte & 15]};
     } else if (byte == '"' || byte == '\\') {
       result += {'\\', byte};
     } else if (!fine && (byte & 0x80)) {
@@ -284,7 +291,7 @@ std::string quoted(std::string_view text) {
 
 std::string object(std::initializer_list<Member> members) {
   std::string text = "{";
-  for (const Member &member : members) {
+  for (const Member& member : members) {
     if (text.size() > 1) text += ',';
     text += json::quoted(member.name) + ':' + member.value.text();
   }
@@ -293,7 +300,7 @@ std::string object(std::initializer_list<Member> members) {
 
 std::string array(std::initializer_list<Value> items) {
   std::string text = "[";
-  for (const Value &item : items) {
+  for (const Value& item : items) {
     if (text.size() > 1) text += ',';
     text += item.text();
   }

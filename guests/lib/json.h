@@ -63,8 +63,8 @@ class Json {
 class Json::Iterator {
  public:
   Json operator*() const { return Json(item_); }
-  Iterator &operator++();
-  bool operator!=(const Iterator &other) const { return item_.data() != other.item_.data(); }
+  Iterator& operator++();
+  bool operator!=(const Iterator& other) const { return item_.data() != other.item_.data(); }
 
  private:
   friend class Json;
@@ -83,13 +83,13 @@ class Json::Members {
   class Iterator {
    public:
     explicit Iterator(Json::Iterator at) : at_(at) { read(); }
-    const JsonMember &operator*() const { return member_; }
-    Iterator &operator++() {
+    const JsonMember& operator*() const { return member_; }
+    Iterator& operator++() {
       ++at_;
       read();
       return *this;
     }
-    bool operator!=(const Iterator &other) const { return at_ != other.at_; }
+    bool operator!=(const Iterator& other) const { return at_ != other.at_; }
 
    private:
     void read();
@@ -127,13 +127,13 @@ class Value {
   template <std::integral T>
   Value(T value) : text_(std::to_string(value)) {}
   Value(std::string_view value) : text_(json::quoted(value)) {}
-  Value(const std::string &value) : text_(json::quoted(value)) {}
-  Value(const char *value) : text_(json::quoted(value)) {}
+  Value(const std::string& value) : text_(json::quoted(value)) {}
+  Value(const char* value) : text_(json::quoted(value)) {}
   Value(Source value) : text_(value.text) {}
   Value(Json value) : text_(value ? value.source() : "null") {}
   template <class T>
-  Value(const std::optional<T> &value) : Value(value ? Value(*value) : Value(nullptr)) {}
-  const std::string &text() const { return text_; }
+  Value(const std::optional<T>& value) : Value(value ? Value(*value) : Value(nullptr)) {}
+  const std::string& text() const { return text_; }
 
  private:
   std::string text_;

@@ -13,7 +13,7 @@ namespace kivo::guests {
 class Loop {
  public:
   std::deque<std::coroutine_handle<>> ready;
-  std::vector<Wait *> waits;
+  std::vector<Wait*> waits;
   Time now = 0;
   bool ended = false;
 
@@ -28,7 +28,7 @@ class Loop {
         next.resume();
       }
       if (ended || waits.empty()) break;
-      const Time next = (*std::min_element(waits.begin(), waits.end(), [](Wait *a, Wait *b) {
+      const Time next = (*std::min_element(waits.begin(), waits.end(), [](Wait* a, Wait* b) {
                           return a->until_ < b->until_;
                         }))->until_;
       wait(next);
@@ -36,12 +36,13 @@ class Loop {
     }
   }
 
-  void add(Wait &wait) {
+  void add(Wait& wait) {
     wait.place_ = int(waits.size());
+    wait.since_ = now;
     waits.push_back(&wait);
   }
 
-  void remove(Wait &wait) {
+  void remove(Wait& wait) {
     waits[wait.place_] = waits.back();
     waits[wait.place_]->place_ = wait.place_;
     waits.pop_back();
@@ -56,22 +57,29 @@ class Loop {
 
  private:
   void wait(Time until) {
+    // To look at each of a thousand descriptors takes time. While others are busy, those that have been
+    // silent for a while have a turn only now and then.
+    const bool all = waits.size() < 100 || latest_ + 5 <= now;
     asked_.clear();
-    for (const Wait *wait : waits)
-      if (wait->what_ != Wait::time)
-        asked_.push_back({wait->descriptor_, wait->what_ == Wait::writing, false});
+    for (Wait* wait : waits) {
+      wait->looked_at_ = wait->what_ != Wait::time && (all || wait->since_ + second > now);
+      if (wait->looked_at_) asked_.push_back({wait->descriptor_, wait->what_ == Wait::writing, false});
+    }
+    if (!all) until = std::min(until, now + 2);
     sys::poll(asked_, until == never ? -1 : std::max<Time>(until - now, 0));
     now = clock();
+    if (all) latest_ = now;
 
     // Backwards, for the last one takes the place of one that leaves.
     size_t asked = asked_.size();
     for (size_t i = waits.size(); i-- > 0;) {
-      Wait &wait = *waits[i];
-      const bool came = wait.what_ != Wait::time && asked_[--asked].ready;
+      Wait& wait = *waits[i];
+      const bool came = wait.looked_at_ && asked_[--asked].ready;
       if (came || wait.until_ <= now) wait.end(came);
     }
   }
 
+  Time latest_ = 0;  // turn of all
   std::vector<sys::Asked> asked_;
 };
 
@@ -92,7 +100,7 @@ struct Detached {
 
 Detached let_go(Task<> task) { co_await task; }
 
-Task<> run_program(Task<int> program, int &code) {
+Task<> run_program(Task<int> program, int& code) {
   code = co_await program;
   loop.ended = true;
 }
@@ -142,12 +150,12 @@ void Signal::Listener::await_suspend(std::coroutine_handle<> waiting) {
 Signal::Listener::~Listener() { std::erase(signal_.listeners_, this); }
 
 void Signal::raise() {
-  for (Listener *listener : std::exchange(listeners_, {})) listener->end(true);
+  for (Listener* listener : std::exchange(listeners_, {})) listener->end(true);
 }
 
 void Signal::raise_one() {
   for (bool told = false; !told && !listeners_.empty();) {
-    Listener *first = listeners_.front();
+    Listener* first = listeners_.front();
     listeners_.erase(listeners_.begin());
     told = first->end(true);
   }

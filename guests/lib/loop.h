@@ -26,7 +26,7 @@ class Wait {
  public:
   enum What : std::uint8_t { time, reading, writing };
   Wait(What what, int descriptor, Time until) : what_(what), descriptor_(descriptor), until_(until) {}
-  Wait(const Wait &) = delete;
+  Wait(const Wait&) = delete;
   ~Wait() { leave(); }
 
   bool await_ready() const { return false; }
@@ -44,6 +44,8 @@ class Wait {
   const int descriptor_;
   const Time until_;
   int place_ = -1;  // in the loop's list
+  Time since_ = 0;
+  bool looked_at_ = false;  // in this turn
   std::coroutine_handle<> waiting_;
 };
 
@@ -60,16 +62,16 @@ inline Wait next_turn() { return sleep_until(0); }
 class Signal {
  public:
   Signal() = default;
-  Signal(const Signal &) = delete;
+  Signal(const Signal&) = delete;
 
   class Listener : public Wait {
    public:
-    Listener(Signal &signal, Time until) : Wait(time, -1, until), signal_(signal) {}
+    Listener(Signal& signal, Time until) : Wait(time, -1, until), signal_(signal) {}
     ~Listener();
     void await_suspend(std::coroutine_handle<> waiting);
 
    private:
-    Signal &signal_;
+    Signal& signal_;
   };
   Listener wait(Time until = never) { return {*this, until}; }
 
@@ -77,7 +79,7 @@ class Signal {
   void raise_one();  // for who has waited longest
 
  private:
-  std::vector<Listener *> listeners_;
+  std::vector<Listener*> listeners_;
 };
 
 }  // namespace kivo::guests

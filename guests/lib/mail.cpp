@@ -11,7 +11,7 @@
 namespace kivo::guests {
 namespace {
 
-bool is_here(const std::string &host) {
+bool is_here(const std::string& host) {
   return host == "localhost" || host.ends_with(".localhost") || host == "::1" || host.starts_with("127.");
 }
 
@@ -48,7 +48,7 @@ std::string date() {
 // The talk with a server.
 class Talk {
  public:
-  Talk(Stream &stream, Time until) : stream_(stream), until_(until) {}
+  Talk(Stream& stream, Time until) : stream_(stream), until_(until) {}
 
   // Says something, and hears whether the answer begins with that digit.
   Task<bool> ask(std::string line, char wanted) {
@@ -90,7 +90,7 @@ class Talk {
   std::string failure;
 
  private:
-  Stream &stream_;
+  Stream& stream_;
   const Time until_;
   std::string answer_;
 };
@@ -111,7 +111,7 @@ bool is_mail_address(std::string_view text) {
          text.find('@') == at;
 }
 
-std::string write_mail(const MailServer &server, const Mail &mail) {
+std::string write_mail(const MailServer& server, const Mail& mail) {
   std::string text = "Date: " + date() + "\r\nFrom: " + header_text(server.sender_name) + " <" +
                      server.sender + ">\r\nTo: <" + mail.to + ">\r\nSubject: " + header_text(mail.subject) +
                      "\r\nMessage-ID: <" + random_name() +
@@ -124,7 +124,7 @@ std::string write_mail(const MailServer &server, const Mail &mail) {
          "--\r\n";
 }
 
-Task<std::string> send_mail(const MailServer &server, Mail mail, Time limit) {
+Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit) {
   if (!is_mail_address(mail.to) || !is_mail_address(server.sender)) co_return "not a mail address";
   const Time until = now() + limit;
   Stream stream = co_await connect(server.host, server.port, limit);

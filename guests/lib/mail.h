@@ -21,12 +21,12 @@ struct Mail {
 
 // Returns "", or why it wasn't sent. A server that offers no encryption gets no password, unless it runs on
 // this machine.
-Task<std::string> send_mail(const MailServer &server, Mail mail, Time limit = 20 * second);
+Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit = 20 * second);
 
 // Whether it can be an address to write to: one, and nothing that could be taken for a command.
 bool is_mail_address(std::string_view text);
 
 // The message as it is sent, for tests.
-std::string write_mail(const MailServer &server, const Mail &mail);
+std::string write_mail(const MailServer& server, const Mail& mail);
 
 }  // namespace kivo::guests

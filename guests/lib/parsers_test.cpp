@@ -16,14 +16,14 @@ namespace {
 using testing::HasSubstr;
 
 TEST(Text, DecodesOnlyWhatIsWellFormed) {
-  const std::pair<const char *, std::optional<std::string>> cases[] = {
+  const std::pair<const char*, std::optional<std::string>> cases[] = {
       {"a%20b+c", "a b c"}, {"%C3%BC", "ü"}, {"%", {}},   {"%2", {}},
       {"%zz", {}},          {"%00", {}},     {"%ff", {}}, {"%ED%A0%80", {}},  // half a pair
   };
-  for (const auto &[text, expected] : cases) EXPECT_EQ(percent_decoded(text, true), expected) << text;
+  for (const auto& [text, expected] : cases) EXPECT_EQ(percent_decoded(text, true), expected) << text;
   EXPECT_EQ(percent_encoded("ü/a b", "/"), "%C3%BC/a%20b");
   EXPECT_EQ(whole_number("9223372036854775807"), INT64_MAX);
-  for (const char *text : {"", "-1", "+1", "1x", "9223372036854775808"})
+  for (const char* text : {"", "-1", "+1", "1x", "9223372036854775808"})
     EXPECT_FALSE(whole_number(text)) << text;
 
   const auto parameters = read_parameters("a=1&&b=x%3Dy=z&c");
@@ -35,7 +35,7 @@ TEST(Text, DecodesOnlyWhatIsWellFormed) {
   const auto url = read_url("postgres://me:a%40b@[::1]:5433/db?x");
   ASSERT_TRUE(url);
   EXPECT_EQ(url->password + url->host + std::to_string(url->port) + url->target, "a@b::15433/db?x");
-  for (const char *text : {"a", "http://", "http:///x", "http://a b/", "http://a:0/", "http://a:x/", "://a"})
+  for (const char* text : {"a", "http://", "http:///x", "http://a b/", "http://a:0/", "http://a:x/", "://a"})
     EXPECT_FALSE(read_url(text)) << text;
 }
 
@@ -47,7 +47,7 @@ TEST(JsonText, IsReadWhereItLies) {
   for (Json item : (*value)["a"]) seen += std::string(item.source()) + "|";
   EXPECT_EQ(seen, "1|{\"b\":null}|\"\\u00fc\\ud83d\\ude00\\n\"|");
   seen.clear();
-  for (const auto &[name, member] : value->members()) seen += name + "=" + std::string(member.source()) + "|";
+  for (const auto& [name, member] : value->members()) seen += name + "=" + std::string(member.source()) + "|";
   EXPECT_THAT(seen, HasSubstr("|n=-5|ab=true|x=[]|"));
   EXPECT_EQ((*value)["n"].number(), -5);
   EXPECT_TRUE((*value)["ab"].is_true());
@@ -58,7 +58,7 @@ TEST(JsonText, IsReadWhereItLies) {
   for (Json item : (*value)["x"]) FAIL() << item.source();
 
   const std::string deep(101, '['), fine(100, '[');
-  for (const std::string &bad :
+  for (const std::string& bad :
        {std::string("{"), std::string("[1,]"), std::string("{\"a\":1,}"),
         std::string("{\"a\":1,\"\\u0061\":2}"), std::string("01"), std::string("1 2"),
         std::string("\"\x01\""), std::string("\"\xff\""), std::string("[1}"), std::string("{a:1}"),
@@ -88,7 +88,7 @@ TEST(Http, FindsTheEndOfBodiesOrRefusesThem) {
       {"X: y\r\n z\r\n", "", "400"},
       {"X: y\nZ: a\r\n", "", "400"},
   };
-  for (const auto &[headers, body, expected] : cases) {
+  for (const auto& [headers, body, expected] : cases) {
     const std::string text = "POST /a?b=c HTTP/1.1\r\n" + headers + "\r\n";
     ASSERT_EQ(head_size(text + body), text.size());
     RequestHead request;
@@ -141,13 +141,13 @@ TEST(Tokens, CountOnlyWithTheirSignatureAndInTheirTime) {
       {R"({"role":"a","nbf":4102444800})", "JWT not yet valid"},
       {R"([])", "Invalid token"},
   };
-  for (const auto &[claims, refusal] : cases)
+  for (const auto& [claims, refusal] : cases)
     EXPECT_EQ(read_token(make_token(claims, secret), secret).refusal, refusal) << claims;
   const std::string token = make_token("{}", secret);
   EXPECT_EQ(read_token(token, secret + "x").refusal, "Invalid token");
   const std::string none =
       to_base64(R"({"alg":"none"})", Base64::url) + "." + to_base64("{}", Base64::url) + ".";
-  for (const std::string &bad : {token + "A", token.substr(1), none, std::string("a"), std::string("..")})
+  for (const std::string& bad : {token + "A", token.substr(1), none, std::string("a"), std::string("..")})
     EXPECT_EQ(read_token(bad, secret).refusal, "Invalid token") << bad;
 }
 
@@ -157,14 +157,14 @@ TEST(Frames, AreTakenWholeOrNotAtAll) {
   for (size_t size = 0; size < frame.size(); ++size) EXPECT_EQ(frames::read(frame.substr(0, size), found), 0);
   EXPECT_EQ(frames::read(frame + "x", found), long(frame.size()));
   EXPECT_EQ(found.bytes, "acb");
-  for (const char *bad : {"\x81\x03", "\xc1\x83", "\x83\x83", "\x09\x83", "\x89\xfe",
+  for (const char* bad : {"\x81\x03", "\xc1\x83", "\x83\x83", "\x09\x83", "\x89\xfe",
                           "\x81\xff\x7f\x7f\x7f\x7f\x7f\x7f\x7f\x7f"})
     EXPECT_LT(frames::read(bad, found), 0);
 }
 
 TEST(Mail, HoldsNoCommandsOfOthers) {
   EXPECT_TRUE(is_mail_address("a.b+c@shop.example"));
-  for (const char *bad : {"a", "@b", "a@", "a@b\r\nRCPT TO:<c@d>", "a b@c", "a@b@c", "<a@b>", "a@b..c"})
+  for (const char* bad : {"a", "@b", "a@", "a@b\r\nRCPT TO:<c@d>", "a b@c", "a@b@c", "<a@b>", "a@b..c"})
     EXPECT_FALSE(is_mail_address(bad)) << bad;
   const std::string text = write_mail({.sender = "no@shop.example", .sender_name = "Shop\r\nBcc: x@y"},
                                       {.to = "a@b.c", .subject = "Grüße", .text = ".\r\nQUIT"});

@@ -88,25 +88,29 @@ void Rows::clear() {
   bare_ = 0;
 }
 
-void Reader::read_error(std::string_view fields, Rows &rows) {
+void Reader::read_error(std::string_view fields, Rows& rows) {
   rows.code = "XX000";
   rows.message = "The database refused, and didn't say why";
   while (!fields.empty() && fields[0]) {
     const char kind = fields[0];
     fields.remove_prefix(1);
     std::string value(cut(fields, '\0'));
-    if (kind == 'C') rows.code = std::move(value);
-    else if (kind == 'M') rows.message = std::move(value);
-    else if (kind == 'D') rows.detail = std::move(value);
-    else if (kind == 'H') rows.hint = std::move(value);
+    if (kind == 'C')
+      rows.code = std::move(value);
+    else if (kind == 'M')
+      rows.message = std::move(value);
+    else if (kind == 'D')
+      rows.detail = std::move(value);
+    else if (kind == 'H')
+      rows.hint = std::move(value);
   }
 }
 
-bool Reader::take(const Message &message) {
+bool Reader::take(const Message& message) {
   if (message.kind == 'E') {
     Rows why;
     read_error(message.body, why);
-    for (Rows &rows : results_) rows = why;  // they are one transaction, of which nothing is left
+    for (Rows& rows : results_) rows = why;  // they are one transaction, of which nothing is left
     failed_ = true;
   } else if (failed_ || at >= results_.size()) {
     return message.kind != 'D' || failed_;
@@ -143,7 +147,7 @@ bool Session::fail(std::string why) {
   return false;
 }
 
-Task<bool> Session::receive(Message &message, Time limit) {
+Task<bool> Session::receive(Message& message, Time limit) {
   stream_.use_up(std::exchange(last_, 0));
   const Time until = limit == never ? never : now() + limit;
   for (size_t wanted = 5;;) {
@@ -241,7 +245,7 @@ Task<bool> Session::sign_in() {
                                                                {"client_encoding", "UTF8"},
                                                                {"standard_conforming_strings", "on"}};
   settings.insert(settings.end(), login_.settings.begin(), login_.settings.end());
-  for (const auto &[name, value] : settings) {
+  for (const auto& [name, value] : settings) {
     out.add_text(name);
     out.add_text(value);
   }
@@ -279,7 +283,7 @@ std::string attribute(std::string_view list, char name) {
 }
 
 // Slow on purpose, and the same for each session.
-const std::string &stretched(const std::string &password, const std::string &salt, int rounds) {
+const std::string& stretched(const std::string& password, const std::string& salt, int rounds) {
   static std::string known, key;
   const std::string asked = std::to_string(rounds) + ' ' + to_hex(salt) + ' ' + password;
   if (known != asked) {
@@ -318,7 +322,7 @@ Task<std::string> Session::prove() {
   if (!both.starts_with(nonce) || both.size() == nonce.size() || !salt || !rounds || !*rounds)
     co_return "the database's challenge makes no sense";
 
-  const std::string &key = stretched(login_.password, *salt, int(*rounds));
+  const std::string& key = stretched(login_.password, *salt, int(*rounds));
   const std::string last = "c=biws,r=" + both, all = first + ',' + challenge + ',' + last;
   std::string proof = hmac_sha256(key, "Client Key");
   const std::string signature = hmac_sha256(sha256(proof), all);

@@ -3,8 +3,8 @@
 //
 //   Session session(login);                          with {"replication", "database"} among the settings
 //   if (!co_await session.open()) co_return session.failure();
-//   co_await session.run("create_replication_slot ...");
-//   if (co_await session.start_copy("start_replication ..."))
+//   co_await session.run("CREATE_REPLICATION_SLOT ...");        such commands are understood in capitals only
+//   if (co_await session.start_copy("START_REPLICATION ..."))
 //     while (auto data = co_await session.copied()) ...
 #pragma once
 
@@ -63,15 +63,15 @@ class Value {
   Value(std::nullopt_t) {}
   Value(std::string text) : text_(std::move(text)) {}
   Value(std::string_view text) : text_(text) {}
-  Value(const char *text) : text_(text) {}
+  Value(const char* text) : text_(text) {}
   Value(bool value) : text_(value ? "true" : "false") {}
   template <std::integral T>
   Value(T value) : text_(std::to_string(value)) {}
   template <class T>
-  Value(const std::optional<T> &value) {
+  Value(const std::optional<T>& value) {
     if (value) text_ = Value(*value).text_;
   }
-  const std::optional<std::string> &text() const { return text_; }
+  const std::optional<std::string>& text() const { return text_; }
 
  private:
   std::optional<std::string> text_;
@@ -90,7 +90,7 @@ class Session {
   explicit Session(Login login) : login_(std::move(login)) {}
 
   Task<bool> open();
-  const std::string &failure() const { return failure_; }  // why it didn't open, or ended
+  const std::string& failure() const { return failure_; }  // why it didn't open, or ended
 
   // Runs SQL as it stands, several statements too: for what comes from our own source only. Gives the rows of
   // the last one, or the first error.
@@ -102,7 +102,7 @@ class Session {
   Task<bool> copy(std::string_view data);
 
   // The messages themselves. False when the session has ended.
-  Task<bool> receive(Message &message, Time limit = never);
+  Task<bool> receive(Message& message, Time limit = never);
   Task<bool> send(std::string_view messages);
   void hang_up() { stream_.hang_up(); }
 
@@ -134,16 +134,16 @@ class Writer {
 // Puts what the server answers to a series of statements into their rows.
 class Reader {
  public:
-  explicit Reader(std::vector<Rows> &results) : results_(results) {}
-  bool take(const Message &message);  // false if that makes no sense
+  explicit Reader(std::vector<Rows>& results) : results_(results) {}
+  bool take(const Message& message);  // false if that makes no sense
   bool failed() const { return failed_; }
-  static void read_error(std::string_view fields, Rows &rows);
-  static void clear(Rows &rows) { rows.clear(); }
+  static void read_error(std::string_view fields, Rows& rows);
+  static void clear(Rows& rows) { rows.clear(); }
 
   size_t at = 0;  // the statement that is answered now
 
  private:
-  std::vector<Rows> &results_;
+  std::vector<Rows>& results_;
   bool failed_ = false;
 };
 

@@ -6,11 +6,11 @@
 
 namespace kivo::guests {
 
-std::string setting(const char *name, std::string otherwise = "");
-bool is_on(const char *name, bool otherwise = false);  // "true"
-std::int64_t number_setting(const char *name, std::int64_t otherwise);
+std::string setting(const char* name, std::string otherwise = "");
+bool is_on(const char* name, bool otherwise = false);  // "true"
+std::int64_t number_setting(const char* name, std::int64_t otherwise);
 
 // Of a service that can't do without: it says which one is missing, and ends.
-std::string needed(const char *name);
+std::string needed(const char* name);
 
 }  // namespace kivo::guests

@@ -17,7 +17,7 @@ char scratch[piece];  // of whoever reads just now
 
 }  // namespace
 
-Stream &Stream::operator=(Stream &&other) noexcept {
+Stream& Stream::operator=(Stream&& other) noexcept {
   std::swap(descriptor_, other.descriptor_);
   std::swap(encryption_, other.encryption_);
   std::swap(buffer_, other.buffer_);
@@ -37,7 +37,7 @@ Stream Stream::failed(std::string why) {
   return none;
 }
 
-bool Stream::fail(const char *why) {
+bool Stream::fail(const char* why) {
   if (failure_.empty()) failure_ = why;
   return false;
 }

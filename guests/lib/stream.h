@@ -20,20 +20,20 @@ class Encryption {
  public:
   enum { wants_to_read = -1, wants_to_write = -2, failed = -3 };
   virtual ~Encryption() = default;
-  virtual int read(char *bytes, int size) = 0;  // 0 at the end; else as above
-  virtual int write(const char *bytes, int size) = 0;
+  virtual int read(char* bytes, int size) = 0;  // 0 at the end; else as above
+  virtual int write(const char* bytes, int size) = 0;
 };
 
 class Stream {
  public:
   Stream() = default;
   explicit Stream(int descriptor) : descriptor_(descriptor) {}
-  Stream(Stream &&other) noexcept { *this = std::move(other); }
-  Stream &operator=(Stream &&other) noexcept;
+  Stream(Stream&& other) noexcept { *this = std::move(other); }
+  Stream& operator=(Stream&& other) noexcept;
   ~Stream();
 
   explicit operator bool() const { return descriptor_ >= 0; }
-  const std::string &failure() const { return failure_; }  // why there is no connection, or no more
+  const std::string& failure() const { return failure_; }  // why there is no connection, or no more
 
   // What has come and isn't used up yet. It moves when more is received.
   std::string_view received() const { return std::string_view(buffer_).substr(used_); }
@@ -56,7 +56,7 @@ class Stream {
   static Stream failed(std::string why);
 
  private:
-  bool fail(const char *why);
+  bool fail(const char* why);
 
   int descriptor_ = -1;
   std::unique_ptr<Encryption> encryption_;

@@ -10,8 +10,8 @@
 namespace kivo::guests::sys {
 namespace {
 
-int from_environment(const char *name, int number) {
-  const char *list = getenv(name);
+int from_environment(const char* name, int number) {
+  const char* list = getenv(name);
   while (list && number--) list = (list = strchr(list, ',')) ? list + 1 : nullptr;
   return list ? atoi(list) : -1;
 }
@@ -30,19 +30,19 @@ int signals() { return from_environment("KIVO_SIGNAL_FD", 0); }
 #define HOST(module, name) __attribute__((import_module(module), import_name(name)))
 extern "C" {
 HOST("vidizud_os", "socket") int os_socket(int domain, int type, int protocol);
-HOST("vidizud_os", "bind") int os_bind(int socket, const void *address, int size);
+HOST("vidizud_os", "bind") int os_bind(int socket, const void* address, int size);
 HOST("vidizud_os", "listen") int os_listen(int socket, int backlog);
-HOST("vidizud_os", "accept") int os_accept(int socket, void *address, int *size);
+HOST("vidizud_os", "accept") int os_accept(int socket, void* address, int* size);
 HOST("vidizud_os", "setsockopt")
-int os_setsockopt(int socket, int level, int name, const void *value, int size);
+int os_setsockopt(int socket, int level, int name, const void* value, int size);
 HOST("kivo_net", "tcp_connect")
-int os_tcp_connect(const char *address, int size, int milliseconds, int *socket);
-HOST("kivo_net", "sock_error") int os_sock_error(int socket, int *error, int *milliseconds);
+int os_tcp_connect(const char* address, int size, int milliseconds, int* socket);
+HOST("kivo_net", "sock_error") int os_sock_error(int socket, int* error, int* milliseconds);
 }
 
 namespace kivo::guests::sys {
 
-void poll(std::vector<Asked> &asked, std::int64_t timeout) {
+void poll(std::vector<Asked>& asked, std::int64_t timeout) {
   static std::vector<__wasi_subscription_t> wishes;
   static std::vector<__wasi_event_t> events;
   wishes.resize(asked.size() + 1);
@@ -52,7 +52,7 @@ void poll(std::vector<Asked> &asked, std::int64_t timeout) {
     wishes[i].u.tag = asked[i].writing ? __WASI_EVENTTYPE_FD_WRITE : __WASI_EVENTTYPE_FD_READ;
     wishes[i].u.u.fd_read.file_descriptor = asked[i].descriptor;
   }
-  __wasi_subscription_t &clock = wishes.back();
+  __wasi_subscription_t& clock = wishes.back();
   clock.userdata = asked.size();
   clock.u.tag = __WASI_EVENTTYPE_CLOCK;
   clock.u.u.clock = {__WASI_CLOCKID_MONOTONIC, std::uint64_t(timeout) * 1'000'000, 0, 0};
@@ -86,7 +86,7 @@ int accept(int listener) {
   return socket;
 }
 
-int connect(const std::string &host, int port, int timeout) {
+int connect(const std::string& host, int port, int timeout) {
   const bool ipv6 = host.find(':') != host.npos;
   const std::string address = (ipv6 ? "[" + host + "]" : host) + ":" + std::to_string(port);
   int socket;
@@ -112,9 +112,9 @@ int connected(int descriptor) {
 
 namespace kivo::guests::sys {
 
-void poll(std::vector<Asked> &asked, std::int64_t timeout) {
+void poll(std::vector<Asked>& asked, std::int64_t timeout) {
   std::vector<pollfd> entries;
-  for (const Asked &one : asked)
+  for (const Asked& one : asked)
     entries.push_back({one.descriptor, short(one.writing ? POLLOUT : POLLIN), 0});
   if (::poll(entries.data(), entries.size(), int(std::min<std::int64_t>(timeout, 1 << 30))) < 0) return;
   for (size_t i = 0; i < asked.size(); ++i) asked[i].ready = entries[i].revents;
@@ -127,7 +127,7 @@ int listen(int port) {
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   const int listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0), on = 1;
   setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  if (!bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) && !::listen(listener, 1024))
+  if (!bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) && !::listen(listener, 1024))
     return listener;
   const int failure = -errno;
   close(listener);
@@ -141,7 +141,7 @@ int accept(int listener) {
   return socket;
 }
 
-int connect(const std::string &host, int port, int) {
+int connect(const std::string& host, int port, int) {
   addrinfo wish = {}, *found;
   wish.ai_socktype = SOCK_STREAM;
   if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wish, &found)) return -EHOSTUNREACH;

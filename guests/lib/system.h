@@ -14,7 +14,7 @@ struct Asked {
 };
 
 // Waits until one of the descriptors is ready, or for so many milliseconds; -1 is for ever.
-void poll(std::vector<Asked> &asked, std::int64_t timeout);
+void poll(std::vector<Asked>& asked, std::int64_t timeout);
 
 int given_listener(int number);  // that the service was started with, from 0 on; negative if there is none
 int listen(int port);            // on 127.0.0.1, at a port that was prepared for the service; negative if not
@@ -25,7 +25,7 @@ int accept(int listener);
 
 // Starts to connect to a machine, by name or address. Once the descriptor can be written, connected() tells
 // how that went: 0, or an error number.
-int connect(const std::string &host, int port, int timeout);
+int connect(const std::string& host, int port, int timeout);
 int connected(int descriptor);
 
 }  // namespace kivo::guests::sys

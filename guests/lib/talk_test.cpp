@@ -19,11 +19,11 @@ using testing::HasSubstr;
 int port_of(int listener) {
   sockaddr_in address = {};
   socklen_t size = sizeof address;
-  getsockname(listener, reinterpret_cast<sockaddr *>(&address), &size);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
   return ntohs(address.sin_port);
 }
 
-Task<> handle(Request &request, Response &response) {
+Task<> handle(Request& request, Response& response) {
   if (request.path == "/echo") {  // in pieces, both ways
     response.size = request.size();
     for (std::string_view part; !(part = co_await request.read()).empty();)

@@ -44,7 +44,7 @@ struct ValuePromise : Promise {
   std::optional<T> value;
   Task<T> get_return_object();
   template <class U>
-  void return_value(U &&given) {
+  void return_value(U&& given) {
     value.emplace(std::forward<U>(given));
   }
   T take() { return std::move(*value); }
@@ -66,8 +66,8 @@ class [[nodiscard]] Task {
   using Handle = std::coroutine_handle<promise_type>;
 
   explicit Task(Handle handle) : handle_(handle) {}
-  Task(Task &&other) noexcept : handle_(std::exchange(other.handle_, {})) {}
-  Task &operator=(Task &&) = delete;
+  Task(Task&& other) noexcept : handle_(std::exchange(other.handle_, {})) {}
+  Task& operator=(Task&&) = delete;
   ~Task() {
     if (handle_) handle_.destroy();
   }

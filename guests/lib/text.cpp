@@ -66,7 +66,7 @@ std::optional<std::int64_t> whole_number(std::string_view text, std::int64_t mos
   return number;
 }
 
-std::string_view cut(std::string_view &text, char end) {
+std::string_view cut(std::string_view& text, char end) {
   const size_t at = std::min(text.find(end), text.size());
   const std::string_view before = text.substr(0, at);
   text.remove_prefix(std::min(at + 1, text.size()));
@@ -96,8 +96,10 @@ std::string percent_encoded(std::string_view text, std::string_view kept) {
   static constexpr char digits[] = "0123456789ABCDEF";
   std::string encoded;
   for (char byte : text) {
-    if (is_plain(byte) || kept.find(byte) != kept.npos) encoded += byte;
-    else encoded += {'%', digits[std::uint8_t(byte) >> 4], digits[byte & 15]};
+    if (is_plain(byte) || kept.find(byte) != kept.npos)
+      encoded += byte;
+    else
+      encoded += {'%', digits[std::uint8_t(byte) >> 4], digits[byte & 15]};
   }
   return encoded;
 }
@@ -115,8 +117,8 @@ std::optional<std::vector<Parameter>> read_parameters(std::string_view query) {
   return parameters;
 }
 
-const std::string *find(const std::vector<Parameter> &parameters, std::string_view name) {
-  for (const Parameter &one : parameters)
+const std::string* find(const std::vector<Parameter>& parameters, std::string_view name) {
+  for (const Parameter& one : parameters)
     if (one.name == name) return &one.value;
   return nullptr;
 }

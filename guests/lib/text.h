@@ -18,7 +18,7 @@ std::string_view trim(std::string_view text);                     // spaces and 
 std::optional<std::int64_t> whole_number(std::string_view text, std::int64_t most = INT64_MAX);
 
 // What stands before the next `end`, which is taken off with it; all if there is none.
-std::string_view cut(std::string_view &text, char end);
+std::string_view cut(std::string_view& text, char end);
 
 // With %XX decoded. None for what isn't well formed, isn't UTF-8 or holds a zero byte.
 std::optional<std::string> percent_decoded(std::string_view text, bool plus_is_space = false);
@@ -30,7 +30,7 @@ struct Parameter {
   std::string name, value;
 };
 std::optional<std::vector<Parameter>> read_parameters(std::string_view query);
-const std::string *find(const std::vector<Parameter> &parameters, std::string_view name);  // null: missing
+const std::string* find(const std::vector<Parameter>& parameters, std::string_view name);  // null: missing
 
 // An absolute address: http://name:8080/path?query, postgres://user:password@name:5432/database
 struct Url {

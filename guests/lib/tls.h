@@ -7,6 +7,6 @@ namespace kivo::guests {
 
 // Goes on encrypted. The other side needs a certificate for `host`, from an issuer in the file SSL_CERT_FILE.
 // Returns "", or why it must not be trusted: then the stream is of no more use.
-Task<std::string> encrypt(Stream &stream, std::string host, Time limit = 10 * second);
+Task<std::string> encrypt(Stream& stream, std::string host, Time limit = 10 * second);
 
 }  // namespace kivo::guests

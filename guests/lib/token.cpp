@@ -56,9 +56,9 @@ std::string make_token(std::string_view claims, std::string_view secret) {
   return token += '.' + to_base64(signature, Base64::url);
 }
 
-Identity identify(const Request &request, std::string_view secret, std::string_view anonymous) {
+Identity identify(const Request& request, std::string_view secret, std::string_view anonymous) {
   Identity identity{.caller = {std::string(anonymous), json::object({{"role", anonymous}})}, .refusal = ""};
-  const std::string *header = request.headers.find("authorization");
+  const std::string* header = request.headers.find("authorization");
   if (!header) return identity;
   std::string_view value = *header;
   if (!same_letters(cut(value, ' '), "bearer")) return {{}, "Invalid token"};
@@ -71,7 +71,7 @@ Identity identify(const Request &request, std::string_view secret, std::string_v
   static Known known[8];
   static size_t next = 0;
   const std::string_view token = trim(value);
-  for (const Known &one : known)
+  for (const Known& one : known)
     if (!token.empty() && same_secret(one.token, token)) {
       const auto claims = Json::read(one.identity.caller.claims);
       return {one.identity.caller, refusal_of(*claims)};
@@ -79,7 +79,11 @@ Identity identify(const Request &request, std::string_view secret, std::string_v
 
   Token read = read_token(token, secret);
   if (!read.refusal.empty()) return {{}, std::move(read.refusal)};
-  if (const auto role = (*Json::read(read.claims))["role"].text()) identity.caller.role = *role;
+  if (const Json role = (*Json::read(read.claims))["role"]) {
+    identity.caller.role = role.text().value_or("");
+    // These would mean the service itself.
+    if (identity.caller.role.empty() || identity.caller.role == "none") return {{}, "Invalid token"};
+  }
   identity.caller.claims = std::move(read.claims);
   known[next++ % std::size(known)] = {std::string(token), identity};
   return identity;

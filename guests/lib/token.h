@@ -26,6 +26,6 @@ struct Identity {
   Caller caller;
   std::string refusal;  // as above
 };
-Identity identify(const Request &request, std::string_view secret, std::string_view anonymous = "anon");
+Identity identify(const Request& request, std::string_view secret, std::string_view anonymous = "anon");
 
 }  // namespace kivo::guests

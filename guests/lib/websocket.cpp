@@ -12,7 +12,7 @@ constexpr size_t most_unsent = 4 << 20;
 
 }  // namespace
 
-long frames::read(std::string_view received, Frame &frame) {
+long frames::read(std::string_view received, Frame& frame) {
   auto byte = [&](size_t at) { return std::uint8_t(received[at]); };
   if (received.size() < 2) return 0;
   const int kind = byte(0) & 0x0f;
@@ -35,7 +35,7 @@ long frames::read(std::string_view received, Frame &frame) {
   return long(begin + 4 + size);
 }
 
-Task<bool> WebSocket::accept(const Request &request) {
+Task<bool> WebSocket::accept(const Request& request) {
   const std::string key = request.headers.get("sec-websocket-key");
   const bool fine = request.method == "GET" && has_word(request.headers.get("upgrade"), "websocket") &&
                     request.headers.get("sec-websocket-version") == "13" &&

@@ -15,11 +15,11 @@ namespace kivo::guests {
 
 class WebSocket {
  public:
-  explicit WebSocket(Response &response) : response_(response) {}
-  WebSocket(const WebSocket &) = delete;
+  explicit WebSocket(Response& response) : response_(response) {}
+  WebSocket(const WebSocket&) = delete;
 
   // Answers the upgrade. False if the request is none, or the client has left.
-  Task<bool> accept(const Request &request);
+  Task<bool> accept(const Request& request);
 
   // The next whole message, however many pieces it came in; none when the client has left. Pings are answered
   // meanwhile. A client that says nothing for `limit` is taken for gone. The socket may only be destroyed
@@ -36,8 +36,8 @@ class WebSocket {
   void frame(int kind, std::string_view bytes);
   Task<> write_all();
 
-  Response &response_;
-  Stream *stream_ = nullptr;
+  Response& response_;
+  Stream* stream_ = nullptr;
   std::string out_;
   bool writing_ = false, closed_ = false, binary_ = false;
   Signal written_;
@@ -53,7 +53,7 @@ struct Frame {
 
 // Takes a client's frame from the beginning of the bytes. Returns its size there, 0 if it isn't whole yet, or
 // less than 0 for what no client may send.
-long read(std::string_view received, Frame &frame);
+long read(std::string_view received, Frame& frame);
 
 constexpr size_t largest = 1 << 20;  // of a frame, and of a message
 

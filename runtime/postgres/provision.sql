@@ -229,6 +229,11 @@ begin
     create publication voveraze_realtime;
   end if;
 
+  -- Which schemas the API shows, for those who look into that
+  if not exists (select from pg_db_role_setting, unnest(setconfig) setting where setting like 'pgrst.db\_schemas=%') then
+    alter database postgres set pgrst.db_schemas = 'public';
+  end if;
+
   -- The API learns of new tables at once.
   if not exists (select from pg_event_trigger where evtname = 'tell_api_of_changes') then
     create or replace function extensions.tell_api_of_changes() returns event_trigger language plpgsql as $f$
@@ -237,7 +242,7 @@ begin
     end $f$;
     create event trigger tell_api_of_changes on ddl_command_end
       when tag in ('CREATE TABLE', 'ALTER TABLE', 'CREATE VIEW', 'ALTER VIEW', 'CREATE FUNCTION', 'ALTER FUNCTION',
-                   'CREATE SCHEMA', 'GRANT', 'REVOKE', 'COMMENT', 'DROP TABLE', 'DROP VIEW', 'DROP FUNCTION')
+                   'CREATE TABLE AS', 'CREATE MATERIALIZED VIEW', 'CREATE SCHEMA', 'DROP SCHEMA', 'GRANT', 'REVOKE', 'COMMENT', 'DROP TABLE', 'DROP VIEW', 'DROP FUNCTION')
       execute function extensions.tell_api_of_changes();
   end if;
 end $$;

@@ -43,17 +43,20 @@ void ServiceState::fail_start() {
 
 bool ServiceState::in_use() const {
   std::lock_guard lock(mutex_);
+  owner_waits_ |= open_ != 0;
   return open_ != 0;
 }
 
 Deadline ServiceState::idle_deadline(Clock::duration limit) const {
   std::lock_guard lock(mutex_);
+  owner_waits_ |= open_ != 0;
   if (status_ != Status::Awake || open_ != 0) return std::nullopt;
   return last_activity_ + limit;
 }
 
 bool ServiceState::try_sleep(Clock::duration limit, Status next) {
   std::lock_guard lock(mutex_);
+  owner_waits_ |= open_ != 0;
   if (status_ != Status::Awake || open_ != 0 || Clock::now() - last_activity_ < limit) return false;
   change(next);
   return true;
@@ -105,6 +108,7 @@ void ServiceState::leave() {
     std::lock_guard lock(mutex_);
     if (--open_ != 0) return;
     last_activity_ = Clock::now();
+    if (!std::exchange(owner_waits_, false)) return;
   }
   if (release_) release_();
 }

@@ -56,8 +56,8 @@ class Hold {
 // Any thread may call anything here.
 class ServiceState : public std::enable_shared_from_this<ServiceState> {
  public:
-  // `wake` is called by the first request that finds the service asleep, `release` when the last use has
-  // ended: on the thread of that request, and without any lock.
+  // `wake` is called by the first request that finds the service asleep, `release` when the last use has ended,
+  // unless the owner hasn't asked since the one before: on the thread of that request, and without any lock.
   using Action = std::function<void()>;
   static std::shared_ptr<ServiceState> make(std::string name, Action wake, Action release = {});
 
@@ -104,6 +104,7 @@ class ServiceState : public std::enable_shared_from_this<ServiceState> {
   unsigned open_ = 0;
   unsigned failures_ = 0;
   bool wake_requested_ = false;
+  mutable bool owner_waits_ = true;  // as it has heard that the service is in use
   Status status_ = Status::Asleep;
 };
 

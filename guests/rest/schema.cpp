@@ -1,0 +1,199 @@
+#include "guests/rest/schema.h"
+
+#include "guests/lib/text.h"
+
+namespace kivo::guests {
+namespace {
+
+constexpr char exposed_sql[] = R"(
+  select substr(setting, strpos(setting, '=') + 1)
+  from pg_db_role_setting join pg_database d on d.oid = setdatabase, unnest(setconfig) setting
+  where datname = current_database() and setrole = 0 and setting like 'pgrst.db\_schemas=%')";
+
+constexpr char foreign_keys_sql[] = R"(
+  select c.conname, fs.nspname, f.relname, ts.nspname, t.relname,
+    (select json_agg(attname order by place) from unnest(c.conkey) with ordinality k(number, place)
+      join pg_attribute on attrelid = f.oid and attnum = number),
+    (select json_agg(attname order by place) from unnest(c.confkey) with ordinality k(number, place)
+      join pg_attribute on attrelid = t.oid and attnum = number),
+    exists (select from pg_index i where indrelid = f.oid and indisunique and indpred is null and indexprs is null
+      and (indkey::int2[])[0:indnkeyatts - 1] <@ c.conkey)
+  from pg_constraint c
+    join pg_class f on f.oid = c.conrelid join pg_namespace fs on fs.oid = f.relnamespace
+    join pg_class t on t.oid = c.confrelid join pg_namespace ts on ts.oid = t.relnamespace
+  where c.contype = 'f' and c.conparentid = 0
+  order by c.conname)";
+
+// Which columns of tables the columns of views show. Only what the server keeps of a view tells that.
+constexpr char views_sql[] = R"(
+  select vs.nspname, v.relname, ts.nspname, t.relname, json_object_agg(a.attname, shown.attname)
+  from pg_rewrite r join pg_class v on v.oid = r.ev_class and v.relkind in ('v', 'm')
+    join pg_namespace vs on vs.oid = v.relnamespace,
+    regexp_matches(r.ev_action::text,
+      ':resno (\d+) :resname (\S+) :ressortgroupref \d+ :resorigtbl (\d+) :resorigcol (\d+)', 'g') entry
+    join pg_class t on t.oid = entry[3]::oid join pg_namespace ts on ts.oid = t.relnamespace
+    join pg_attribute a on a.attrelid = t.oid and a.attnum = entry[4]::int
+    join pg_attribute shown on shown.attnum = entry[1]::int and shown.attname = entry[2]
+  where shown.attrelid = v.oid and r.ev_type = '1' and vs.nspname = any($1)
+  group by vs.nspname, v.relname, ts.nspname, t.relname)";
+
+constexpr char primary_keys_sql[] = R"(
+  select n.nspname, t.relname, (select json_agg(attname order by place)
+    from unnest(conkey) with ordinality k(number, place) join pg_attribute on attrelid = t.oid and attnum = number)
+  from pg_constraint c join pg_class t on t.oid = conrelid join pg_namespace n on n.oid = relnamespace
+  where contype = 'p' and nspname = any($1))";
+
+// Those whose arguments all have names.
+constexpr char functions_sql[] = R"(
+  select n.nspname, p.proname, p.proretset,
+    case when t.typname = 'void' then 0 when t.typtype = 'c' or t.typname = 'record' then 2 else 1 end,
+    coalesce(rn.nspname, ''), coalesce(r.relname, ''), coalesce(a.list, '[]')
+  from pg_proc p join pg_namespace n on n.oid = p.pronamespace join pg_type t on t.oid = p.prorettype
+    left join pg_class r on r.oid = t.typrelid and r.relkind <> 'c'
+    left join pg_namespace rn on rn.oid = r.relnamespace
+    left join lateral (
+      select count(*), json_agg(json_build_array(name, format_type(proargtypes[place - 1], null),
+          place > pronargs - pronargdefaults) order by place) as list
+      from (select name, row_number() over (order by number) as place
+          from unnest(proargnames, proargmodes) with ordinality _(name, mode, number)
+          where coalesce(mode, 'i') in ('i', 'b', 'v')) arguments
+      where name <> '' and place <= pronargs) a on true
+  where n.nspname = any($1) and p.prokind = 'f' and t.typname not in ('trigger', 'event_trigger', 'internal')
+    and a.count = p.pronargs
+  order by p.proname, p.pronargs)";
+
+// A view that shows the columns of a foreign key, at either end, has that key too.
+void add_views(const Rows& rows, std::vector<ForeignKey>& keys) {
+  struct View {
+    Table table, base;
+    std::vector<std::pair<std::string, std::string>> columns;  // of the base and the view
+  };
+  auto shown = [](const View& view, const Names& columns) {
+    Names names;
+    for (const std::string& column : columns)
+      for (const auto& [base, name] : view.columns)
+        if (base == column) names.push_back(name);
+    return names;
+  };
+  for (size_t i = 0; i < rows.count(); ++i) {
+    View view{{rows.text(i, 0), rows.text(i, 1)}, {rows.text(i, 2), rows.text(i, 3)}, {}};
+    const std::string text = rows.text(i, 4);
+    if (const auto columns = Json::read(text))
+      for (const auto& [name, value] : columns->members())
+        view.columns.emplace_back(name, value.text().value_or(""));
+    for (size_t k = 0, all = keys.size(); k < all && all < 10'000; ++k) {
+      ForeignKey from = keys[k], to = keys[k];
+      if (from.from == view.base && (from.columns = shown(view, from.columns)).size() == from.others.size()) {
+        from.from = view.table;
+        keys.push_back(std::move(from));
+      }
+      if (to.to == view.base && (to.others = shown(view, to.others)).size() == to.columns.size()) {
+        to.to = view.table;
+        keys.push_back(std::move(to));
+      }
+    }
+  }
+}
+
+}  // namespace
+
+Names names_in(Json list) {
+  Names names;
+  for (Json item : list) names.push_back(item.text().value_or(""));
+  return names;
+}
+
+std::string array_value(const Names& items) {
+  std::string value = "{";
+  for (const std::string& item : items) {
+    value += value.size() > 1 ? ",\"" : "\"";
+    for (char byte : item) {
+      if (byte == '"' || byte == '\\') value += '\\';
+      value += byte;
+    }
+    value += '"';
+  }
+  return value += '}';
+}
+
+Task<Rows> Knowledge::read() {
+  auto schema = std::make_shared<Schema>();
+  const Rows setting = co_await database_.ask(exposed_sql);
+  if (setting.failed()) co_return setting;
+  const std::string all = setting.count() ? setting.text(0) : otherwise_;
+  for (std::string_view list = all; !list.empty();) {
+    std::string_view name = trim(cut(list, ','));
+    if (name.size() > 1 && name.starts_with('"')) name = name.substr(1, name.size() - 2);
+    if (!name.empty()) schema->exposed.emplace_back(name);
+  }
+  if (schema->exposed.empty()) schema->exposed.push_back("public");
+
+  const Value exposed = array_value(schema->exposed);
+  const auto results = co_await database_.run(std::move(Batch()
+                                                            .add(foreign_keys_sql)
+                                                            .add(primary_keys_sql, {exposed})
+                                                            .add(functions_sql, {exposed})
+                                                            .add(views_sql, {exposed})));
+  if (results[0].failed()) co_return results[0];
+  auto names = [](const Rows& rows, size_t row, size_t column) {
+    const std::string text = rows.text(row, column);
+    const auto list = Json::read(text);
+    return list ? names_in(*list) : Names();
+  };
+  for (size_t i = 0; i < results[0].count(); ++i) {
+    const Rows& rows = results[0];
+    schema->foreign_keys.push_back({.name = rows.text(i, 0),
+                                    .from = {rows.text(i, 1), rows.text(i, 2)},
+                                    .to = {rows.text(i, 3), rows.text(i, 4)},
+                                    .columns = names(rows, i, 5),
+                                    .others = names(rows, i, 6),
+                                    .unique = rows.text(i, 7) == "t"});
+  }
+  add_views(results[3], schema->foreign_keys);
+  for (size_t i = 0; i < results[1].count(); ++i)
+    schema->primary_keys.push_back({{results[1].text(i, 0), results[1].text(i, 1)}, names(results[1], i, 2)});
+  for (size_t i = 0; i < results[2].count(); ++i) {
+    const Rows& rows = results[2];
+    Function function{.schema = rows.text(i, 0),
+                      .name = rows.text(i, 1),
+                      .arguments = {},
+                      .result = Function::Result(rows.text(i, 3)[0] - '0'),
+                      .many = rows.text(i, 2) == "t",
+                      .table = {rows.text(i, 4), rows.text(i, 5)}};
+    const std::string text = rows.text(i, 6);
+    if (const auto list = Json::read(text))
+      for (Json argument : *list) {
+        auto part = argument.begin();
+        const std::string name = (*part).text().value_or(""), type = (*++part).text().value_or("");
+        function.arguments.push_back({name, type, (*++part).is_true()});
+      }
+    schema->functions.push_back(std::move(function));
+  }
+  known_ = std::move(schema);
+  co_return Rows();
+}
+
+Task<std::shared_ptr<const Schema>> Knowledge::get(Rows& failure, const Schema* missed) {
+  // Nobody can make it read all the time by asking for what isn't there: such requests wait for each other.
+  if (missed && missed == known_.get()) co_await sleep_until(since_ + 200);
+  const bool again = missed && missed == known_.get();
+  while (!known_ || outdated_ || again || since_ + minute < now()) {
+    if (reading_) {
+      co_await done_.wait();
+      if (known_ && known_.get() != missed) break;
+      continue;
+    }
+    reading_ = true;
+    outdated_ = false;
+    failure = co_await read();
+    reading_ = false;
+    since_ = now();
+    outdated_ |= failure.failed();
+    done_.raise();
+    if (failure.failed()) co_return nullptr;
+    break;
+  }
+  co_return known_;
+}
+
+}  // namespace kivo::guests
