@@ -17,18 +17,32 @@ oauth::Store& store(App& app) { return app.assistants.services().credentials; }
 
 // -------------------------------------------------------------------------------------- The server
 
-Response show(const mcp::Server::Status& status) {
+// The groups of tools that each right opens, without those that this installation has no address for.
+Json rights(const mcp::Server& server) {
+  const mcp::OnlineServices& online = server.services().online;
+  Json rights = Json::object();
+  for (auto [scope, groups] : server.toolbox().groups()) {
+    if (online.documentation.empty()) groups.erase("docs");
+    if (online.feedback.empty()) groups.erase("feedback");
+    if (!groups.empty()) rights[record::to_json(scope).get<std::string>()] = groups;
+  }
+  return rights;
+}
+
+Response show(const mcp::Server& server) {
+  const mcp::Server::Status status = server.status();
   return answer({{"managedByConfig", false},
                  {"settings", record::to_json(status.settings)},
                  {"url", status.url ? Json(*status.url) : Json()},
-                 {"error", status.error ? Json(*status.error) : Json()}});
+                 {"error", status.error ? Json(*status.error) : Json()},
+                 {"rights", rights(server)}});
 }
 
-Task<Response> show_server(App& app, Request&) { co_return show(app.assistants.status()); }
+Task<Response> show_server(App& app, Request&) { co_return show(app.assistants); }
 
 Task<Response> change_server(App& app, Request& request) {
   co_await app.assistants.apply(record::from_json<mcp::Settings>(co_await read_json(request)));
-  co_return show(app.assistants.status());
+  co_return show(app.assistants);
 }
 
 // ------------------------------------------------------------------------------------- Connections

@@ -45,6 +45,7 @@ class Server {
   Task<> stop();
 
   oauth::Origins origins() const;
+  const Toolbox& toolbox() const { return toolbox_; }
   const Services& services() const { return services_; }
 
  private:

@@ -34,6 +34,9 @@ class Toolbox {
   // As clients see them, by name.
   Json list(const Connection& connection) const;
 
+  // By right, the groups of tools that it opens.
+  std::map<oauth::Scope, std::set<std::string>> groups() const;
+
   struct Entry {
     Tool tool;
     Json for_installation, for_project;  // descriptions, whose input names the project or doesn't
@@ -47,6 +50,7 @@ class Toolbox {
   const Entry* find(const Connection& connection, const std::string& name) const;
 
  private:
+  bool is_of_use(const Tool& tool) const;
   bool offers(const Connection& connection, const Tool& tool) const;
 
   std::map<std::string, Entry> entries_;

@@ -9,6 +9,7 @@ export interface Server {
   settings: { enabled: boolean; port: number; onlineDocs: boolean; publicOrigin: string | null };
   url: string | null; // while it runs
   error: string | null;
+  rights: Record<string, string[]>; // by right, the groups of tools that it opens
 }
 
 export interface Credential {
@@ -31,8 +32,8 @@ export interface Question {
 
 export const server = () => ask<Server>("GET", "");
 export const changeServer = (settings: Server["settings"]) => ask<Server>("PUT", "", settings);
-export const setUp = (label: string, grant: Grant, features: string[]) =>
-  ask<{ id: string; url: string }>("POST", "/setup", { label, grant, features });
+export const setUp = (wanted: { label: string; grant: Grant; features: string[]; remote: boolean }) =>
+  ask<{ id: string; url: string }>("POST", "/setup", wanted);
 export const cancelSetup = (id: string) => ask("DELETE", "/setup/" + id);
 
 // Those that still open something.

@@ -17,6 +17,8 @@ function since(seconds: number) {
   return time.format(-Math.round(minutes / 60 / 24), "day");
 }
 
+const date = (seconds: number) => new Date(seconds * 1000).toLocaleDateString("en", { dateStyle: "long" });
+
 function reach({ projects, installation, organizations = [] }: Grant, all: Project[]) {
   if (installation) return "All projects";
   const names = projects.map((id) => all.find((project) => project.id === id)?.name ?? "a deleted project");
@@ -46,7 +48,7 @@ function Connections({
         </Notice>
       )}
       <ul className="assistants">
-        {known.map(({ id, label, grant, lastUsedAt }) => (
+        {known.map(({ id, label, grant, lastUsedAt, expiresAt, refreshExpiresAt = expiresAt }) => (
           <li key={id}>
             <div>
               <strong>
@@ -55,7 +57,10 @@ function Connections({
               <p>
                 {reach(grant, projects)}: may {list.format(wordsOf(grant))}.
               </p>
-              <p className="hint">{lastUsedAt ? `Last used ${since(lastUsedAt)}` : "Never used"}</p>
+              <p className="hint">
+                {lastUsedAt ? `Last used ${since(lastUsedAt)}` : "Never used"}, works until{" "}
+                {date(refreshExpiresAt)}
+              </p>
             </div>
             <button aria-label={"Disconnect " + label} onClick={() => disconnect(id)}>
               Disconnect
@@ -95,6 +100,13 @@ function ServerSettings({ server, changed }: { server: api.Server; changed: (ser
         checked={settings.enabled}
         onChange={(enabled) => save({ enabled })}
       />
+      {Object.values(server.rights).flat().includes("docs") && (
+        <Switch
+          label="Let them search the documentation on the internet"
+          checked={settings.onlineDocs}
+          onChange={(onlineDocs) => save({ onlineDocs })}
+        />
+      )}
       <form onSubmit={submit}>
         <Field
           label="Port"
@@ -157,7 +169,9 @@ export function Assistants({ projects }: { projects: Project[] }) {
           <Reason text={failure} />
         </Notice>
       )}
-      {adding === "asking" && <NewAssistant projects={projects} begin={setAdding} close={close} />}
+      {adding === "asking" && server && (
+        <NewAssistant projects={projects} server={server} begin={setAdding} close={close} />
+      )}
       {typeof adding === "object" && <NextSteps setup={adding} close={close} />}
       {connected && (
         <Notice tone="good" title={connected + " is connected."} onClose={() => setConnected("")} />

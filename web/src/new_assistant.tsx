@@ -3,7 +3,7 @@ import { useState, type FormEvent } from "react";
 import * as api from "./assistant_api";
 import { Button, Copy, Field, Notice, Reason, Section, Switch } from "./parts";
 import type { Project } from "./records";
-import { groupsOf, rights, type Grant } from "./rights";
+import { rights, type Grant } from "./rights";
 
 const settingsFor = (url: string, token?: string) =>
   JSON.stringify(
@@ -81,10 +81,12 @@ export function NextSteps({ setup, close }: { setup: Setup; close: () => void })
 
 export function NewAssistant({
   projects,
+  server,
   begin,
   close,
 }: {
   projects: Project[];
+  server: api.Server;
   begin: (setup: Setup) => void;
   close: () => void;
 }) {
@@ -92,11 +94,12 @@ export function NewAssistant({
   const [everywhere, setEverywhere] = useState(false);
   const [chosen, choose] = useState(projects.length === 1 ? [projects[0]!.id] : []);
   const [scopes, setScopes] = useState(rights.filter(({ usual }) => usual).map(({ scope }) => scope));
+  const [remote, setRemote] = useState(false);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState("");
   const toggle = (all: string[], one: string, on: boolean) =>
     on ? [...all, one] : all.filter((each) => each !== one);
-  const offered = rights.filter((right) => right.tools && (everywhere || !right.everywhere));
+  const offered = rights.filter((right) => server.rights[right.scope] && (everywhere || !right.everywhere));
   const granted = offered.map(({ scope }) => scope).filter((scope) => scopes.includes(scope));
   const ready = granted.length > 0 && (everywhere || chosen.length > 0);
 
@@ -105,7 +108,8 @@ export function NewAssistant({
     if (busy) return;
     setBusy(true);
     const grant = { projects: everywhere ? [] : chosen, installation: everywhere, scopes: granted };
-    api.setUp(label, grant, groupsOf(granted)).then(
+    const features = [...new Set(granted.flatMap((scope) => server.rights[scope]!))];
+    api.setUp({ label, grant, features, remote }).then(
       (made) => begin({ ...made, label, grant }),
       (error: Error) => {
         setFailure(error.message);
@@ -154,6 +158,9 @@ export function NewAssistant({
             />
           ))}
         </fieldset>
+        {server.settings.publicOrigin && (
+          <Switch label="It runs on another computer" checked={remote} onChange={setRemote} />
+        )}
         <footer>
           <Button className="primary" busy={busy} disabled={!ready}>
             Next
