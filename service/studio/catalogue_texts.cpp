@@ -70,23 +70,30 @@ select
    cross join unnest(i.indkey::int2[]) with ordinality as k(attnum, position)
    join pg_attribute a on a.attrelid = c.oid and a.attnum = k.attnum
    where i.indrelid = c.oid and i.indisprimary and k.position <= i.indnkeyatts) as primary_keys,
-  (select coalesce(json_agg(json_build_object(
-            'id', f.oid::int8, 'constraint_name', f.conname,
-            'source_schema', sn.nspname, 'source_table_name', s.relname,
-            'source_columns', (select json_agg(a.attname order by k.position)
-                               from unnest(f.conkey) with ordinality as k(attnum, position)
-                               join pg_attribute a on a.attrelid = f.conrelid and a.attnum = k.attnum),
-            'target_table_schema', tn.nspname, 'target_table_name', t.relname,
-            'target_columns', (select json_agg(a.attname order by k.position)
-                               from unnest(f.confkey) with ordinality as k(attnum, position)
-                               join pg_attribute a on a.attrelid = f.confrelid and a.attnum = k.attnum))
-          order by f.conname, f.oid), '[]')
-   from pg_constraint f
-   join pg_class s on s.oid = f.conrelid join pg_namespace sn on sn.oid = s.relnamespace
-   join pg_class t on t.oid = f.confrelid join pg_namespace tn on tn.oid = t.relnamespace
-   where f.contype = 'f' and f.conparentid = 0 and c.oid in (f.conrelid, f.confrelid)) as relationships
+  coalesce(r.keys, '[]') as relationships
   $columns
 from pg_class c join pg_namespace n on n.oid = c.relnamespace
+left join (
+  select
+    e.relation,
+    json_agg(json_build_object(
+      'id', f.oid::int8, 'constraint_name', f.conname,
+      'source_schema', sn.nspname, 'source_table_name', s.relname,
+      'source_columns', (select json_agg(a.attname order by k.position)
+                         from unnest(f.conkey) with ordinality as k(attnum, position)
+                         join pg_attribute a on a.attrelid = f.conrelid and a.attnum = k.attnum),
+      'target_table_schema', tn.nspname, 'target_table_name', t.relname,
+      'target_columns', (select json_agg(a.attname order by k.position)
+                         from unnest(f.confkey) with ordinality as k(attnum, position)
+                         join pg_attribute a on a.attrelid = f.confrelid and a.attnum = k.attnum))
+      order by f.conname, f.oid) as keys
+  from pg_constraint f
+  cross join lateral (select f.conrelid as relation union select f.confrelid) e  -- either end
+  join pg_class s on s.oid = f.conrelid join pg_namespace sn on sn.oid = s.relnamespace
+  join pg_class t on t.oid = f.confrelid join pg_namespace tn on tn.oid = t.relnamespace
+  where f.contype = 'f' and f.conparentid = 0
+  group by e.relation
+) r on r.relation = c.oid
 where c.relkind in ('r', 'p') and not pg_is_other_temp_schema(n.oid) and )" VISIBLE R"(
 order by n.nspname, c.relname)";
 

@@ -6,7 +6,6 @@
 
 namespace kivo::studio::texts {
 
-// Relations that the role may use in any way: $kinds is a list of pg_class.relkind.
 // What a relation's own columns are, for those below with "$columns"; `c` is the relation and `n` its schema.
 extern const std::string_view columns;
 
