@@ -28,7 +28,7 @@ struct Application {
     manager = loop.run(Manager::open(
         loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0}));
     id = loop.run(manager->create({.name = "Shop", .database_password = "it's 100% secret"})).id;
-    queries.emplace(loop, manager);
+    queries.emplace(manager);
     server = loop.run(admin::AdminServer::start(loop, {.assets = folder,
                                                        .password_hash = {},
                                                        .launch_at_login = {},

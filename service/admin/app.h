@@ -61,6 +61,7 @@ void add_query_routes(http::Router& router, App& app);    // SQL, lists of what 
 void add_content_routes(http::Router& router, App& app);  // saved SQL
 void add_metadata_routes(http::Router& router, App& app);  // how the project is reached
 void add_service_routes(http::Router& router, App& app);   // users and files
+void add_gateway_routes(http::Router& router, App& app);   // whatever else the project's services do
 
 // Answers every path that has no route: the pages, and refusals.
 http::Handler pages(App& app);

@@ -38,7 +38,7 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
       operations_(std::make_shared<operations::Operations>(options.manager->registry().data_directory() /
                                                            "administration")),
       runner_(runtime, operations_),
-      queries_(runtime, options.manager),
+      queries_(options.manager),
       bundle_(options.studio_bundle ? std::make_shared<studio::Bundle>(*options.studio_bundle) : nullptr),
       metrics_(runtime, options.manager, operations_, bundle_),
       assistants_(runtime, options.manager, queries_, runner_, *operations_,
@@ -87,6 +87,7 @@ http::Handler AdminServer::handler() {
   add_content_routes(router, app_);
   add_metadata_routes(router, app_);
   add_service_routes(router, app_);
+  add_gateway_routes(router, app_);
   add_assistant_routes(router, app_);
   router.otherwise(pages(app_));
   return with_security_headers(guarded(router, app_.origin, auth_));

@@ -24,7 +24,7 @@ class CallsTest : public testing::Test {
     files::atomic_write(folder / "key", crypto::random_bytes(32));
     manager = loop.run(projects::Manager::open(
         loop, {folder / "data", STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0}));
-    queries.emplace(loop, manager);
+    queries.emplace(manager);
     services.emplace(
         Services{manager, *queries, credentials, branches, requests, notebooks, "http://pages", {}});
     calls.emplace(*services, toolbox, runner, *journal);

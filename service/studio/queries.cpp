@@ -25,8 +25,8 @@ constexpr std::size_t largest_text = 16 << 20;
 // The server's own limits, which hold when we are no longer there to end a statement. Without the last
 // setting a quoted text could end where we don't expect it.
 constexpr const char* settings =
-    "-c statement_timeout=30000 -c idle_in_transaction_session_timeout=30000 -c "
-    "standard_conforming_strings=on";
+    "-c statement_timeout=30000 -c idle_in_transaction_session_timeout=30000 "
+    "-c standard_conforming_strings=on";
 
 void check_text(const std::string& sql) {
   if (sql.size() > largest_text || trim(sql).empty()) throw Error("SQL must contain 1 byte to 16 MiB");
@@ -142,8 +142,7 @@ class Running {
 }  // namespace
 
 struct Queries::State {
-  State(Runtime& runtime, std::shared_ptr<projects::Manager> manager)
-      : runtime(runtime), manager(std::move(manager)) {}
+  explicit State(std::shared_ptr<projects::Manager> manager) : manager(std::move(manager)) {}
 
   static Task<std::string> run(std::shared_ptr<State> state, std::string project, std::string sql,
                                Access access);
@@ -151,13 +150,13 @@ struct Queries::State {
     std::lock_guard lock(mutex);
     return projects.try_emplace(project, 4).first->second;
   }
+  Task<std::unique_ptr<DatabaseSession>> prepare(DatabaseAccount owner, Access access);
   void note_failure(const std::string& project, const std::string& code, Access access) {
     manager->telemetry().logs().record(
         project, "postgres", "Database operation failed",
         {{"code", code.empty() ? "query_failed" : code}, {"read_only", access != Access::write}});
   }
 
-  Runtime& runtime;
   const std::shared_ptr<projects::Manager> manager;
   Permits queue{most_calls}, places{8};
   std::mutex mutex;  // over the map
@@ -168,6 +167,30 @@ struct Queries::State {
 
   static constexpr int most_calls = 32;
 };
+
+// A session that is ready for a text with this access.
+Task<std::unique_ptr<DatabaseSession>> Queries::State::prepare(DatabaseAccount owner, Access access) {
+  std::unique_ptr<DatabaseSession> session;
+  try {
+    session = co_await at_most(5s, DatabaseSession::open(owner));
+  } catch (const Error&) {
+    throw Error::because("Cannot connect to the project database", "unreachable");
+  }
+  if (access == Access::write) {
+    co_await take_write_lock(*session);
+    co_return session;
+  }
+  if (access == Access::read_only) {
+    const DatabaseAccount account = co_await reader.prepare(*session, owner);
+    try {
+      session = co_await at_most(5s, DatabaseSession::open(account));
+    } catch (const Error&) {
+      throw Error::because("Cannot connect with read-only identity", "unreachable");
+    }
+  }
+  co_await session->execute("begin read only");
+  co_return session;
+}
 
 Task<std::string> Queries::State::run(std::shared_ptr<State> state, std::string project, std::string sql,
                                       Access access) {
@@ -185,21 +208,7 @@ Task<std::string> Queries::State::run(std::shared_ptr<State> state, std::string 
   const DatabaseAccount owner = {
       .port = runtime->database_port, .password = runtime->database_password, .settings = settings};
   Running running(state->endings, owner, std::move(places));
-  try {
-    running.session = co_await at_most(5s, DatabaseSession::open(owner));
-  } catch (const Error&) {
-    throw Error::because("Cannot connect to the project database", "unreachable");
-  }
-  if (access == Access::read_only) {
-    const DatabaseAccount reader = co_await state->reader.prepare(*running.session, owner);
-    try {
-      running.session = co_await at_most(5s, DatabaseSession::open(reader));
-    } catch (const Error&) {
-      throw Error::because("Cannot connect with read-only identity", "unreachable");
-    }
-  }
-  co_await (access == Access::write ? take_write_lock(*running.session)
-                                    : running.session->execute("begin read only"));
+  running.session = co_await in_time(45s, state->prepare(owner, access), "SQL query timed out", "timed_out");
 
   running.idle = false;
   try {
@@ -219,8 +228,8 @@ Task<std::string> Queries::State::run(std::shared_ptr<State> state, std::string 
   }
 }
 
-Queries::Queries(Runtime& runtime, std::shared_ptr<projects::Manager> manager)
-    : state_(std::make_shared<State>(runtime, std::move(manager))) {}
+Queries::Queries(std::shared_ptr<projects::Manager> manager)
+    : state_(std::make_shared<State>(std::move(manager))) {}
 Queries::~Queries() = default;
 
 Task<std::string> Queries::run(std::string project, std::string sql, Access access) {

@@ -23,8 +23,7 @@ enum class Access {
 
 class Queries {
  public:
-  // `runtime` must outlast it.
-  Queries(Runtime& runtime, std::shared_ptr<projects::Manager> manager);
+  explicit Queries(std::shared_ptr<projects::Manager> manager);
   ~Queries();
 
   // The rows of the last statement that had any, as the text of a JSON array of objects whose members are in

@@ -31,50 +31,29 @@ enum Type : std::uint32_t {
   interval_in_list = 0xFFFF0001,  // not of the database: intervals are texts elsewhere
 };
 
-// The type of a list's elements.
-std::uint32_t element_of(std::uint32_t list) {
-  switch (list) {
-    case 1000:
-      return boolean;
-    case 1001:
-      return bytes;
-    case 1005:
-      return small_integer;
-    case 1007:
-      return integer;
-    case 1028:
-      return object_id;
-    case 1021:
-    case 1022:
-    case 1231:
-      return double_precision;
-    case 199:
-    case 3807:
-      return json_text;
-    case 1187:
-      return interval_in_list;
-    case 651:   // cidr
-    case 791:   // money
-    case 1003:  // name
-    case 1008:  // regproc
-    case 1009:  // text
-    case 1014:  // character
-    case 1015:  // character varying
-    case 1016:  // bigint, whose elements stay texts
-    case 1040:  // macaddr
-    case 1041:  // inet
-    case 1115:  // timestamp
-    case 1182:  // date
-    case 1183:  // time
-    case 1185:  // timestamp with time zone
-    case 1270:  // time with time zone
-    case 2951:  // uuid
-    case 3907:  // numrange
-      return text_type;
-    default:
-      return 0;
-  }
-}
+// The types of lists, each with that of its elements.
+constexpr std::pair<std::uint32_t, std::uint32_t> lists[] = {
+    {199, json_text},         {1000, boolean},   {1001, bytes},
+    {1005, small_integer},    {1007, integer},   {1021, double_precision},
+    {1022, double_precision}, {1028, object_id}, {1187, interval_in_list},
+    {1231, double_precision}, {3807, json_text}, {651, text_type},  // cidr
+    {791, text_type},                                               // money
+    {1003, text_type},                                              // name
+    {1008, text_type},                                              // regproc
+    {1009, text_type},                                              // text
+    {1014, text_type},                                              // character
+    {1015, text_type},                                              // character varying
+    {1016, text_type},                                              // bigint, whose elements stay texts
+    {1040, text_type},                                              // macaddr
+    {1041, text_type},                                              // inet
+    {1115, text_type},                                              // timestamp
+    {1182, text_type},                                              // date
+    {1183, text_type},                                              // time
+    {1185, text_type},                                              // timestamp with time zone
+    {1270, text_type},                                              // time with time zone
+    {2951, text_type},                                              // uuid
+    {3907, text_type},                                              // numrange
+};
 
 template <class Number>
 void append_number(std::string& json, Number value) {
@@ -320,6 +299,8 @@ void append_text(std::string& json, std::string_view text) {
 
 void append_value(std::string& json, std::uint32_t type, std::string_view text) {
   switch (type) {
+    case text_type:
+      return append_text(json, text);
     case boolean:
       json += text == "t" ? "true" : "false";
       return;
@@ -348,10 +329,9 @@ void append_value(std::string& json, std::uint32_t type, std::string_view text) 
     default:
       break;
   }
-  if (const std::uint32_t element = element_of(type))
-    append_list(json, element, text);
-  else
-    append_text(json, text);
+  for (const auto& [list, element] : lists)
+    if (type == list) return append_list(json, element, text);
+  append_text(json, text);
 }
 
 }  // namespace kivo::studio
