@@ -11,6 +11,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/http/server.h"
+#include "common/password.h"
 #include "common/temporary.h"
 
 namespace kivo {
@@ -34,7 +35,7 @@ constexpr Case cases[] = {
 
 std::string url_of_database(std::uint16_t port) {
   std::string encoded;
-  for (unsigned char byte : password) {
+  for (unsigned char byte : prepared_password(password)) {
     char text[4];
     snprintf(text, sizeof text, "%%%02X", byte);
     encoded += text;

@@ -193,6 +193,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
 // The pool ----------------------------------------------------------------------------------
 
+// Says why the database can't be reached, and the same again only a minute later.
+static void report(const std::string& reason) {
+  static std::string last;
+  static Time next = 0;
+  if (reason == last && now() < next) return;
+  std::fprintf(stderr, "the database can't be reached: %s\n", reason.c_str());
+  last = reason;
+  next = now() + minute;
+}
+
 Task<std::shared_ptr<Connection>> Database::take(Rows& failure) {
   constexpr Time short_wait = 20, long_wait = 30 * second;
   const Time begin = now();
@@ -214,7 +224,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure) {
       if (fine) co_return connection;
       --open_;
       freed_.raise_one();
-      std::fprintf(stderr, "the database can't be reached: %s\n", connection->failure().c_str());
+      report(connection->failure());
       failure = Rows::refused("08001", "The database can't be reached");
       co_return nullptr;
     }
