@@ -24,7 +24,7 @@ inline constexpr std::string_view build = "7c1e94ab0d3f5862e7b9c4d10a6f83529be4d
 
 // The kind of runtime that a project's data was made for. It changes only when older data
 // can no longer be read.
-inline constexpr std::string_view runtime_build_tag = "7c1e94a-desktop-v1";
+inline constexpr std::string_view runtime_build_tag = "7c1e94a-desktop-v2";
 
 inline constexpr size_t largest_configuration = 262'144;  // with its line feed
 inline constexpr size_t largest_readiness = 16'383;       // without it

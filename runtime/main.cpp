@@ -76,7 +76,11 @@ const std::map<std::string, Road> roads = {
     {"", {"", run}},
     {"desktop-info", {"", describe}},
     {"licenses", {"printing the licenses: ", print_licenses}},
-    {"postgres-guest", {"postgres: ", [](const Options&) { return postgres::run_postgres_guest(); }}},
+    {"postgres-guest",
+     {"postgres: ",
+      [](const Options& options) {
+        return postgres::run_postgres_guest(find_cache_dir(options.cache_dir));
+      }}},
     {"realtime-guest", {"realtime: ", run_realtime_guest}},
     {"compute-guest", {"compute: ", run_compute_guest}},
     {"compute-trial", {"", try_container}},

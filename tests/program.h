@@ -34,7 +34,6 @@ class Program {
     descriptors[2] = output.write.get();
     std::map<std::string, std::string> environment = {{"KIVO_JWT_SECRET", secret},
                                                       {"KIVO_TEST_TIER", faults}};
-    if (const char* programs = getenv("KIVO_POSTGRES_DIR")) environment["KIVO_POSTGRES_DIR"] = programs;
     process_ = start({.program = place.program,
                       .arguments = std::move(arguments),
                       .environment = environment,

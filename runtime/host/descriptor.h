@@ -78,6 +78,7 @@ class Descriptor {
   virtual size_t write_at(std::span<const iovec>, uint64_t /*offset*/) { throw Errno::badf; }
   virtual uint64_t seek(int64_t /*offset*/, int /*whence: SEEK_*/) { throw Errno::badf; }
   virtual void flush() {}
+  virtual void flush_data() { flush(); }  // without times and the like
   virtual void advise() { throw Errno::badf; }
   virtual void set_size(uint64_t) { throw Errno::badf; }
   virtual void set_times(const Times&) { throw Errno::badf; }

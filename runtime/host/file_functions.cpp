@@ -99,6 +99,7 @@ void fd_seek(Call& call, uint32_t fd, int64_t offset, uint32_t whence, uint32_t 
 void fd_tell(Call& call, uint32_t fd, uint32_t position) { fd_seek(call, fd, 0, 1, position); }
 
 void fd_sync(Call& call, uint32_t fd) { find(call, fd)->flush(); }
+void fd_datasync(Call& call, uint32_t fd) { find(call, fd)->flush_data(); }
 
 void fd_advise(Call& call, uint32_t fd, uint64_t, uint64_t, uint32_t advice) {
   if (advice > 5) throw Errno::inval;
@@ -193,7 +194,7 @@ constexpr Import functions[] = {
     {"wasi_snapshot_preview1", "fd_advise", answers<fd_advise>},
     {"wasi_snapshot_preview1", "fd_allocate", answers<fd_fdstat_set_rights>},
     {"wasi_snapshot_preview1", "fd_close", answers<fd_close>},
-    {"wasi_snapshot_preview1", "fd_datasync", answers<fd_sync>},
+    {"wasi_snapshot_preview1", "fd_datasync", answers<fd_datasync>},
     {"wasi_snapshot_preview1", "fd_fdstat_get", answers<fd_fdstat_get>},
     {"wasi_snapshot_preview1", "fd_fdstat_set_flags", answers<fd_fdstat_set_flags>},
     {"wasi_snapshot_preview1", "fd_fdstat_set_rights", answers<fd_fdstat_set_rights>},

@@ -120,6 +120,11 @@ void HostFile::flush() {
   }
 }
 
+void HostFile::flush_data() {
+  while (fdatasync(file_.get()) < 0)
+    if (errno != EINTR) throw from_errno(errno);
+}
+
 void HostFile::set_size(uint64_t size) {
   if (!writable) throw Errno::badf;
   if (size > largest_offset) throw Errno::fbig;

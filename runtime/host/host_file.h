@@ -23,6 +23,7 @@ class HostFile final : public Descriptor {
   size_t write_at(std::span<const iovec> places, uint64_t offset) override;
   uint64_t seek(int64_t offset, int whence) override;
   void flush() override;
+  void flush_data() override;
   void advise() override {}
   void set_size(uint64_t size) override;
   void set_times(const Times& times) override;

@@ -36,13 +36,14 @@ struct Transfer {
   bool truncated = false;
 
   size_t receive(std::span<const iovec> places, bool all) {
-    return repeat(places, all && !is_datagram(host), POLLIN, [&](msghdr& message) {
-      message.msg_name = &address.any;
-      message.msg_namelen = sizeof address.v6;
-      ssize_t size = recvmsg(host, &message, flags);
-      if (size >= 0) truncated = message.msg_flags & MSG_TRUNC;
-      return size;
-    });
+    return repeat(places, all && !is_datagram(host), POLLIN,
+                  [&](msghdr& message) { return receive_once(message); });
+  }
+  ssize_t receive_once(std::span<const iovec> places) {  // -1 with errno
+    msghdr message = {};
+    message.msg_iov = const_cast<iovec*>(places.data());
+    message.msg_iovlen = places.size();
+    return receive_once(message);
   }
 
   size_t send(std::span<const iovec> places) {
@@ -56,6 +57,14 @@ struct Transfer {
   }
 
  private:
+  ssize_t receive_once(msghdr& message) {
+    message.msg_name = &address.any;
+    message.msg_namelen = sizeof address.v6;
+    const ssize_t size = recvmsg(host, &message, flags);
+    if (size >= 0) truncated = message.msg_flags & MSG_TRUNC;
+    return size;
+  }
+
   template <class Attempt>
   size_t repeat(std::span<const iovec> places, bool all, short events, Attempt attempt) {
     auto step = [&](std::span<const iovec> left) {
@@ -86,8 +95,8 @@ void sock_accept(Call& call, uint32_t fd, uint32_t flags, uint32_t out) {
   call.memory.write(out, call.guest.descriptors.insert(std::move(accepted)));
 }
 
-void sock_recv(Call& call, uint32_t fd, uint32_t places, uint32_t count, uint32_t flags, uint32_t length_out,
-               uint32_t flags_out) {
+Errno sock_recv(Call& call, uint32_t fd, uint32_t places, uint32_t count, uint32_t flags, uint32_t length_out,
+                uint32_t flags_out) {
   if (flags & ~(peek | wait_for_all)) throw Errno::inval;
   auto descriptor = call.guest.descriptors.get(fd);
   if (!descriptor->readable) throw Errno::badf;
@@ -98,7 +107,13 @@ void sock_recv(Call& call, uint32_t fd, uint32_t places, uint32_t count, uint32_
   Transfer transfer{call.guest, descriptor->host(), descriptor->blocks(), to_host(flags)};
   std::span<const iovec> to_fill = buffers.to_fill();
   size_t size = 0;
-  if (flags & peek) {
+  if (!transfer.blocks && !flags) {
+    // Servers ask before each wait whether there is something: a no must not cost an exception.
+    const ssize_t received = transfer.receive_once(to_fill);
+    if (received < 0 && errno == EAGAIN) return Errno::again;
+    if (received < 0) throw from_errno(errno);
+    size = size_t(received);
+  } else if (flags & peek) {
     const iovec place = first_place(to_fill);
     if (place.iov_len) size = transfer.receive({&place, 1}, false);
   } else {
@@ -107,6 +122,7 @@ void sock_recv(Call& call, uint32_t fd, uint32_t places, uint32_t count, uint32_
   buffers.filled(size);
   call.memory.write(length_out, uint32_t(size));
   call.memory.write(flags_out, uint16_t(transfer.truncated));
+  return Errno::success;
 }
 
 void sock_send(Call& call, uint32_t fd, uint32_t places, uint32_t count, uint32_t flags,

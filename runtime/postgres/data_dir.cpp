@@ -1,5 +1,6 @@
 #include "runtime/postgres/data_dir.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -11,7 +12,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
-#include "runtime/postgres/programs.h"
+#include "runtime/postgres/package.h"
 
 namespace kivo::postgres {
 namespace {
@@ -66,23 +67,34 @@ Fd lock(const fs::path& data_dir) {
   return file;
 }
 
+void unpack(const host::Image& image, const fs::path& directory) {
+  for (uint32_t i = 1; i < image.count(); ++i) {  // 0 is the directory itself
+    const host::Image::Entry entry = image.entry(i);
+    if (entry.is_file)
+      files::write(files::private_file(directory / entry.path), image.contents(i));
+    else
+      files::private_dir(directory / entry.path);
+  }
+}
+
 // The directory gets its name when all of it is on the disk. What an interrupted run left has another name,
 // and is thrown away.
-void create(const fs::path& path, const Fd& lock) {
+void create(const fs::path& path) {
   const fs::path draft = sibling(path, ".init");
   fs::remove_all(draft);
   files::private_dir(draft);
-  give_away(draft);
-  const Child initdb = start(
-      {.program = "initdb",
-       .arguments = {"-D" + here, "--username=postgres", "--auth-host=scram-sha-256", "--auth-local=reject",
-                     "--encoding=UTF8", "--locale=C.UTF-8", "--sync-method=syncfs"},
-       .directory = draft,
-       .lock = lock.get()});
-  if (const ExitStatus status = initdb.wait(); !status.success())
-    throw Error("making the database failed (" + status.text() + ")");
+  unpack(*load_template(), draft);
+  const Fd written(open(draft.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!written || syncfs(written.get()) < 0) throw Error::system(draft.string());
   fs::rename(draft, path);
   files::flush_directory(path.parent_path());
+}
+
+// Earlier versions had a server of another kind, which noted here that it has 64 bits.
+bool made_by_earlier_version(const fs::path& data_dir) {
+  constexpr size_t mark = 248;
+  const std::string control = files::read_if_present(data_dir / "global/pg_control", 10'000).value_or("");
+  return control.size() > mark && control[mark] == 1;
 }
 
 }  // namespace
@@ -91,9 +103,11 @@ DataDir prepare_data_dir(const fs::path& given) try {
   const fs::path path = resolve(given);
   Fd held = lock(path);
   if (!fs::exists(path) || fs::is_empty(path))
-    create(path, held);
+    create(path);
   else if (!fs::is_regular_file(path / "PG_VERSION"))
     throw Error(path.string() + " is neither empty nor a data directory");
+  else if (made_by_earlier_version(path))
+    throw Error(path.string() + " was made by an earlier version, whose databases this one can't read");
   return {path, std::move(held)};
 } catch (const fs::filesystem_error& error) {
   throw Error(error.path1().string() + ": " + error.code().message());

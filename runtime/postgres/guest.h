@@ -6,10 +6,13 @@
 //   5  a pipe for one line: "ready", or "error" and why
 #pragma once
 
+#include <filesystem>
+#include <optional>
+
 namespace kivo::postgres {
 
 // Serves the database until it is told to stop, and gives the exit code. Throws Error, which the parent
 // has been told then.
-int run_postgres_guest();
+int run_postgres_guest(const std::optional<std::filesystem::path>& cache_dir);
 
 }  // namespace kivo::postgres

@@ -1,5 +1,6 @@
 #include "runtime/postgres/guest.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -9,6 +10,7 @@
 
 #include "common/error.h"
 #include "common/temporary.h"
+#include "runtime/postgres/package.h"
 #include "runtime/postgres/served.h"
 
 namespace kivo::postgres {
@@ -18,12 +20,6 @@ using testing::HasSubstr;
 
 class GuestTest : public testing::Test {
  protected:
-  pid_t server() const {
-    pid_t id = 0;
-    std::ifstream(data_.path / "postmaster.pid") >> id;
-    return id;
-  }
-
   Temporary folder_;
   Fd listener_ = listen_anywhere();
   unsigned short port_ = port_of(listener_);
@@ -45,7 +41,6 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
       alter table auth.users drop column email;
       alter schema storage owner to postgres)");
     ask(client, "alter system set default_transaction_read_only = on");
-    ask(client, "alter system set ssl = on");
     EXPECT_TRUE(served.stop().success());
   }
   Served served(listener_, data_, "another");
@@ -76,39 +71,48 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
 
 TEST_F(GuestTest, LosesNothingThatWasAcknowledged) {
   int rows = 0;
-  for (const std::string victim : {"the child", "the server", "a session"}) {
+  for (int round = 0; round < 3; ++round) {
     Served served(listener_, data_);
     EXPECT_EQ(served.status(), "ready\n");
     Client busy = connect(port_), writer = connect(port_);
     PQsendQuery(busy.get(), "do $$ begin loop end loop; end $$");
     ask(writer, "create table if not exists kept (n int)");
     for (int i = 0; i < 50; ++i, ++rows) ask(writer, "insert into kept values (1)");
-
-    kill(victim == "the child"    ? served.child().id()
-         : victim == "the server" ? server()
-                                  : PQbackendPID(busy.get()),
-         SIGKILL);
-    if (victim == "a session") {
-      // All sessions end. Who comes before the server has ended, too, is told to come back.
-      while (PQstatus(connect(port_).get()) != CONNECTION_OK) {
-      }
-    } else {
-      EXPECT_FALSE(served.child().wait().success());
-      data_.lock.reset();
-      data_ = prepare_data_dir(data_.path);  // waits until the last of the server is gone
-      served = Served(listener_, data_);
-    }
-    EXPECT_EQ(ask(connect(port_), "select count(*) from kept"), std::to_string(rows)) << victim;
-    EXPECT_TRUE(served.stop().success()) << victim;
+    served.child().kill();
+    EXPECT_FALSE(served.child().wait().success());
+    data_.lock.reset();
+    data_ = prepare_data_dir(data_.path);
   }
+  Served served(listener_, data_);
+  EXPECT_EQ(ask(connect(port_), "select count(*) from kept"), std::to_string(rows));
+  EXPECT_TRUE(served.stop().success());
 }
 
-TEST_F(GuestTest, EndsWithAServerThatOthersStop) {
-  Served served(listener_, data_);
-  EXPECT_EQ(served.status(), "ready\n");
-  Client idle = connect(port_);
-  kill(server(), SIGTERM);
-  EXPECT_TRUE(served.child().wait().success());
+// A session that crashes takes all others along. Who comes then, waits until the server has recovered.
+TEST_F(GuestTest, RecoversByItselfFromACrash) {
+  {
+    Served served(listener_, data_);  // sets up who may sign in
+    EXPECT_EQ(served.status(), "ready\n");
+    served.stop();
+  }
+  const Package package(test_cache());
+  const auto cluster = package.new_cluster();
+  cluster::Launch launch = package.launch(data_.path, {"-D", "/data", "-c", "listen_addresses=127.0.0.1"},
+                                          Fd(open("/dev/null", O_RDONLY | O_CLOEXEC)));
+  fcntl(listener_.get(), F_SETFL, O_NONBLOCK);
+  launch.ports.push_back({.port = 5432, .ipv4 = true, .target = Fd(dup(listener_.get())), .queue = {}});
+  const int server = cluster->start(std::move(launch));
+
+  ask(connect(port_), "create table kept as select 7 as n");
+  for (int round = 0; round < 2; ++round) {
+    Client victim = connect(port_), other = connect(port_);
+    PQsendQuery(other.get(), "do $$ begin loop end loop; end $$");
+    cluster->signal(PQbackendPID(victim.get()), SIGKILL);
+    EXPECT_THROW(ask(other, "select 1"), Error);
+    EXPECT_EQ(ask(connect(port_), "select n from kept"), "7");
+  }
+  cluster->signal(server, SIGINT);
+  EXPECT_EQ(cluster->wait(server), 0);
 }
 
 TEST_F(GuestTest, TellsWhyItDoesNotServe) {

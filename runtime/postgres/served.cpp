@@ -14,6 +14,8 @@
 
 namespace kivo::postgres {
 
+std::filesystem::path test_cache() { return TEST_CACHE; }
+
 Fd listen_anywhere() {
   Fd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   sockaddr_in address = {};
@@ -41,7 +43,6 @@ Served::Served(const Fd& listener, const DataDir& directory, const std::string& 
                                   {3, listener.get()},
                                   {4, directory.lock.get()},
                                   {5, status.write.get()}}};
-  if (const char* programs = getenv("KIVO_POSTGRES_DIR")) command.environment["KIVO_POSTGRES_DIR"] = programs;
   child_ = start(command);
   std::string configuration;
   for (const std::string& text :
@@ -77,7 +78,7 @@ std::optional<int> serve_if_asked(int count, char** arguments) {
   signal(SIGPIPE, SIG_IGN);
   if (count < 2 || strcmp(arguments[1], "postgres-guest") != 0) return std::nullopt;
   try {
-    return run_postgres_guest();
+    return run_postgres_guest(test_cache());
   } catch (const std::exception& error) {
     print_line(std::string("postgres: ") + error.what());
     return 1;

@@ -20,6 +20,9 @@ namespace kivo::postgres {
 
 std::optional<int> serve_if_asked(int count, char** arguments);
 
+// Where all tests keep compiled code.
+std::filesystem::path test_cache();
+
 // A socket on the loopback interface that listens, as the program has one for its database.
 Fd listen_anywhere();
 unsigned short port_of(const Fd& socket);

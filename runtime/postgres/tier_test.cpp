@@ -6,8 +6,6 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
 #include <boost/asio/io_context.hpp>
-#include <csignal>
-#include <fstream>
 #include <vector>
 
 #include "common/error.h"
@@ -73,13 +71,6 @@ class TierTest : public testing::Test, public Dependents {
     until([&] { return tier_->state()->status() == status; });
   }
 
-  void kill_server() {
-    pid_t server = 0;
-    std::ifstream(data_dir_ / "postmaster.pid") >> server;
-    ASSERT_GT(server, 0);
-    ::kill(server, SIGKILL);
-  }
-
   bool keep_awake() override { return keep_awake_; }
   bool stop(bool crashed) override {
     stopped_.push_back(crashed);
@@ -127,12 +118,12 @@ TEST_F(TierTest, RestartsAfterACrashUnlessItKeepsCrashing) {
   start(std::nullopt);
   request("create table kept as select 7 as n");
   for (int crash = 1; crash <= 2; ++crash) {
-    kill_server();
+    tier_->kill();
     until([&] { return notices_.size() == size_t(crash) + 1; });
     EXPECT_EQ(request("select n from kept"), "7");
   }
   EXPECT_THAT(stopped_, testing::ElementsAre(true, true));
-  kill_server();
+  tier_->kill();
   try {
     until([] { return false; });
     FAIL() << "a third restart";

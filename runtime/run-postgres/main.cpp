@@ -65,9 +65,9 @@ int run(std::span<char*> given) {
 
   const std::string module = files::read(given[0], size_t(1) << 30);
   const std::span bytes(reinterpret_cast<const uint8_t*>(module.data()), module.size());
-  const engine::Settings settings{cluster::native_stack_size, true, true};
-  Cluster cluster(std::make_shared<cluster::Program>(engine::Module::compile(bytes, settings, given[1])),
-                  libraries);
+  Cluster cluster(
+      std::make_shared<cluster::Program>(engine::Module::compile(bytes, cluster::settings, given[1])),
+      libraries);
   const int first = cluster.start(std::move(launch));
   for (;;) {
     const timespec moment{0, 10'000'000};

@@ -9,7 +9,7 @@
 #include "common/utf8.h"
 #include "runtime/compute/apps.h"
 #include "runtime/postgres/data_dir.h"
-#include "runtime/postgres/programs.h"
+#include "runtime/postgres/package.h"
 #include "runtime/postgres/urls.h"
 #include "runtime/run/environments.h"
 #include "runtime/run/paths.h"

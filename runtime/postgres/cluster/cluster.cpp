@@ -1,5 +1,6 @@
 #include "runtime/postgres/cluster/cluster.h"
 
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -292,6 +293,10 @@ std::optional<int> Cluster::wait(int process, Clock::time_point deadline) {
   const int status = *processes_.at(process).status;
   processes_.erase(process);
   return status;
+}
+
+void Cluster::page_out() {
+  madvise(shared_.memory->data(), size_t(shared_.memory->type().pages.minimum) * page, MADV_PAGEOUT);
 }
 
 int Cluster::parent_of(const Process& process) {

@@ -45,6 +45,9 @@ class Cluster {
   // runs at the deadline.
   std::optional<int> wait(int process, Clock::time_point deadline = Clock::time_point::max());
 
+  // Asks the system to put away what isn't in use, if it has somewhere to put it.
+  void page_out();
+
   // What processes ask for themselves. Failures are thrown as Errno.
   int start_child(Process& parent, std::vector<std::string> arguments, std::optional<std::string> directory);
   int parent_of(const Process& process);

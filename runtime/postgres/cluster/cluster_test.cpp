@@ -20,8 +20,7 @@ using host::Errno;
 std::shared_ptr<Program> program() {
   static const engine::Module module = [] {
     const std::string bytes = files::read(GUESTS "/processes.wasm", 1 << 20);
-    return engine::Module::compile({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
-                                   {native_stack_size, true, true});
+    return engine::Module::compile({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, settings);
   }();
   return std::make_shared<Program>(module);
 }

@@ -7,8 +7,9 @@
 
 namespace kivo::cluster {
 
-constexpr uint32_t stack_size = 4 << 20;       // in the memory
-constexpr size_t native_stack_size = 8 << 20;  // for the program, of its thread's own
+constexpr uint32_t stack_size = 4 << 20;                             // in the memory
+constexpr size_t native_stack_size = 8 << 20;                        // for the program, of its thread's own
+constexpr engine::Settings settings{native_stack_size, true, true};  // for programs and libraries
 
 class Place {
  public:

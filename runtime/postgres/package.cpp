@@ -1,0 +1,94 @@
+#include "runtime/postgres/package.h"
+
+#include <fcntl.h>
+
+#include "common/error.h"
+#include "common/files.h"
+#include "runtime/host/host_file.h"
+#include "runtime/services/artifacts.h"
+
+namespace kivo::postgres {
+namespace {
+
+using services::find_artifact;
+
+constexpr const char *module = "postgres.wasm", *installed = "postgres.img",
+                     *new_database = "postgres-template.img";
+
+// Where the database finds its own files, and which of them it may load as libraries.
+const std::string installation = "/pg", libraries = "lib/postgresql";
+
+const services::Artifact& artifact(const char* name) {
+  const services::Artifact* artifact = find_artifact(name);
+  if (!artifact) throw Error("Postgres is not bundled in this build");
+  return *artifact;
+}
+
+std::shared_ptr<host::Directory> as_directory(const std::shared_ptr<host::Descriptor>& descriptor) {
+  return std::dynamic_pointer_cast<host::Directory>(descriptor);
+}
+
+Fd open(const std::filesystem::path& path, int flags) {
+  Fd opened(::open(path.c_str(), flags | O_CLOEXEC));
+  if (!opened) throw Error::system(path.string());
+  return opened;
+}
+
+// What the build has compiled for its own machine. On another one it is of no use, and the first start
+// compiles.
+void bring_code(const std::filesystem::path& cache_dir) {
+  const services::Artifact* code = find_artifact("postgres-code.img");
+  if (!code) return;
+  const std::filesystem::path mark = cache_dir / (std::string(code->digest.substr(0, 16)) + "-postgres-code");
+  if (exists(mark)) return;
+  files::private_dir(cache_dir);
+  const auto image = services::load_image(*code, std::nullopt);
+  for (uint32_t i = 1; i < image->count(); ++i)
+    files::atomic_write(cache_dir / image->entry(i).path, image->contents(i));
+  files::atomic_write(mark, "");
+}
+
+// Compiled code that can't be kept is no reason not to start.
+const std::optional<std::filesystem::path>& with_code(const std::optional<std::filesystem::path>& cache_dir) {
+  try {
+    if (cache_dir) bring_code(*cache_dir);
+  } catch (const std::exception&) {
+  }
+  return cache_dir;
+}
+
+}  // namespace
+
+bool bundled() { return find_artifact(module) && find_artifact(installed) && find_artifact(new_database); }
+
+std::shared_ptr<const host::Image> load_template() {
+  return services::load_image(artifact(new_database), std::nullopt);
+}
+
+Package::Package(const std::optional<std::filesystem::path>& cache_dir)
+    : cache_dir_(with_code(cache_dir)),
+      program_(std::make_shared<cluster::Program>(
+          services::load_module(artifact(module), cluster::settings, cache_dir))),
+      files_(services::load_image(artifact(installed), cache_dir)) {}
+
+std::unique_ptr<cluster::Cluster> Package::new_cluster() const {
+  auto directory =
+      as_directory(host::image_directory(files_, installation))->open(libraries, {.directory = true});
+  return std::make_unique<cluster::Cluster>(
+      program_, std::make_shared<cluster::Libraries>(as_directory(directory), installation + "/" + libraries,
+                                                     cache_dir_.value_or("")));
+}
+
+cluster::Launch Package::launch(const std::filesystem::path& data_dir, std::vector<std::string> arguments,
+                                Fd input) const {
+  cluster::Launch launch{.arguments = {installation + "/bin/postgres"}, .descriptors = {}};
+  launch.arguments.insert(launch.arguments.end(), arguments.begin(), arguments.end());
+  launch.descriptors.insert(std::make_shared<host::HostFile>(std::move(input), true, false));
+  launch.descriptors.insert(std::make_shared<host::HostFile>(open("/dev/null", O_WRONLY), false, true));
+  launch.descriptors.insert(host::standard_stream(2));
+  launch.descriptors.insert(host::image_directory(files_, installation));
+  launch.descriptors.insert(host::host_directory(open(data_dir, O_RDONLY | O_DIRECTORY), "/data", true));
+  return launch;
+}
+
+}  // namespace kivo::postgres

@@ -1,0 +1,66 @@
+#include "runtime/postgres/settings_block.h"
+
+#include <string_view>
+
+#include "common/error.h"
+#include "common/files.h"
+
+namespace kivo::postgres {
+namespace {
+
+constexpr std::string_view begin = "# kivo-wasm: settings of the host (begin)",
+                           end = "# kivo-wasm: settings of the host (end)";
+
+std::string quoted(const std::string& value) {
+  std::string text = "'";
+  for (char next : value) switch (next) {
+      case '\'':
+        text += "''";
+        break;
+      case '\\':
+        text += "\\\\";
+        break;
+      case '\n':
+        text += "\\n";
+        break;
+      case '\r':
+        text += "\\r";
+        break;
+      default:
+        text += next;
+    }
+  return text + "'";
+}
+
+std::string without_block(std::string_view text) {
+  std::string kept;
+  bool inside = false;
+  for (size_t next; !text.empty(); text.remove_prefix(next)) {
+    next = std::min(text.find('\n'), text.size() - 1) + 1;
+    const std::string_view whole = text.substr(0, next),
+                           line = whole.substr(0, whole.find_last_not_of(" \t\r\n") + 1);
+    if (line == (inside ? begin : end)) throw Error("unpaired marker `" + std::string(line) + "`");
+    if (line == begin || line == end)
+      inside = !inside;
+    else if (!inside)
+      kept += whole;
+  }
+  if (inside) throw Error("`" + std::string(begin) + "` has no `" + std::string(end) + "`");
+  return kept;
+}
+
+}  // namespace
+
+void keep_settings(const std::filesystem::path& data_dir,
+                   const std::vector<std::pair<std::string, std::string>>& settings) {
+  const std::filesystem::path path = data_dir / "postgresql.conf";
+  const std::string before = files::read(path, 10 << 20);
+  std::string text = within(path.string(), [&] { return without_block(before); });
+  if (!text.empty() && text.back() != '\n') text += '\n';
+  text.append(begin) += '\n';
+  for (const auto& [name, value] : settings) text += name + " = " + quoted(value) + "\n";
+  text.append(end) += '\n';
+  if (text != before) files::atomic_write(path, text);
+}
+
+}  // namespace kivo::postgres

@@ -1,0 +1,32 @@
+#include "runtime/postgres/settings_block.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "common/error.h"
+#include "common/files.h"
+#include "common/temporary.h"
+
+namespace kivo::postgres {
+namespace {
+
+TEST(SettingsBlock, ReplacesOnlyItself) {
+  Temporary folder;
+  auto kept = [&](const std::string& before, const std::string& value) {
+    files::atomic_write(folder / "postgresql.conf", before);
+    keep_settings(folder, {{"name", value}});
+    return files::read(folder / "postgresql.conf", 1000);
+  };
+  const std::string begin = "# kivo-wasm: settings of the host (begin)\n",
+                    end = "# kivo-wasm: settings of the host (end)\n";
+  const std::string block = begin + "name = 'it''s\\\\\\n'\n" + end;
+  EXPECT_EQ(kept("port = 1", "it's\\\n"), "port = 1\n" + block);
+  EXPECT_EQ(kept("a\n" + begin + "old = 1\n" + end + "b\n", "it's\\\n"), "a\nb\n" + block);
+  for (const std::string& damaged : {begin, end, begin + begin + end, begin + "old = 1"}) {
+    EXPECT_THROW(kept("a\n" + damaged, "1"), Error) << damaged;
+    EXPECT_EQ(files::read(folder / "postgresql.conf", 1000), "a\n" + damaged);
+  }
+}
+
+}  // namespace
+}  // namespace kivo::postgres
