@@ -41,7 +41,7 @@ std::span<const iovec> Buffers::to_fill() {
 
 void Buffers::filled(size_t size) {
   if (!shared_) return;
-  const char* from = host_buffer_.data();
+  const char* from = static_cast<const char*>(host_place_.iov_base);
   for (size_t i = 0; i < count_ && size; ++i) {
     size_t part = std::min(size, places_[i].iov_len);
     std::memcpy(places_[i].iov_base, from, part);
@@ -53,8 +53,8 @@ void Buffers::filled(size_t size) {
 std::span<const iovec> Buffers::to_write() {
   if (!shared_) return {places_, count_};
   auto place = use_host_buffer();
-  char* to = host_buffer_.data();
-  size_t room = host_buffer_.size();
+  char* to = static_cast<char*>(host_place_.iov_base);
+  size_t room = host_place_.iov_len;
   for (size_t i = 0; i < count_ && room; ++i) {
     size_t part = std::min(room, places_[i].iov_len);
     std::memcpy(to, places_[i].iov_base, part);
@@ -64,9 +64,12 @@ std::span<const iovec> Buffers::to_write() {
   return place;
 }
 
+// Small ones, which are by far the most, take turns in one that the thread keeps.
 std::span<const iovec> Buffers::use_host_buffer() {
-  host_buffer_.resize(std::min(size_, most_shared_bytes));
-  host_place_ = {host_buffer_.data(), host_buffer_.size()};
+  static thread_local char kept[16384];
+  const size_t size = std::min(size_, most_shared_bytes);
+  if (size > sizeof kept) large_.resize(size);
+  host_place_ = {size > sizeof kept ? large_.data() : kept, size};
   return {&host_place_, 1};
 }
 

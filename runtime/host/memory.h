@@ -94,8 +94,8 @@ class Buffers {
   bool shared_;
   size_t count_, size_ = 0;
   iovec places_[most];
-  std::string host_buffer_;
   iovec host_place_;
+  std::string large_;  // what it leads to, if it has to be large
 };
 
 }  // namespace kivo::host
