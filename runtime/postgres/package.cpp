@@ -5,6 +5,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "runtime/host/host_file.h"
+#include "runtime/host/memory_files.h"
 #include "runtime/services/artifacts.h"
 
 namespace kivo::postgres {
@@ -88,6 +89,10 @@ cluster::Launch Package::launch(const std::filesystem::path& data_dir, std::vect
   launch.descriptors.insert(host::standard_stream(2));
   launch.descriptors.insert(host::image_directory(files_, installation));
   launch.descriptors.insert(host::host_directory(open(data_dir, O_RDONLY | O_DIRECTORY), "/data", true));
+  // Here the server hands each new process its parameters: people can still come and make room on a full
+  // disk.
+  launch.descriptors.insert(
+      host::memory_directory(std::make_shared<host::MemoryFiles>(), "/data/pgsql_tmp", true));
   return launch;
 }
 
