@@ -82,7 +82,7 @@ TEST_F(Studio, EndsWhatNobodyWaitsForAndWhatIsTooMuch) {
   wait_until_nothing_runs();
 
   for (const char* text :
-       {"select repeat('x', 300000000)", "select repeat('x', 1000) from generate_series(1, 100000)",
+       {"select repeat('x', 100000000)", "select repeat('x', 1000) from generate_series(1, 100000)",
         "do $$ begin raise '%', repeat('x', 40000000); end $$"}) {
     EXPECT_EQ(sql(text), ": result limit") << text;
     EXPECT_EQ(sql("select 1 as one"), R"([{"one":1}])");

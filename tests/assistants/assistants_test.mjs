@@ -277,7 +277,7 @@ test("advisors find all that is risky or slow", async () => {
   const { call } = await work();
   const query = `
     create extension citext schema public;
-    create extension postgres_fdw schema extensions;
+    create foreign data wrapper plain;
     create schema pgmq; create schema pgmq_public;
     create table pgmq.q_jobs (id int); grant select on pgmq.q_jobs to anon;
     create table targets (id int primary key, way regproc);
@@ -291,7 +291,7 @@ test("advisors find all that is risky or slow", async () => {
     create policy marked on ruled using ((auth.jwt() -> 'user_metadata' ->> 'admin') = 'yes');
     create view members as select email from auth.users;
     create materialized view total as select count(*) from targets;
-    create server elsewhere foreign data wrapper postgres_fdw; create foreign table far (id int) server elsewhere;
+    create server elsewhere foreign data wrapper plain; create foreign table far (id int) server elsewhere;
     create function act() returns int language sql security definer as 'select 1';
     insert into storage.buckets (id, name, public) values ('pictures', 'pictures', true);
     create policy listing on storage.objects for select using (bucket_id = 'pictures');
