@@ -126,9 +126,10 @@ void run(int seconds) {
   program.wait_for("listening on http://");
   const Server guest{"guest", port, database_of(program.process())};
 
-  if (!start(as_somebody("initdb",
-                         {"-D", folder / "native", "-U", "postgres", "--auth=trust", "--encoding=UTF8",
-                          "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"}))
+  files::atomic_write(folder / "password", password);
+  if (!start(as_somebody("initdb", {"-D", folder / "native", "-U", "postgres", "--auth=scram-sha-256",
+                                    "--pwfile=" + (folder / "password").string(), "--encoding=UTF8",
+                                    "--locale=C", "--locale-provider=builtin", "--builtin-locale=C.UTF-8"}))
            .wait()
            .success())
     throw Error("initdb failed");

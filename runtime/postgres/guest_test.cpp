@@ -9,6 +9,7 @@
 #include <string>
 
 #include "common/error.h"
+#include "common/files.h"
 #include "common/temporary.h"
 #include "runtime/postgres/package.h"
 #include "runtime/postgres/served.h"
@@ -113,6 +114,28 @@ TEST_F(GuestTest, RecoversByItselfFromACrash) {
   }
   cluster->signal(server, SIGINT);
   EXPECT_EQ(cluster->wait(server), 0);
+}
+
+// Whoever may do everything in the database, may do nothing outside.
+TEST_F(GuestTest, ReachesNoFileOfTheMachineAndNoProgram) {
+  Served served(listener_, data_);
+  Client client = connect(port_);
+  files::atomic_write(folder_ / "private/secret", "secret");
+  for (const char* attempt : {
+           "select pg_read_file('/etc/passwd')",
+           "select pg_read_file('/data/../secret')",
+           "select pg_read_file('../secret')",
+           "select pg_ls_dir('/')",
+           "select pg_ls_dir('/proc')",
+           "copy (select 1) to '/tmp/kivo-test'",
+           "copy (select 1) to '/pg/bin/postgres'",
+           "copy (select 1) to program 'true'",
+           "create tablespace outside location '/tmp'",
+           "load '/data/PG_VERSION'",
+       })
+    EXPECT_THROW(ask(client, attempt), Error) << attempt;
+  EXPECT_EQ(ask(client, "select pg_read_file('/data/PG_VERSION')"), "17\n");
+  EXPECT_TRUE(served.stop().success());
 }
 
 TEST_F(GuestTest, TellsWhyItDoesNotServe) {

@@ -42,6 +42,10 @@ std::string name_of(const std::vector<std::string>& arguments) {
   return "main";
 }
 
+std::string thread_name(int process, const std::string& name) {
+  return "pg-" + std::to_string(process) + "-" + name;
+}
+
 // As children know it: they reach the port, but can't take it.
 host::PreparedPort for_children(const host::PreparedPort& port) {
   auto* listener = std::get_if<Fd>(&port.target);
@@ -109,7 +113,7 @@ int Cluster::begin(int parent, std::vector<std::string> arguments,
     seat.address = shared_.pages.take(shared_.room(), owner_of_place(number));
     try {
       seat.thread = Thread(
-          "pg-" + std::to_string(id) + "-" + name, [=, this] { occupy(number); }, 2 * native_stack_size);
+          thread_name(id, name), [=, this] { occupy(number); }, 2 * native_stack_size);
     } catch (const Error&) {
       shared_.pages.give_back_all(owner_of_place(number));
       throw Errno::again;
@@ -166,6 +170,8 @@ void Cluster::occupy(int number) {
 int Cluster::run(Process& process, std::optional<Place>& place) {
   char here;
   process.stack = &here;
+  pthread_setname_np(pthread_self(),
+                     thread_name(process.id, name_of(process.arguments)).substr(0, 15).c_str());
   try {
     Seat& seat = seats_[process.seat];
     if (!place) place.emplace(shared_, seat.address, owner_of_place(process.seat), process);
