@@ -286,7 +286,7 @@ test("an assistant is connected, with what somebody allows it, and disconnected"
   await page.getByLabel("Name").fill("Ada");
   await page.getByLabel("Save and delete notebooks").uncheck();
   await press("Next");
-  const url = (await page.getByLabel("the address", { exact: true }).innerText()).trim();
+  const url = (await page.getByLabel("the URL", { exact: true }).innerText()).trim();
 
   const assistant = await startAssistant(url);
   const question = await page.context().newPage();
@@ -325,8 +325,8 @@ test("a secret that an assistant asks for passes it by", async () => {
   await page.goto(base + "recovery?mcpSecret=this-one");
   await page.getByRole("heading", { name: "A secret for Book shop" }).waitFor();
   await page.getByLabel("MAIL_KEY").fill("between us");
-  await press("Store");
-  await see("The secret is stored");
+  await press("Save");
+  await see("The secret is saved");
   assert.deepEqual(stored, { value: "between us" });
   await page.goto(project);
 });

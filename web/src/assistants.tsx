@@ -55,10 +55,10 @@ function Connections({
                 <bdi>{label}</bdi>
               </strong>
               <p>
-                {reach(grant, projects)}: may {list.format(wordsOf(grant))}.
+                {reach(grant, projects)}: can {list.format(wordsOf(grant))}.
               </p>
               <p className="hint">
-                {lastUsedAt ? `Last used ${since(lastUsedAt)}` : "Never used"}, works until{" "}
+                {lastUsedAt ? `Last used ${since(lastUsedAt)}` : "Never used"}. Valid until{" "}
                 {date(refreshExpiresAt)}
               </p>
             </div>
@@ -89,7 +89,10 @@ function ServerSettings({ server, changed }: { server: api.Server; changed: (ser
   };
   const edited = port !== String(settings.port) || origin !== (settings.publicOrigin ?? "");
   return (
-    <Section title="Server" hint="Assistants reach it on this computer. It starts with the first connection.">
+    <Section
+      title="Server"
+      hint="Assistants on this computer connect to it. It starts when you connect the first one."
+    >
       {failure && (
         <Notice tone="bad">
           <Reason text={failure} />
@@ -102,7 +105,7 @@ function ServerSettings({ server, changed }: { server: api.Server; changed: (ser
       />
       {Object.values(server.rights).flat().includes("docs") && (
         <Switch
-          label="Let them search the documentation on the internet"
+          label="Let assistants search the documentation on the internet"
           checked={settings.onlineDocs}
           onChange={(onlineDocs) => save({ onlineDocs })}
         />
@@ -115,14 +118,14 @@ function ServerSettings({ server, changed }: { server: api.Server; changed: (ser
           required
           value={port}
           onChange={setPort}
-          hint="Assistants have to be connected again after a change."
+          hint="If you change it, connect your assistants again."
         />
         <Field
-          label="Public address"
+          label="Public URL"
           value={origin}
           onChange={setOrigin}
           placeholder="https://kivo.example.com"
-          hint="For assistants on other computers: an HTTPS proxy of your own that leads to this port."
+          hint="Only for assistants on other computers, which reach this port through an HTTPS proxy of yours."
         />
         {edited && <button>Save</button>}
       </form>
@@ -163,7 +166,7 @@ export function Assistants({ projects }: { projects: Project[] }) {
           </button>
         )}
       </header>
-      <p className="hint">AI assistants can work on your projects, with just what you allow them.</p>
+      <p className="hint">Let AI assistants work on your projects. You decide what they can do.</p>
       {failure && (
         <Notice tone="bad" onClose={() => setFailure("")}>
           <Reason text={failure} />

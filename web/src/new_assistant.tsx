@@ -45,31 +45,31 @@ export function NextSteps({ setup, close }: { setup: Setup; close: () => void })
       (error: Error) => setFailure(error.message),
     );
   return (
-    <Section title={`Connect ${setup.label}`} hint="Two steps are left, in your assistant’s program.">
+    <Section title={`Connect ${setup.label}`} hint="Two more steps, both in the assistant itself.">
       <ol className="steps">
         <li>
-          Add a server to it. Most programs take these settings:
+          Add an MCP server. Most assistants take these settings:
           <Code what="the settings" text={settingsFor(setup.url)} />
-          Others ask for the address alone:
-          <Code what="the address" text={setup.url} />
+          Others only ask for a URL:
+          <Code what="the URL" text={setup.url} />
         </li>
-        <li>Let it connect. It opens this browser, where you allow it.</li>
+        <li>Let it connect. It opens a page in your browser, where you allow the connection.</li>
       </ol>
       <p role="status" className="hint">
-        Waiting for it…
+        Waiting for it to connect…
       </p>
       <details>
-        <summary>It doesn’t open a browser</summary>
+        <summary>It doesn’t open a page</summary>
         {token ? (
           <>
             <p>
-              Use these settings instead. They hold a key that is shown only now, and that works for 90 days.
+              Use these settings instead. They contain a key, which is valid for 90 days and shown only once.
             </p>
             <Code what="the settings with a key" text={settingsFor(new URL("/mcp", setup.url).href, token)} />
           </>
         ) : (
           <p>
-            Then it needs a key. <button onClick={makeToken}>Make a key</button>
+            Then it needs a key. <button onClick={makeToken}>Create a key</button>
           </p>
         )}
         {failure && <p className="trouble">{failure}</p>}
@@ -135,7 +135,7 @@ export function NewAssistant({
           autoFocus
         />
         <fieldset>
-          <legend>It works on</legend>
+          <legend>It can work on</legend>
           {projects.map(({ id, name }) => (
             <Switch
               key={id}
@@ -145,10 +145,10 @@ export function NewAssistant({
               onChange={(on) => choose(toggle(chosen, id, on))}
             />
           ))}
-          <Switch label="All projects, and those to come" checked={everywhere} onChange={setEverywhere} />
+          <Switch label="All projects, including new ones" checked={everywhere} onChange={setEverywhere} />
         </fieldset>
         <fieldset>
-          <legend>It may</legend>
+          <legend>It can</legend>
           {offered.map(({ scope, words }) => (
             <Switch
               key={scope}

@@ -39,7 +39,7 @@ export function Permission({ id }: { id: string }) {
     );
   if (!found)
     return failure ? (
-      <Page title="Nobody waits for an answer">
+      <Page title="This request is no longer open">
         <Failure text={failure} />
       </Page>
     ) : null;
@@ -61,16 +61,16 @@ export function Permission({ id }: { id: string }) {
         <strong>
           <bdi>{clientName}</bdi>
         </strong>{" "}
-        asks for the connection that you prepared.
+        wants to use the connection you set up.
       </p>
-      <h2>It works on</h2>
+      <h2>It can work on</h2>
       <ul className="plain">
-        {profile.grant.installation && <li>All projects and organizations, and those to come</li>}
+        {profile.grant.installation && <li>All projects and organizations, including new ones</li>}
         {targets.map((target) => (
           <li key={target}>{target}</li>
         ))}
       </ul>
-      <h2>It may</h2>
+      <h2>It can</h2>
       <ul className="plain">
         {wordsOf(profile.grant).map((words) => (
           <li key={words}>{words}</li>
@@ -79,8 +79,8 @@ export function Permission({ id }: { id: string }) {
       <p className="hint">
         {here.includes(hostname)
           ? "Your answer goes to a program on this computer."
-          : `Your answer goes to ${host}. Allow it only if that belongs to your assistant.`}{" "}
-        Under Assistants you can disconnect it at any time.
+          : `Your answer goes to ${host}. Allow this only if that address belongs to your assistant.`}{" "}
+        You can disconnect it at any time under Assistants.
       </p>
       {failure && <Failure text={failure} />}
       <footer>
@@ -100,13 +100,13 @@ export function SecretEntry({ id }: { id: string }) {
   const [stored, setStored] = useState(false);
   if (stored || found?.completed)
     return (
-      <Page title="The secret is stored">
-        <p>Tell your assistant to go on. You can close this page.</p>
+      <Page title="The secret is saved">
+        <p>Tell your assistant to continue. You can close this page.</p>
       </Page>
     );
   if (!found)
     return failure ? (
-      <Page title="Nobody waits for this secret">
+      <Page title="This request is no longer open">
         <Failure text={failure} />
       </Page>
     ) : null;
@@ -137,7 +137,7 @@ export function SecretEntry({ id }: { id: string }) {
         />
         {failure && <Failure text={failure} />}
         <Button className="primary" busy={busy}>
-          Store
+          Save
         </Button>
       </form>
     </Page>

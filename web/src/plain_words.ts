@@ -87,7 +87,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Choose an unused MCP port", "Kivo Desktop itself is using this port. Choose a different one."],
   [
     "Remote MCP origin requires",
-    "The public address must begin with https:// and have nothing after the host name, such as https://kivo.example.com.",
+    "The public URL must begin with https:// and have nothing after the host name, such as https://kivo.example.com.",
   ],
   [
     "Endpoint changed",
@@ -95,7 +95,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   [
     "Request not found",
-    "It may have been answered already, or it waited for too long. Let your assistant ask again.",
+    "It may already have been answered, or it took too long. Have your assistant ask again.",
   ],
   ["OAuth capacity reached", "Too many programs are asking for a connection. Try again in a few minutes."],
   ["Too many pending operations", "Kivo Desktop is busy. " + again],

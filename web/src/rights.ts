@@ -9,7 +9,7 @@ export interface Grant {
 
 interface Right {
   scope: string;
-  words: string; // after "may"
+  words: string; // after "can"
   usual?: boolean;
   everywhere?: boolean; // only together with all projects
 }
@@ -29,7 +29,7 @@ export const rights: Right[] = [
   { scope: "project_read", words: "see all projects and organizations", everywhere: true, usual: true },
   { scope: "project_lifecycle", words: "start and stop projects", everywhere: true },
   { scope: "project_create", words: "create projects", everywhere: true },
-  { scope: "feedback", words: "send feedback to the makers of Kivo Desktop" },
+  { scope: "feedback", words: "send feedback to the developers of Kivo Desktop" },
 ];
 
 export const wordsOf = ({ scopes }: Grant) =>
