@@ -58,7 +58,8 @@ std::string park(SQLite::Database& database, const AuthorizationRequest& asked, 
   const auto challenge = crypto::from_base64url(asked.code_challenge);
   if (!challenge || challenge->size() != 32) throw Error("Invalid PKCE challenge");
   if (asked.state.value_or("").size() > 2048) throw Error("Invalid state");
-  for (std::string_view words = trim(asked.scope.value_or("")); !words.empty(); words = trim(words)) {
+  const std::string scope = asked.scope.value_or("");
+  for (std::string_view words = trim(scope); !words.empty(); words = trim(words)) {
     if (!words.starts_with("voveraze")) throw Error("Unsupported scope");
     words.remove_prefix(8);
     if (!words.empty() && leading_space(words) == 0) throw Error("Unsupported scope");
