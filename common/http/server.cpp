@@ -112,6 +112,7 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
     const Address client = to_address(peer);
     if (options.only_loopback && !client.is_loopback()) continue;
     std::string refusal = options.refuse ? options.refuse(client, address) : "";
+    if (socket.remote_endpoint(error); error) continue;  // gone: that may be about who got its port since
     const auto& alike = refusal.empty() ? open : refused;
     bool room = *alike < (refusal.empty() ? options.connections : most_refused);
     if (!room && refusal.empty()) room = co_await state->end_idle();

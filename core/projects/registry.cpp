@@ -248,7 +248,9 @@ struct Registry::Store {
 
 void take_data_directory(const fs::path& path) {
   struct stat status;
-  if (::lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) {
+  const bool exists = ::lstat(path.c_str(), &status) == 0;
+  if (exists && !S_ISDIR(status.st_mode)) throw Error(path.string() + " is no folder, or a link to one");
+  if (exists) {
     if (status.st_uid != ::geteuid())
       throw Error(path.string() + " belongs to another user, and can't hold your projects");
     if (!fs::is_empty(path) && !has_registry(path))

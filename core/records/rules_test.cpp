@@ -67,6 +67,8 @@ TEST(Rules, NamesAndPasswords) {
   for (const auto& good : {std::string("éééééé"), std::string(256, 'x'), std::string("twelve\u00a0char")})
     EXPECT_EQ(refusal([&] { validate_password(good); }), "") << good;
   EXPECT_EQ(validate_password("m² ﬁlm cafe\u0301"), "m2 film caf\u00e9");  // in the form that databases keep
+  for (const char* kept : {"m² with \uFFFD", "m² ends in \u05D0", "m² with \u0340 it"})
+    EXPECT_EQ(validate_password(kept), kept);
   for (const auto& bad : {std::string(11, 'x'), std::string(257, 'x')})
     EXPECT_EQ(refusal([&] { validate_password(bad); }), "Use a database password between 12 and 256 bytes");
   for (const auto& bad : {"tab\tinside it", "delete\x7finside", "next line\u0085inside"})

@@ -74,7 +74,13 @@ Metrics::~Metrics() = default;
 
 Task<> Metrics::start() {
   const auto kept = co_await blocking([&] { return manager_->registry().setting(setting); });
-  co_await follow(kept ? record::from_text<MetricsSettings>(*kept) : MetricsSettings(), false);
+  MetricsSettings settings;
+  try {
+    if (kept) settings = record::from_text<MetricsSettings>(*kept);
+  } catch (const Error& error) {
+    print_line("Metrics are off, since their settings can't be read: " + std::string(error.what()));
+  }
+  co_await follow(settings, false);
 }
 
 Task<> Metrics::apply(MetricsSettings settings) { co_await follow(settings, true); }
