@@ -27,7 +27,7 @@ TEST_F(Compute, AppsSeeNothingOfTheMachine) {
            {"through our own root", "read('/../../../.." + marker + "')", "NotFound"},
            {"the host process's environment", "read('/proc/1/environ')", "PermissionDenied"},
            {"its memory", "read('/proc/1/mem')", "PermissionDenied"},
-           {"settings of the kernel", "write('/proc/sys/kernel/core_pattern')", "PermissionDenied"},
+           {"settings of the kernel", "touch('/proc/sys/kernel/core_pattern')", "PermissionDenied"},
            {"namespaces, mounts, tracing", "[[272, 1 << 28], [165], [101, 16, 1]].map((c) => call(...c))",
             "-1,-1,-1"},
            {"raw packets", "[17, 2 ** 32 + 17].map((family) => call(41, family, 3, 0))", "-1,-1"},

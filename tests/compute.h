@@ -34,6 +34,7 @@ const libc = Deno.dlopen("libc.so.6", {syscall: {parameters: Array(6).fill("i64"
 const call = (...n) => Number(libc.symbols.syscall(...[...n, 0, 0, 0, 0, 0].slice(0, 6).map(BigInt)));
 const read = (path) => { try { return Deno.readTextFileSync(path); } catch (e) { return e.name; } };
 const write = (path) => { try { return Deno.writeTextFileSync(path, "changed"), read(path); } catch (e) { return e.name; } };
+const touch = (path) => { try { Deno.openSync(path, {write: true}).close(); return "may be changed"; } catch (e) { return e.name; } };
 const list = (path) => [...Deno.readDirSync(path)].map((e) => e.name).sort().join(" ");
 const shell = (text) => new Deno.Command("/bin/sh", {args: ["-c", text]}).spawn();
 const dial = (host, port) => new Promise((done) => {

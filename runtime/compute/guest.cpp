@@ -40,6 +40,8 @@ int run_compute_guest(const std::string& name, const std::optional<std::filesyst
   plan.snapshot = settings["SNAPSHOT_PATH"];
   plan.memory_mb = parse_memory(settings["MEMORY_MB"]);
   plan.ways = parse_outbound(settings["EGRESS"]);
+  if (!std::filesystem::is_regular_file(plan.layer / "fs.json"))  // gone since the start of the run
+    throw Error(plan.layer.string() + ": no fs.json in it (made by compute/image/build.sh)");
   plan.listener = inherited(3);
   plan.reports = inherited(4);
   if (const services::Artifact* emulator = services::find_artifact(machine_module))

@@ -33,10 +33,11 @@ void write_file(const char* path, const std::string& text) {
 }
 
 void become_ordinary() {
-  if (geteuid() != 0) return;
+  const uid_t user = app_user();
+  if (geteuid() == user) return;
   check(setgroups(0, nullptr), "the groups");
-  check(setresgid(app_user, app_user, app_user), "the group");
-  check(setresuid(app_user, app_user, app_user), "the user");
+  check(setresgid(user, user, user), "the group");
+  check(setresuid(user, user, user), "the user");
   check(prctl(PR_SET_DUMPABLE, 1), "dumpable");  // or the maps of users can't be written
 }
 

@@ -114,6 +114,9 @@ void give_up_rights() {
   const __user_cap_data_struct none[2]{};
   check(syscall(SYS_capset, &head, none), "the rights");
   check(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), "no new privileges");
+  // Root by another name would still command the kernel, whatever rights it has given up.
+  if (Fd(open("/proc/sys/kernel/core_pattern", O_WRONLY | O_CLOEXEC)))
+    throw Error("apps would run as the machine's root, as there is no other user");
 }
 
 void limit_app(unsigned memory_mb) {

@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <ctime>
 #include <map>
+#include <sstream>
 
 #include "common/crypto.h"
 #include "common/error.h"
@@ -104,7 +105,8 @@ class Unpacking {
 
   // An app can only change what is its user's own.
   static void own(const fs::path& path) {
-    if (geteuid() == 0 && lchown(path.c_str(), app_user, app_user) < 0) fail(path);
+    static const uid_t user = app_user();
+    if (geteuid() != user && lchown(path.c_str(), user, user) < 0) fail(path);
   }
 
   const fs::path blobs_, store_;
@@ -166,6 +168,21 @@ void check_processor(const fs::path& tree) {
 }
 
 }  // namespace
+
+uid_t app_user() {
+  constexpr std::uint64_t nobodys = 65533;
+  if (geteuid() != 0) return geteuid();
+  // Root of a world with few users may have no other one to become. Outside of it that is mostly an ordinary
+  // user; where it isn't, the container refuses to start.
+  for (const char* map : {"/proc/self/uid_map", "/proc/self/gid_map"}) {
+    std::istringstream ranges(files::read(map, 1 << 16));
+    bool known = false;
+    for (std::uint64_t first, outside, count; ranges >> first >> outside >> count;)
+      known |= nobodys >= first && nobodys - first < count;
+    if (!known) return 0;
+  }
+  return nobodys;
+}
 
 fs::path tree_of(const fs::path& layer) { return layer / ("tree-" + boot()); }
 

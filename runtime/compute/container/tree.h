@@ -7,8 +7,8 @@
 
 namespace kivo::compute {
 
-// Whom apps run as when root starts them: a user that no program of the machine has.
-inline constexpr uid_t app_user = 65533;
+// Whom apps run as: whoever starts them, but in root's place a user that no program of the machine has.
+uid_t app_user();
 
 // Lays out the tree of a layer, once for each start of the machine. Contents lie in `store`, where all layers
 // share them. Throws an Error for a damaged layer, and for one that is made for another processor.

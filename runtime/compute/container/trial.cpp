@@ -20,7 +20,8 @@ class Directory {
  public:
   Directory() : path_(std::filesystem::temp_directory_path() / "kivo-trial-XXXXXX") {
     if (!mkdtemp(path_.data())) throw Error::system("cannot make " + path_);
-    if (geteuid() == 0 && chown(path_.c_str(), app_user, app_user) < 0)
+    const uid_t user = app_user();
+    if (geteuid() != user && chown(path_.c_str(), user, user) < 0)
       throw Error::system("cannot give " + path_ + " away");
   }
   ~Directory() { rmdir(path_.c_str()); }
@@ -43,6 +44,8 @@ std::optional<std::string> container_obstacle() {
     std::string reason = files::read(output.read, 64 << 10);
     if (trial.wait().success()) return std::nullopt;
     while (reason.ends_with('\n')) reason.pop_back();
+    constexpr std::string_view name = "kivo-wasm: ";
+    if (reason.starts_with(name)) reason.erase(0, name.size());
     return reason.empty() ? "a trial failed" : reason;
   } catch (const Error& error) {
     return error.what();

@@ -100,12 +100,12 @@ class MachineTest : public testing::Test {
     return outcome.get();
   }
 
+  static Task<std::string> send(http::Address to, http::Request request) {
+    http::Client client;
+    request.headers.set("Connection", "close");
+    co_return co_await (co_await client.send(to, std::move(request))).body.text();
+  }
   std::string ask(const std::string& target, const std::string& body = "") {
-    auto send = [](http::Address to, http::Request request) -> Task<std::string> {
-      http::Client client;
-      request.headers.set("Connection", "close");
-      co_return co_await (co_await client.send(to, std::move(request))).body.text();
-    };
     return loop.run(send(address, {.method = body.empty() ? "GET" : "POST", .target = target, .body = body}));
   }
 
@@ -254,14 +254,20 @@ TEST_F(MachineTest, TranslationsComeAndGoUnderLoad) {
     }
     return std::to_string(total);
   };
-  int translated = 0;
-  for (int round = 0; round < 12; ++round)
-    for (int from = 0; from < 500; from += 50) {
-      const std::string answer =
-          ask("/calc?from=" + std::to_string(from) + "&to=" + std::to_string(from + 50));
-      EXPECT_EQ(answer.substr(0, answer.find(' ')), sum(std::uint32_t(from), std::uint32_t(from + 50)));
-      translated += std::stoi(answer.substr(answer.find(' ')));
-    }
+  std::atomic<int> translated = 0;
+  auto calculate = [&](int first) {
+    Runtime own(1);
+    for (int round = 0; round < 12; ++round)
+      for (int from = first; from < 500; from += 100) {
+        const std::string answer = own.run(send(
+            address, {.target = "/calc?from=" + std::to_string(from) + "&to=" + std::to_string(from + 50)}));
+        EXPECT_EQ(answer.substr(0, answer.find(' ')), sum(std::uint32_t(from), std::uint32_t(from + 50)));
+        translated += std::stoi(answer.substr(answer.find(' ')));
+      }
+  };
+  auto other = std::async(std::launch::async, calculate, 50);
+  calculate(0);
+  other.get();
   EXPECT_GT(translated, 100);
   const Outcome end = stop();
   EXPECT_GE(end.rotations, 5u);
