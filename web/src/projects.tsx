@@ -1,5 +1,5 @@
 // All projects, and the way to a new one.
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button, Icon, Logo, Notice, Reason, Title } from "./parts";
 import type { Project, State } from "./records";
 import { linkTo } from "./route";
@@ -94,11 +94,14 @@ const Nothing = () => (
 );
 
 export function Projects({ projects }: { projects: Project[] }) {
-  // As they are when the page opens: none moves away from under the pointer.
-  const [running] = useState(
-    projects.filter(({ state }) => state !== "stopped" && state !== "error").map(({ id }) => id),
-  );
-  const isFirst = ({ id }: Project) => running.includes(id);
+  const list = useRef<HTMLUListElement>(null);
+  const running = () =>
+    projects.filter(({ state }) => state !== "stopped" && state !== "error").map(({ id }) => id);
+  const [first, setFirst] = useState(running);
+  useEffect(() => {
+    if (!list.current?.matches(":hover, :focus-within")) setFirst(running()); // else one moves away from there
+  }, [projects]);
+  const isFirst = ({ id }: Project) => first.includes(id);
   return (
     <>
       <header className="top">
@@ -110,7 +113,7 @@ export function Projects({ projects }: { projects: Project[] }) {
         )}
       </header>
       {projects.length ? (
-        <ul className="projects">
+        <ul ref={list} className="projects">
           {[...projects.filter(isFirst), ...projects.filter((project) => !isFirst(project))].map(
             (project) => (
               <Row key={project.id} project={project} />
