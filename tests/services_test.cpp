@@ -214,7 +214,7 @@ TEST_F(Services, AuthKeepsUsers) {
       {{"PUT", users + "/" + id, R"({"ban_duration":"none"})"}, Not(HasSubstr("banned_until"))},
       {{"DELETE", users + "/" + id}, "200 {}"},
       {{"DELETE", users + "/" + id}, StartsWith("404 ")},
-      {{"GET", users + "/nobody"}, StartsWith("400 ")},
+      {{"GET", users + "/nobody"}, StartsWith("404 ")},
   });
 }
 
@@ -250,10 +250,10 @@ TEST_F(Services, StorageKeepsFilesAsPoliciesAllow) {
       {{"POST", objects + "drop/large", big + big}, StartsWith("413 ")},
       {{"POST", objects + "list/drop", R"({"prefix":""})"},
        AllOf(HasSubstr(R"("name":"a","id":null)"), HasSubstr(R"("name":"form")"))},
-      {{"POST", objects + "move", R"({"bucketId":"drop","sourceKey":"form","destinationKey":"../moved"})"},
+      {{"POST", objects + "move", R"({"bucketId":"drop","sourceKey":"form","destinationKey":"b/moved"})"},
        StartsWith("200 ")},
       {{"DELETE", "/storage/v1/bucket/drop"}, StartsWith("409 ")},
-      {{"DELETE", objects + "drop", R"({"prefixes":["../moved","none"]})"}, HasSubstr("moved")},
+      {{"DELETE", objects + "drop", R"({"prefixes":["b/moved","none"]})"}, HasSubstr("moved")},
   });
 
   const std::string url =

@@ -109,10 +109,10 @@ class Transaction {
   Task<Rows> ask(std::string sql, Batch::Values values = {}) {
     return run(Batch().add(std::move(sql), values));
   }
-  Task<Rows> commit();  // fails if any of them has
+  Task<Rows> run(Batch batch);  // gives the rows of the last one
+  Task<Rows> commit();          // fails if any of them has
 
  private:
-  Task<Rows> run(Batch batch);
   Database& database_;
   const Caller caller_;
   std::shared_ptr<Connection> connection_;
@@ -121,7 +121,8 @@ class Transaction {
 };
 
 // What a service does before it serves for the first time, and whenever it has changed: a script that makes
-// what is missing and leaves alone what is there. One at a time, all or nothing. Gives the exit code.
+// what is missing and leaves alone what is there. One at a time, all or nothing. Gives the exit code, for
+// run(migrate(...), 1).
 Task<int> migrate(Login login, std::string_view script);
 
 }  // namespace kivo::guests

@@ -112,8 +112,8 @@ Time now() {
   return loop.now;
 }
 
-int run(Task<int> program) {
-  int code = 0;
+int run(Task<int> program, int unfinished) {
+  int code = unfinished;
   loop.now = Loop::clock();
   loop.ended = false;
   start(run_program(std::move(program), code));

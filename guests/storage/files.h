@@ -1,26 +1,59 @@
-// The contents of objects: files below /data, each with a random name, its version.
+// The contents of objects: files below /data, each with a random name, its version. Several runs may share
+// the place, so none touches what another could be writing.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
+#include <optional>
+#include <string>
 
-#include "guests/old/text.h"
+#include "guests/lib/crypto.h"
+#include "guests/lib/task.h"
 
-bool prepare_files(void);  // and forgets uploads that came to no end within an hour
+namespace kivo::guests::storage {
 
-// Starts a version. It lasts only if it is kept.
-const char *new_version(int *file);
-bool keep_version(const char *version);
-const char *copy_version(const char *version);  // kept already; null if that fails
+bool prepare_files();  // and removes what was begun long ago and never came to its end
 
-int open_version(const char *version, int64_t *size);  // -1 if there is none
-void remove_version(const char *version);
+// A file that is written from its beginning. It is gone with this, unless it is kept.
+class NewFile {
+ public:
+  NewFile();
+  NewFile(const NewFile &) = delete;
+  ~NewFile();
 
-// What a browser's form says of the file in it.
-struct form {
-  const char *type, *cache_control, *metadata;  // null if it doesn't
-  int64_t size;
+  bool write(std::string_view bytes);  // false when the disk refuses
+  bool keep();                         // from now on it lasts: also a loss of power
+
+  std::int64_t size() const { return size_; }
+  std::string md5() { return to_hex(hash_.end()); }  // once
+  const std::string version = random_name();
+
+ private:
+  int file_;
+  std::int64_t size_ = 0, unsaved_ = 0;
+  bool kept_ = false;
+  Hash hash_{HashKind::md5};
 };
 
-// Takes the file out of an uploaded form (multipart/form-data), as a version that takes the form's
-// place. Null if there is none.
-const char *unpack_form(const char *version, const char *content_type, struct form *form);
+// A file that grows over several requests, and becomes a version when it is whole.
+struct Growing {
+  static std::int64_t size(const std::string &id);  // -1 if there is none
+  static bool begin(const std::string &id);
+  static bool add(const std::string &id, std::string_view bytes);
+  static bool keep(const std::string &id);  // as the version of that name
+  static void remove(const std::string &id);
+};
+
+struct OpenFile {
+  int descriptor = -1;
+  std::int64_t size = 0;
+  explicit OpenFile(const std::string &version);
+  OpenFile(const OpenFile &) = delete;
+  ~OpenFile();
+  explicit operator bool() const { return descriptor >= 0; }
+  std::optional<std::string> read(std::int64_t at, std::int64_t most) const;  // none after a failure
+};
+
+std::optional<std::string> copy_version(const std::string &version);  // the new one
+void remove_version(const std::string &version);
+
+}  // namespace kivo::guests::storage

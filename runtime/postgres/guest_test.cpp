@@ -33,13 +33,14 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
     Client client = connect(port_);  // waits until the database is up
     EXPECT_EQ(served.status(), "ready\n");
     ask(client, R"(
-      create table notes (owner uuid default auth.uid(), text text);
+      create function me() returns uuid stable language sql
+        return (current_setting('request.jwt.claims')::json ->> 'sub')::uuid;
+      create table notes (owner uuid default me(), text text);
       alter table notes enable row level security;
-      create policy own on notes using (owner = auth.uid());
+      create policy own on notes using (owner = me());
       create table secrets ();
       revoke all on secrets from anon;
       revoke usage on schema storage from anon;
-      alter table auth.users drop column email;
       alter schema storage owner to postgres)");
     ask(client, "alter system set default_transaction_read_only = on");
     EXPECT_TRUE(served.stop().success());
@@ -64,7 +65,7 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
   EXPECT_EQ(as("authenticated", one, "select text from notes"), "mine");
   EXPECT_EQ(as("authenticated", two, "select count(*) from notes"), "0");
   EXPECT_EQ(as("service_role", two, "select count(*) from notes"), "1");
-  EXPECT_EQ(as("authenticated", one, "select row_security_active('storage.objects')"), "t");
+  EXPECT_EQ(as("authenticated", one, "select row_security_active('realtime.messages')"), "t");
   EXPECT_EQ(as("anon", one,
                "select has_table_privilege('secrets', 'select') or has_schema_privilege('storage', 'usage')"),
             "f");

@@ -1,0 +1,179 @@
+#include <ctime>
+
+#include "guests/auth/calls.h"
+#include "guests/auth/links.h"
+#include "guests/auth/one_time_code.h"
+#include "guests/auth/passwords.h"
+#include "guests/auth/people.h"
+#include "guests/lib/crypto.h"
+
+namespace kivo::guests::auth {
+namespace {
+
+// Who has a second factor proves it before changing what guards the account.
+bool may_change(const Call &call) {
+  if (!call.account.has_factor || call.account.level == "aal2") return true;
+  call.refuse("insufficient_aal", "This needs the second factor");
+  return false;
+}
+
+// Starts the change of an address. False after a failure, which is answered.
+Task<bool> ask_for_address(Call &call, std::string email) {
+  const Settings &settings = call.service.settings;
+  Batch batch;
+  batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type = 'email_change'",
+            {call.account.id});
+  if (settings.trusts_addresses) {
+    batch.add(
+        "update auth.identities set identity_data = identity_data || jsonb_build_object('email', $2::text)"
+        " where user_id = $1 and provider = 'email'",
+        {call.account.id, email});
+    batch.add("update auth.users set email = $2, email_change = '', updated_at = now() where id = $1",
+              {call.account.id, email});
+  } else {
+    if (settings.mail.host.empty()) {
+      call.refuse("not_supported", "This project has no mail server");
+      co_return false;
+    }
+    if (!may_send(call, email)) co_return false;
+    // Whether somebody has it already isn't told before the new address is proved.
+    batch.add("update auth.users set email_change = $2, email_change_confirm_status = 0 where id = $1",
+              {call.account.id, email});
+  }
+  const auto results = co_await call.service.database.run(std::move(batch));
+  if (results.back().failed()) {
+    call.refuse(results.back());
+    co_return false;
+  }
+  if (settings.trusts_addresses) co_return true;
+  if (settings.asks_old_address && !call.account.email.empty())
+    if (!co_await send_link(call, {"email_change", call.account.id, call.account.email})) co_return false;
+  co_return co_await send_link(call, {"email_change", call.account.id, email});
+}
+
+Task<bool> change_password(Call &call, std::string password) {
+  if (!accept_password(call, password)) co_return false;
+  if (!call.account.password.empty() && fits_hash(password, call.account.password)) {
+    call.refuse("same_password", "This is the password that the account has");
+    co_return false;
+  }
+  Batch batch;
+  batch.add("update auth.users set encrypted_password = $2, updated_at = now() where id = $1",
+            {call.account.id, hash_password(password)});
+  batch.add("delete from auth.sessions where user_id = $1 and id <> $2",
+            {call.account.id, call.account.session});
+  const auto results = co_await call.service.database.run(std::move(batch));
+  if (!results.back().failed()) co_return true;
+  call.refuse(results.back());
+  co_return false;
+}
+
+}  // namespace
+
+Task<> show_account(Call &call) {
+  Rows shown = co_await show_person(call.service, call.account.id);
+  if (shown.failed() || !shown.count()) co_return call.refuse(shown);
+  call.answer(shown.take());
+}
+
+Task<> change_account(Call &call) {
+  const bool email = bool(call.body["email"]), password = bool(call.body["password"]);
+  std::optional<std::string> address;
+  if (email && !(address = read_address(call))) co_return;
+  const auto data = read_data(call);
+  if (!data || ((email || password) && !may_change(call))) co_return;
+  if (password && !co_await change_password(call, call.text("password"))) co_return;
+  if (*data != "{}") {
+    const Rows changed = co_await call.service.database.ask(
+        "update auth.users set raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || $2::jsonb,"
+        " updated_at = now() where id = $1",
+        {call.account.id, *data});
+    if (changed.failed()) co_return call.refuse(changed);
+  }
+  if (address && *address != call.account.email && !co_await ask_for_address(call, *address)) co_return;
+  co_await show_account(call);
+}
+
+// Second factors -----------------------------------------------------------------------------
+
+Task<> add_factor(Call &call) {
+  if (call.text("factor_type") != "totp")
+    co_return call.refuse("validation_failed", "factor_type has to be totp");
+  if (!may_change(call)) co_return;
+  const std::string secret = to_base32(random_bytes(20)), name = call.text("friendly_name");
+  std::string issuer = call.text("issuer");
+  if (issuer.empty())
+    if (const auto site = read_url(call.service.settings.site)) issuer = site->host;
+  Batch batch;
+  batch.add("delete from auth.mfa_factors where user_id = $1 and status = 'unverified'", {call.account.id});
+  batch.add(
+      "insert into auth.mfa_factors (user_id, friendly_name, factor_type, status, secret)"
+      " select $1, nullif($2, ''), 'totp', 'unverified', $3"
+      " where (select count(*) from auth.mfa_factors where user_id = $1) < 10 returning id",
+      {call.account.id, name, secret});
+  const auto results = co_await call.service.database.run(std::move(batch));
+  if (results.back().failed()) co_return call.refuse(results.back());
+  if (!results.back().count())
+    co_return call.refuse("validation_failed", "An account can have ten second factors at most");
+  const std::string uri = "otpauth://totp/" + percent_encoded(issuer) + ":" +
+                          percent_encoded(call.account.email) + "?secret=" + secret +
+                          "&issuer=" + percent_encoded(issuer) + "&algorithm=SHA1&digits=6&period=30";
+  call.answer(json::object({{"id", results.back().text(0)},
+                            {"type", "totp"},
+                            {"friendly_name", name},
+                            {"totp", json::Source(json::object({{"secret", secret}, {"uri", uri}}))}}));
+}
+
+Task<> challenge_factor(Call &call) {
+  const Rows made = co_await call.service.database.ask(
+      "with tidied as (delete from auth.mfa_challenges where created_at < now() - interval '1 day')"
+      " insert into auth.mfa_challenges (factor_id) select id from auth.mfa_factors where id = $1"
+      " and user_id = $2 and factor_type = 'totp' returning id, extract(epoch from now())::bigint + 300",
+      {call.places[0], call.account.id});
+  if (made.failed()) co_return call.refuse(made);
+  if (!made.count()) co_return call.refuse("not_found", "There is no such factor");
+  call.answer(
+      json::object({{"id", made.text(0)}, {"type", "totp"}, {"expires_at", json::Source(made.text(0, 1))}}));
+}
+
+Task<> verify_factor(Call &call) {
+  const std::string challenge = call.text("challenge_id");
+  if (!is_uuid(challenge)) co_return call.refuse("validation_failed", "challenge_id is missing");
+  // Whoever has the password doesn't get to try all codes.
+  if (!call.service.limits.allow("factor " + call.places[0], 10, 5 * minute))
+    co_return call.refuse("over_request_rate_limit", "Too many tries. Please wait five minutes");
+  const Rows row = co_await call.service.database.ask(
+      "update auth.mfa_challenges c set tries = tries + 1 from auth.mfa_factors f where c.id = $1"
+      " and f.id = c.factor_id and f.id = $2 and f.user_id = $3 and c.verified_at is null and c.tries < 5"
+      " and c.created_at > now() - interval '5 minutes'"
+      " returning f.secret, (select coalesce(max(o.step), 0) from auth.mfa_challenges o"
+      "   where o.factor_id = f.id)",
+      {challenge, call.places[0], call.account.id});
+  if (row.failed()) co_return call.refuse(row);
+  if (!row.count())
+    co_return call.refuse("mfa_challenge_expired", "This challenge isn't valid, or not any more");
+  const std::int64_t last = whole_number(row.text(0, 1)).value_or(0),
+                     step = find_step(row.text(0), call.text("code"), time(nullptr), last);
+  if (!step) co_return call.refuse("mfa_verification_failed", "This code isn't valid");
+  // Two requests with the same code at the same time: one of them changes nothing.
+  const Rows used = co_await call.service.database.ask(
+      "update auth.mfa_challenges c set verified_at = now(), step = $2 where id = $1 and verified_at is null"
+      " and not exists (select from auth.mfa_challenges o where o.factor_id = c.factor_id and o.step >= $2)",
+      {challenge, step});
+  if (used.failed()) co_return call.refuse(used);
+  if (!used.affected) co_return call.refuse("mfa_verification_failed", "This code was used already");
+  call.service.limits.forget("factor " + call.places[0]);
+  co_await raise_session(call, call.places[0]);
+}
+
+Task<> remove_factor(Call &call) {
+  const Rows done = co_await call.service.database.ask(
+      "delete from auth.mfa_factors where id = $1 and user_id = $2 and (status = 'unverified' or $3::bool)"
+      " returning id",
+      {call.places[0], call.account.id, call.account.level == "aal2"});
+  if (done.failed()) co_return call.refuse(done);
+  if (done.count()) co_return call.answer(json::object({{"id", done.text(0)}}));
+  if (may_change(call)) call.refuse("not_found", "There is no such factor");
+}
+
+}  // namespace kivo::guests::auth

@@ -1,0 +1,264 @@
+// What only the service's key may do: to all accounts.
+#include "guests/auth/calls.h"
+#include "guests/auth/links.h"
+#include "guests/auth/passwords.h"
+#include "guests/auth/people.h"
+
+namespace kivo::guests::auth {
+namespace {
+
+// "24h", "1h30m", "300s" as seconds.
+std::optional<std::int64_t> read_duration(std::string_view text) {
+  std::int64_t seconds = 0;
+  if (text.empty()) return {};
+  while (!text.empty()) {
+    const size_t unit = text.find_first_not_of("0123456789");
+    const auto number = whole_number(text.substr(0, unit), 1000000000);
+    if (!number || unit == text.npos) return {};
+    const size_t at = std::string_view("smh").find(text[unit]);
+    if (at == std::string_view::npos) return {};
+    constexpr std::int64_t sizes[] = {1, 60, 3600};
+    seconds += *number * sizes[at];
+    text.remove_prefix(unit + 1);
+  }
+  return seconds;
+}
+
+// What a body wishes for an account. Members that are missing or null change nothing.
+struct Wish {
+  std::optional<std::string> email, password, role, data, app_data;
+  bool confirm = false, unban = false;
+  std::optional<std::int64_t> ban;
+};
+
+std::optional<Wish> read_wish(const Call &call) {
+  auto given = [&](const char *name) { return call.body[name] && !call.body[name].is_null(); };
+  Wish wish;
+  if (given("email") && !(wish.email = read_address(call))) return {};
+  if (given("role") && (wish.role = call.text("role"))->empty()) {
+    call.refuse("validation_failed", "role has to be a role of the database");
+    return {};
+  }
+  if (given("user_metadata") && !(wish.data = read_data(call, "user_metadata"))) return {};
+  if (given("app_metadata") && !(wish.app_data = read_data(call, "app_metadata"))) return {};
+  if (given("email_confirm") && !call.body["email_confirm"].is_bool()) {
+    call.refuse("validation_failed", "email_confirm has to be true or false");
+    return {};
+  }
+  wish.confirm = call.body["email_confirm"].is_true();
+  if (given("ban_duration")) {
+    wish.unban = call.text("ban_duration") == "none";
+    if (!wish.unban && !(wish.ban = read_duration(call.text("ban_duration")))) {
+      call.refuse("validation_failed", "ban_duration is none, or a time such as 24h");
+      return {};
+    }
+  }
+  if (given("password")) {
+    if (!accept_password(call, call.text("password"))) return {};
+    wish.password = hash_password(call.text("password"));
+  }
+  return wish;
+}
+
+Task<bool> apply(Call &call, std::string id, Wish wish) {
+  const Rows done = co_await call.service.database.ask(
+      "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
+      "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
+      "    email_confirmed_at = case when $5::bool then coalesce(email_confirmed_at, now())"
+      "      else email_confirmed_at end,"
+      "    banned_until = case when $6::bool then null when $7::bigint is not null"
+      "      then now() + make_interval(secs => $7::bigint) else banned_until end,"
+      "    raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || coalesce($8::jsonb, '{}'),"
+      "    raw_app_meta_data = coalesce(raw_app_meta_data, '{}') || coalesce($9::jsonb, '{}')"
+      "    where id = $1 and deleted_at is null returning id, email, email_confirmed_at),"
+      "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data ||"
+      "    jsonb_build_object('email', c.email, 'email_verified', c.email_confirmed_at is not null)"
+      "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null)"
+      " select id from changed",
+      {id, wish.email, wish.password, wish.role, wish.confirm, wish.unban, wish.ban, wish.data,
+       wish.app_data});
+  if (done.failed()) call.refuse(done);
+  else if (!done.count()) call.refuse("user_not_found", "There is no such user");
+  else co_return true;
+  co_return false;
+}
+
+Task<> answer_person(Call &call, std::string id) {
+  Rows shown = co_await show_person(call.service, id);
+  if (shown.failed()) co_return call.refuse(shown);
+  if (!shown.count()) co_return call.refuse("user_not_found", "There is no such user");
+  call.answer(shown.take());
+}
+
+std::string id_of(const Rows &person) {
+  const std::string json = person.text(0);
+  return (*Json::read(json))["id"].text().value_or("");
+}
+
+// The account of an address, made if there is none. None after a failure, which is answered.
+Task<std::optional<std::string>> find_or_make(Call &call, NewPerson person, bool must_be_new) {
+  const Rows known = co_await call.service.database.ask(
+      "select id, email_confirmed_at is not null from auth.users where lower(email) = $1 and deleted_at is null",
+      {person.email});
+  if (known.failed()) {
+    call.refuse(known);
+    co_return std::nullopt;
+  }
+  if (known.count()) {
+    if (!must_be_new || known.text(0, 1) != "t") co_return known.text(0);
+    call.refuse("email_exists", "A user with this address exists already");
+    co_return std::nullopt;
+  }
+  const Rows made = co_await make_person(call.service, person);
+  if (!made.failed()) co_return id_of(made);
+  call.refuse(made);
+  co_return std::nullopt;
+}
+
+}  // namespace
+
+Task<> list_people(Call &call) {
+  auto read = [&](const char *name, std::int64_t usual, std::int64_t most) -> std::optional<std::int64_t> {
+    const std::string text = call.parameter(name);
+    return text.empty() ? usual : whole_number(text, most);
+  };
+  const auto page = read("page", 1, 1000000000), size = read("per_page", 50, 1000);
+  if (!page || !size || !*page || !*size)
+    co_return call.refuse("validation_failed", "page begins with 1, and per_page is 1000 at most");
+  const Rows rows = co_await call.service.database.ask(
+      "select coalesce(jsonb_agg(" + shown_person +
+          " order by u.created_at desc, u.id), '[]'),"
+          " (select count(*) from auth.users where deleted_at is null) from (select * from auth.users"
+          " where deleted_at is null order by created_at desc, id limit $1 offset $2) u",
+      {*size, (*page - 1) * *size});
+  if (rows.failed()) co_return call.refuse(rows);
+  const std::int64_t total = whole_number(rows.text(0, 1)).value_or(0),
+                     last = total ? (total + *size - 1) / *size : 1;
+  auto link = [&](std::int64_t to, const char *what) {
+    return "</admin/users?page=" + std::to_string(to) + "&per_page=" + std::to_string(*size) + ">; rel=\"" +
+           what + "\"";
+  };
+  call.response.headers.set("X-Total-Count", std::to_string(total));
+  call.response.headers.set("Link",
+                            (*page < last ? link(*page + 1, "next") + ", " : "") + link(last, "last"));
+  call.answer(json::object({{"users", json::Source(rows.text(0))}, {"aud", "authenticated"}}));
+}
+
+Task<> create_person(Call &call) {
+  const auto wish = read_wish(call);
+  if (!wish) co_return;
+  if (!wish->email) co_return call.refuse("validation_failed", "email is missing");
+  const std::string id = call.text("id");
+  if (!id.empty() && !is_uuid(id)) co_return call.refuse("validation_failed", "id has to be a UUID");
+  const Rows made = co_await make_person(call.service, {.id = id,
+                                                        .email = *wish->email,
+                                                        .password = wish->password.value_or(""),
+                                                        .confirmed = wish->confirm,
+                                                        .role = wish->role.value_or("authenticated"),
+                                                        .data = wish->data.value_or("{}"),
+                                                        .app_data = wish->app_data.value_or("{}")});
+  if (made.failed()) co_return call.refuse(made);
+  if (wish->ban && !co_await apply(call, id_of(made), {.ban = wish->ban})) co_return;
+  co_await answer_person(call, id_of(made));
+}
+
+Task<> get_person(Call &call) { co_await answer_person(call, call.places[0]); }
+
+Task<> change_person(Call &call) {
+  const auto wish = read_wish(call);
+  if (!wish || !co_await apply(call, call.places[0], *wish)) co_return;
+  co_await answer_person(call, call.places[0]);
+}
+
+Task<> delete_person(Call &call) {
+  if (call.body["should_soft_delete"].is_true())
+    co_return call.refuse("not_supported", "should_soft_delete isn't supported: users are deleted whole");
+  const Rows done =
+      co_await call.service.database.ask("delete from auth.users where id = $1", {call.places[0]});
+  if (done.failed()) co_return call.refuse(done);
+  if (!done.affected) co_return call.refuse("user_not_found", "There is no such user");
+  call.answer("{}");
+}
+
+Task<> invite_person(Call &call) {
+  const auto email = read_address(call);
+  const auto data = email ? read_data(call) : std::nullopt;
+  if (!data) co_return;
+  if (call.service.settings.mail.host.empty())
+    co_return call.refuse("not_supported", "This project has no mail server");
+  if (!may_send(call, *email)) co_return;
+  const auto id = co_await find_or_make(call, {.email = *email, .data = *data}, true);
+  if (!id || !co_await send_link(call, {"invite", *id, *email})) co_return;
+  co_await answer_person(call, *id);
+}
+
+Task<> generate_link(Call &call) {
+  std::string type = call.text("type");
+  const auto email = read_address(call);
+  const auto data = email ? read_data(call) : std::nullopt;
+  if (!data) co_return;
+  if (!is_among(type, "signup invite magiclink recovery email_change"))
+    co_return call.refuse("validation_failed", "type is signup, invite, magiclink, recovery or email_change");
+  if (const std::string page = call.text("redirect_to"); !page.empty())
+    call.parameters.push_back({"redirect_to", page});
+
+  std::string password, goal = *email;
+  if (type == "signup") {
+    if (!accept_password(call, call.text("password"))) co_return;
+    password = hash_password(call.text("password"));
+  }
+  std::optional<std::string> id;
+  if (type == "signup" || type == "invite") {
+    id = co_await find_or_make(call, {.email = *email, .password = password, .data = *data}, true);
+  } else {
+    const Rows known = co_await call.service.database.ask(
+        "select id from auth.users where lower(email) = $1 and deleted_at is null", {*email});
+    if (known.failed()) co_return call.refuse(known);
+    if (!known.count()) co_return call.refuse("user_not_found", "There is no such user");
+    id = known.text(0);
+  }
+  if (id && type == "email_change") {
+    const auto address = read_address(call, "new_email");
+    if (!address) co_return;
+    goal = *address;
+    Batch batch;
+    batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type = 'email_change'", {*id});
+    batch.add("update auth.users set email_change = $2, email_change_confirm_status = 0 where id = $1",
+              {*id, goal});
+    const auto results = co_await call.service.database.run(std::move(batch));
+    if (results.back().failed()) co_return call.refuse(results.back());
+  }
+  if (!id) co_return;
+  const auto made = co_await make_link(call, {type, *id, goal, password});
+  if (!made) co_return;
+  co_await answer_person(call, *id);
+  if (call.response.status != 200) co_return;
+  std::string &json = call.response.body;
+  json.pop_back();
+  json += "," + json::object({{"action_link", made->address},
+                              {"email_otp", made->code},
+                              {"hashed_token", made->token},
+                              {"verification_type", type},
+                              {"redirect_to", call.redirect()}})
+                    .substr(1);
+}
+
+Task<> list_factors(Call &call) {
+  Rows rows = co_await call.service.database.ask(
+      "select coalesce(jsonb_agg(jsonb_build_object('id', id, 'factor_type', factor_type, 'friendly_name',"
+      " friendly_name, 'status', status, 'created_at', created_at, 'updated_at', updated_at)"
+      " order by created_at), '[]') from auth.mfa_factors where user_id = $1",
+      {call.places[0]});
+  if (rows.failed()) co_return call.refuse(rows);
+  call.answer(rows.take());
+}
+
+Task<> delete_factor(Call &call) {
+  const Rows done = co_await call.service.database.ask(
+      "delete from auth.mfa_factors where user_id = $1 and id = $2", {call.places[0], call.places[1]});
+  if (done.failed()) co_return call.refuse(done);
+  if (!done.affected) co_return call.refuse("not_found", "There is no such factor");
+  call.answer(json::object({{"id", call.places[1]}}));
+}
+
+}  // namespace kivo::guests::auth

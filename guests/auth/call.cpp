@@ -1,0 +1,135 @@
+#include "guests/auth/call.h"
+
+#include <algorithm>
+
+namespace kivo::guests::auth {
+namespace {
+
+struct Code {
+  std::string_view name;
+  int status;
+};
+constexpr Code codes[] = {
+    {"bad_json", 400},
+    {"validation_failed", 400},
+    {"invalid_credentials", 400},
+    {"email_not_confirmed", 400},
+    {"refresh_token_not_found", 400},
+    {"refresh_token_already_used", 400},
+    {"bad_code_verifier", 400},
+    {"no_authorization", 401},
+    {"bad_jwt", 403},
+    {"not_admin", 403},
+    {"user_banned", 403},
+    {"session_not_found", 403},
+    {"otp_expired", 403},
+    {"insufficient_aal", 403},
+    {"user_not_found", 404},
+    {"not_found", 404},
+    {"flow_state_not_found", 404},
+    {"method_not_allowed", 405},
+    {"email_exists", 422},
+    {"user_already_exists", 422},
+    {"weak_password", 422},
+    {"same_password", 422},
+    {"signup_disabled", 422},
+    {"provider_disabled", 422},
+    {"phone_provider_disabled", 422},
+    {"anonymous_provider_disabled", 422},
+    {"mfa_verification_failed", 422},
+    {"mfa_challenge_expired", 422},
+    {"over_email_send_rate_limit", 429},
+    {"over_request_rate_limit", 429},
+    {"not_supported", 501},
+};
+
+}  // namespace
+
+bool Limits::reached(const std::string &name, size_t most, Time within) {
+  const auto found = seen_.find(name);
+  if (found == seen_.end()) return false;
+  const auto late = [&](Time time) { return time > now() - within; };
+  return size_t(std::count_if(found->second.begin(), found->second.end(), late)) >= most;
+}
+
+void Limits::count(const std::string &name) {
+  const Time today = now();
+  if (today > tidied_ + minute) {
+    std::erase_if(seen_, [&](const auto &one) { return one.second.back() < today - 10 * minute; });
+    tidied_ = today;
+  }
+  std::vector<Time> &times = seen_[name];
+  if (times.size() >= 20) times.erase(times.begin());
+  times.push_back(today);
+}
+
+bool Limits::allow(const std::string &name, size_t most, Time within) {
+  if (reached(name, most, within)) return false;
+  count(name);
+  return true;
+}
+
+std::string Call::parameter(std::string_view name) const {
+  const std::string *value = find(parameters, name);
+  return value ? *value : "";
+}
+
+std::string Call::redirect() const {
+  const std::string wanted = parameter("redirect_to");
+  return !wanted.empty() && may_lead_to(service.settings, wanted) ? wanted : service.settings.site;
+}
+
+void Call::answer(std::string json) const {
+  response.headers.set("Content-Type", "application/json");
+  response.headers.set("Cache-Control", "no-store");
+  response.body = std::move(json);
+}
+
+void Call::lead_to(std::string address) const {
+  response.status = 303;
+  response.headers.set("Location", std::move(address));
+  response.headers.set("Cache-Control", "no-store");
+  response.headers.set("Referrer-Policy", "no-referrer");
+}
+
+void Call::refuse(std::string_view code, std::string_view message) const {
+  response.status = 500;
+  for (const Code &known : codes)
+    if (known.name == code) response.status = known.status;
+  answer(json::object({{"code", response.status}, {"error_code", code}, {"msg", message}}));
+}
+
+void Call::refuse(const Rows &rows) const {
+  const std::string_view kind = std::string_view(rows.code).substr(0, 2);
+  if (rows.code == "23505") return refuse("email_exists", "A user with this address exists already");
+  if (kind == "22" || kind == "23") return refuse("validation_failed", rows.message);
+  refuse("unexpected_failure", rows.message);
+  if (kind == "08" || kind == "53" || kind == "57") response.status = 503;
+}
+
+bool is_among(std::string_view name, std::string_view words) {
+  while (!words.empty())
+    if (cut(words, ' ') == name) return true;
+  return false;
+}
+
+bool knows_members(const Call &call, std::string_view known) {
+  for (const auto &[name, value] : call.body.members()) {
+    if (is_among(name, known)) continue;
+    if (name == "phone") call.refuse("phone_provider_disabled", "Accounts have no phone numbers here");
+    else call.refuse("validation_failed", "Unknown member of the body: " + name);
+    return false;
+  }
+  return true;
+}
+
+bool is_uuid(std::string_view text) {
+  if (text.size() != 36) return false;
+  for (size_t at = 0; at < text.size(); ++at) {
+    const bool gap = at == 8 || at == 13 || at == 18 || at == 23;
+    if (gap ? text[at] != '-' : !std::isxdigit(static_cast<unsigned char>(text[at]))) return false;
+  }
+  return true;
+}
+
+}  // namespace kivo::guests::auth

@@ -1,0 +1,69 @@
+// One request, and what all answers need.
+#pragma once
+
+#include <unordered_map>
+
+#include "guests/auth/settings.h"
+#include "guests/lib/database.h"
+#include "guests/lib/text.h"
+
+namespace kivo::guests::auth {
+
+// Counts what may not happen too often, for as long as the service is awake.
+class Limits {
+ public:
+  // Whether it has happened so often under this name within that time.
+  bool reached(const std::string &name, size_t most, Time within);
+  void count(const std::string &name);
+
+  // Whether it may happen once more, which is counted then.
+  bool allow(const std::string &name, size_t most, Time within);
+  void forget(const std::string &name) { seen_.erase(name); }
+
+ private:
+  std::unordered_map<std::string, std::vector<Time>> seen_;
+  Time tidied_ = 0;
+};
+
+struct Service {
+  const Settings settings;
+  Database database{{.login = settings.login}};
+  Limits limits = {};
+};
+
+// Who asks, as the access token says and the database confirms.
+struct Account {
+  std::string id, session, level, email, password;
+  bool has_factor = false;  // a second one that works
+};
+
+struct Call {
+  Service &service;
+  Request &request;
+  Response &response;
+  std::vector<Parameter> parameters = {};
+  std::string source = {};
+  Json body = {};
+  std::vector<std::string> places = {};  // what stands in the path where the route has a gap
+  Account account = {};
+
+  std::string parameter(std::string_view name) const;
+  std::string text(std::string_view name) const { return body[name].text().value_or(""); }
+  std::string redirect() const;  // where people are led afterwards
+
+  void answer(std::string json) const;
+  void lead_to(std::string address) const;
+
+  // The status comes from the code.
+  void refuse(std::string_view code, std::string_view message) const;
+  void refuse(const Rows &rows) const;
+  void refuse(const Token &token) const { refuse("bad_jwt", token.refusal); }
+};
+
+bool is_uuid(std::string_view text);
+
+// Refuses a body that has members beside these, which are separated by spaces.
+bool knows_members(const Call &call, std::string_view known);
+bool is_among(std::string_view name, std::string_view words);
+
+}  // namespace kivo::guests::auth

@@ -1,0 +1,73 @@
+#include "guests/auth/people.h"
+
+#include "guests/lib/crypto.h"
+
+namespace kivo::guests::auth {
+
+const std::string shown_person = R"sql((
+  jsonb_strip_nulls(jsonb_build_object('id', u.id, 'aud', u.aud, 'role', u.role, 'email', u.email,
+    'phone', coalesce(u.phone, ''), 'email_confirmed_at', u.email_confirmed_at, 'confirmed_at', u.confirmed_at,
+    'last_sign_in_at', u.last_sign_in_at, 'invited_at', u.invited_at,
+    'confirmation_sent_at', u.confirmation_sent_at, 'recovery_sent_at', u.recovery_sent_at,
+    'new_email', nullif(u.email_change, ''), 'email_change_sent_at', u.email_change_sent_at,
+    'banned_until', u.banned_until, 'created_at', u.created_at, 'updated_at', u.updated_at,
+    'is_anonymous', u.is_anonymous))
+  || jsonb_build_object('app_metadata', coalesce(u.raw_app_meta_data, '{}'),
+    'user_metadata', coalesce(u.raw_user_meta_data, '{}'),
+    'identities', (select coalesce(jsonb_agg(jsonb_build_object('identity_id', i.id, 'id', i.provider_id,
+        'user_id', i.user_id, 'identity_data', i.identity_data, 'provider', i.provider, 'email', i.email,
+        'last_sign_in_at', i.last_sign_in_at, 'created_at', i.created_at, 'updated_at', i.updated_at)
+        order by i.created_at), '[]') from auth.identities i where i.user_id = u.id),
+    'factors', (select coalesce(jsonb_agg(jsonb_build_object('id', f.id, 'factor_type', f.factor_type,
+        'friendly_name', f.friendly_name, 'status', f.status, 'created_at', f.created_at,
+        'updated_at', f.updated_at) order by f.created_at), '[]')
+      from auth.mfa_factors f where f.user_id = u.id))))sql";
+
+void add_person(Batch &batch, NewPerson &person) {
+  if (person.id.empty()) person.id = random_uuid();
+  const bool by_mail = person.provider == "email";
+  auto if_any = [](const std::string &text) { return text.empty() ? Value(std::nullopt) : Value(text); };
+  batch.add(
+      "insert into auth.users (id, aud, role, email, encrypted_password, email_confirmed_at, raw_app_meta_data,"
+      " raw_user_meta_data) values ($1, 'authenticated', $2, $3, $4, case when $5::bool then now() end,"
+      " jsonb_build_object('provider', $6::text, 'providers', jsonb_build_array($6::text)) || $7::jsonb,"
+      " $8::jsonb)",
+      {person.id, person.role, if_any(person.email), if_any(person.password), person.confirmed,
+       person.provider, person.app_data, person.data});
+  batch.add(
+      "insert into auth.identities (user_id, provider, provider_id, identity_data) values ($1, $2, $3,"
+      " $4::jsonb || jsonb_strip_nulls(jsonb_build_object('sub', $3::text, 'email', $5::text,"
+      "   'email_verified', $6::bool)))",
+      {person.id, person.provider, by_mail ? person.id : person.provider_id, person.profile,
+       if_any(person.email), person.confirmed});
+  batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
+}
+
+Task<Rows> make_person(Service &service, NewPerson person) {
+  Batch batch;
+  add_person(batch, person);
+  auto results = co_await service.database.run(std::move(batch));
+  co_return std::move(results.back());
+}
+
+Task<std::string> pretend_person(Service &service, NewPerson person) {
+  const std::string email = person.email, other = random_name() + "@example.com";
+  person.email = other;
+  Transaction undone(service.database);
+  Batch batch;
+  add_person(batch, person);
+  batch.add("update auth.users set confirmation_sent_at = now() where id = $1", {person.id});
+  batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
+  Rows rows = co_await undone.run(std::move(batch));
+  std::string json = rows.failed() || !rows.count() ? "" : rows.take();
+  for (size_t at = 0; (at = json.find(other, at)) != json.npos; at += email.size())
+    json.replace(at, other.size(), email);
+  co_return json;
+}
+
+Task<Rows> show_person(Service &service, std::string id) {
+  co_return co_await service.database.ask(
+      "select " + shown_person + " from auth.users u where id = $1 and deleted_at is null", {id});
+}
+
+}  // namespace kivo::guests::auth

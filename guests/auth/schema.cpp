@@ -1,0 +1,170 @@
+#include "guests/auth/schema.h"
+
+namespace kivo::guests::auth {
+
+// users, identities and mfa_factors can move to other projects with their rows, so they keep these columns.
+// The other tables hold what is under way. Secrets that people were given stand there as hashes.
+const std::string_view schema = R"sql(
+set local search_path = auth;
+
+do $$
+begin
+  if to_regclass('auth.users') is null then
+    create table auth.users (
+      id uuid primary key,
+      instance_id uuid,
+      aud varchar(255),
+      role varchar(255),
+      email varchar(255),
+      encrypted_password varchar(255),
+      email_confirmed_at timestamptz,
+      invited_at timestamptz,
+      confirmation_token varchar(255) default '',
+      confirmation_sent_at timestamptz,
+      recovery_token varchar(255) default '',
+      recovery_sent_at timestamptz,
+      email_change_token_new varchar(255) default '',
+      email_change_token_current varchar(255) default '',
+      email_change varchar(255) default '',
+      email_change_sent_at timestamptz,
+      email_change_confirm_status smallint default 0 check (email_change_confirm_status between 0 and 2),
+      last_sign_in_at timestamptz,
+      raw_app_meta_data jsonb,
+      raw_user_meta_data jsonb,
+      is_super_admin boolean,
+      created_at timestamptz default now(),
+      updated_at timestamptz default now(),
+      phone text unique,
+      phone_confirmed_at timestamptz,
+      phone_change text default '',
+      phone_change_token varchar(255) default '',
+      phone_change_sent_at timestamptz,
+      confirmed_at timestamptz generated always as (least(email_confirmed_at, phone_confirmed_at)) stored,
+      reauthentication_token varchar(255) default '',
+      reauthentication_sent_at timestamptz,
+      banned_until timestamptz,
+      deleted_at timestamptz,
+      is_sso_user boolean not null default false,
+      is_anonymous boolean not null default false
+    );
+    create unique index on auth.users (lower(email)) where not is_sso_user;
+    grant select on auth.users to service_role;
+  end if;
+
+  if to_regclass('auth.identities') is null then
+    create table auth.identities (
+      id uuid primary key default gen_random_uuid(),
+      user_id uuid not null references auth.users on delete cascade,
+      provider text not null,
+      provider_id text not null,
+      identity_data jsonb not null,
+      email text generated always as (lower(identity_data ->> 'email')) stored,
+      last_sign_in_at timestamptz,
+      created_at timestamptz default now(),
+      updated_at timestamptz default now(),
+      unique (provider_id, provider)
+    );
+    create index on auth.identities (user_id);
+    grant select on auth.identities to service_role;
+  end if;
+
+  -- Who the current request acts for, as the API has checked it. Meant for policies.
+  if to_regprocedure('auth.jwt()') is null then
+    create function auth.jwt() returns jsonb stable language sql
+      return nullif(current_setting('request.jwt.claims', true), '')::jsonb;
+  end if;
+  if to_regprocedure('auth.uid()') is null then
+    create function auth.uid() returns uuid stable language sql
+      return (nullif(current_setting('request.jwt.claims', true), '')::jsonb ->> 'sub')::uuid;
+  end if;
+  if to_regprocedure('auth.role()') is null then
+    create function auth.role() returns text stable language sql
+      return nullif(current_setting('request.jwt.claims', true), '')::jsonb ->> 'role';
+  end if;
+  if to_regprocedure('auth.email()') is null then
+    create function auth.email() returns text stable language sql
+      return nullif(current_setting('request.jwt.claims', true), '')::jsonb ->> 'email';
+  end if;
+end $$;
+
+create table if not exists auth.mfa_factors (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references auth.users on delete cascade,
+  friendly_name text,
+  factor_type text not null check (factor_type in ('totp', 'webauthn', 'phone')),
+  status text not null check (status in ('unverified', 'verified')),
+  secret text,
+  phone text,
+  last_challenged_at timestamptz,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create index if not exists mfa_factors_user_id_idx on auth.mfa_factors (user_id);
+
+create table if not exists auth.mfa_challenges (
+  id uuid primary key default gen_random_uuid(),
+  factor_id uuid not null references auth.mfa_factors on delete cascade,
+  tries int not null default 0,
+  verified_at timestamptz,
+  step bigint,
+  created_at timestamptz not null default now()
+);
+create index if not exists mfa_challenges_factor_id_idx on auth.mfa_challenges (factor_id);
+
+create table if not exists auth.sessions (
+  id uuid primary key,
+  user_id uuid not null references auth.users on delete cascade,
+  aal text not null check (aal in ('aal1', 'aal2')),
+  refreshed_at timestamptz,
+  created_at timestamptz not null default now()
+);
+create index if not exists sessions_user_id_idx on auth.sessions (user_id);
+
+create table if not exists auth.mfa_amr_claims (
+  session_id uuid not null references auth.sessions on delete cascade,
+  authentication_method text not null,
+  updated_at timestamptz not null default now(),
+  primary key (session_id, authentication_method)
+);
+
+create table if not exists auth.refresh_tokens (
+  token_hash text primary key,
+  session_id uuid not null references auth.sessions on delete cascade,
+  used_at timestamptz,
+  created_at timestamptz not null default now()
+);
+create index if not exists refresh_tokens_session_id_idx on auth.refresh_tokens (session_id);
+
+create table if not exists auth.one_time_tokens (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references auth.users on delete cascade,
+  token_type text not null,
+  token_hash text not null unique,
+  code_hash text not null,
+  tries int not null default 0,
+  email text not null,
+  password text,
+  code_challenge text,
+  code_challenge_method text,
+  expires_at timestamptz not null,
+  created_at timestamptz not null default now()
+);
+create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
+create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
+
+create table if not exists auth.flow_state (
+  id uuid primary key default gen_random_uuid(),
+  state_hash text unique,
+  provider text,
+  provider_secret text,
+  redirect_to text,
+  code_challenge text,
+  code_challenge_method text,
+  user_id uuid references auth.users on delete cascade,
+  authentication_method text,
+  auth_code_hash text unique,
+  created_at timestamptz not null default now()
+);
+)sql";
+
+}  // namespace kivo::guests::auth

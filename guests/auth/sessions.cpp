@@ -1,0 +1,240 @@
+#include "guests/auth/sessions.h"
+
+#include <ctime>
+
+#include "guests/auth/people.h"
+#include "guests/lib/crypto.h"
+
+namespace kivo::guests::auth {
+namespace {
+
+std::string hashed(std::string_view secret) { return to_hex(sha256(secret)); }
+
+// What stands in a session's tokens.
+const std::string session_row =
+    "select " + shown_person +
+    ", s.id, s.aal, (select coalesce(jsonb_agg(jsonb_build_object('method', a.authentication_method,"
+    "   'timestamp', extract(epoch from a.updated_at)::bigint) order by a.updated_at desc), '[]')"
+    "   from auth.mfa_amr_claims a where a.session_id = s.id)"
+    " from auth.sessions s join auth.users u on u.id = s.user_id where s.id = ";
+
+struct Tokens {
+  std::string access, refresh, person;
+  std::int64_t end = 0;
+};
+
+Tokens make_tokens(const Settings &settings, const Rows &row, std::string refresh) {
+  const std::string person = row.text(0);
+  const Json user = *Json::read(person);
+  const std::int64_t now = time(nullptr), end = now + settings.lifetime;
+  const std::string claims = json::object({{"iss", settings.address},
+                                           {"sub", user["id"]},
+                                           {"aud", user["aud"]},
+                                           {"exp", end},
+                                           {"iat", now},
+                                           {"email", user["email"].text().value_or("")},
+                                           {"phone", user["phone"]},
+                                           {"app_metadata", user["app_metadata"]},
+                                           {"user_metadata", user["user_metadata"]},
+                                           {"role", user["role"]},
+                                           {"aal", row.text(0, 2)},
+                                           {"amr", json::Source(row.text(0, 3))},
+                                           {"session_id", row.text(0, 1)},
+                                           {"is_anonymous", user["is_anonymous"]}});
+  return {make_token(claims, settings.secret), std::move(refresh), person, end};
+}
+
+void answer(const Call &call, const Tokens &tokens) {
+  call.answer(json::object({{"access_token", tokens.access},
+                            {"token_type", "bearer"},
+                            {"expires_in", call.service.settings.lifetime},
+                            {"expires_at", tokens.end},
+                            {"refresh_token", tokens.refresh},
+                            {"user", json::Source(tokens.person)}}));
+}
+
+Task<std::optional<Tokens>> begin(Call &call, std::string account, std::string method) {
+  const std::string session = random_uuid(), refresh = random_name();
+  Batch batch;
+  batch.add(
+      "with person as (update auth.users set last_sign_in_at = now() where id = $1 and deleted_at is null"
+      "    and coalesce(banned_until < now(), true) returning id),"
+      "  session as (insert into auth.sessions (id, user_id, aal) select $2, id, 'aal1' from person),"
+      "  method as (insert into auth.mfa_amr_claims (session_id, authentication_method)"
+      "    select $2, $3 from person)"
+      "  insert into auth.refresh_tokens (token_hash, session_id) select $4, $2 from person",
+      {account, session, method, hashed(refresh)});
+  batch.add(session_row + "$1", {session});
+  const auto results = co_await call.service.database.run(std::move(batch));
+  const Rows &row = results.back();
+  if (row.failed()) {
+    call.refuse(row);
+    co_return std::nullopt;
+  }
+  if (!row.count()) {
+    call.refuse("user_banned", "This user is banned");
+    co_return std::nullopt;
+  }
+  co_return make_tokens(call.service.settings, row, refresh);
+}
+
+}  // namespace
+
+Task<> begin_session(Call &call, std::string account, std::string method) {
+  if (const auto tokens = co_await begin(call, account, method)) answer(call, *tokens);
+}
+
+Task<std::string> session_for_page(Call &call, std::string account, std::string method, std::string type) {
+  const auto tokens = co_await begin(call, account, method);
+  if (!tokens) co_return "";
+  co_return "access_token=" + tokens->access + "&expires_at=" + std::to_string(tokens->end) +
+      "&expires_in=" + std::to_string(call.service.settings.lifetime) + "&refresh_token=" + tokens->refresh +
+      "&token_type=bearer" + (type.empty() ? "" : "&type=" + type);
+}
+
+Task<> raise_session(Call &call, std::string factor) {
+  const std::string refresh = random_name();
+  Batch batch;
+  batch.add("update auth.mfa_factors set status = 'verified', updated_at = now() where id = $1", {factor});
+  batch.add("update auth.sessions set aal = 'aal2' where id = $1", {call.account.session});
+  batch.add(
+      "insert into auth.mfa_amr_claims (session_id, authentication_method) values ($1, 'totp')"
+      " on conflict (session_id, authentication_method) do update set updated_at = now()",
+      {call.account.session});
+  // Those of before lead on for a moment only, as after a renewal.
+  batch.add("update auth.refresh_tokens set used_at = now() where session_id = $1 and used_at is null",
+            {call.account.session});
+  batch.add("insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)",
+            {hashed(refresh), call.account.session});
+  batch.add(session_row + "$1", {call.account.session});
+  const auto results = co_await call.service.database.run(std::move(batch));
+  if (results.back().failed()) co_return call.refuse(results.back());
+  if (!results.back().count()) co_return call.refuse("session_not_found", "This session has ended");
+  answer(call, make_tokens(call.service.settings, results.back(), refresh));
+}
+
+Task<> renew_session(Call &call) {
+  const std::string old = call.text("refresh_token"), fresh = random_name();
+  if (old.empty()) co_return call.refuse("validation_failed", "refresh_token is missing");
+  Batch batch;
+  // A page may lose the answer, or ask twice at once: for ten seconds the old token still counts. After that
+  // somebody else has it too, and the session ends for both.
+  batch.add(
+      "with found as materialized (select r.token_hash, r.session_id,"
+      "    coalesce(r.used_at < now() - interval '10 seconds', false) as stolen"
+      "    from auth.refresh_tokens r join auth.sessions s on s.id = r.session_id"
+      "    join auth.users u on u.id = s.user_id where r.token_hash = $1"
+      "    and u.deleted_at is null and coalesce(u.banned_until < now(), true) for update of r),"
+      "  ended as (delete from auth.sessions s using found where s.id = found.session_id and stolen),"
+      "  used as (update auth.refresh_tokens r set used_at = coalesce(used_at, now()) from found"
+      "    where r.token_hash = found.token_hash and not stolen),"
+      "  tidied as (delete from auth.refresh_tokens r using found where r.session_id = found.session_id"
+      "    and not stolen and r.used_at < now() - interval '7 days'),"
+      "  renewed as (update auth.sessions s set refreshed_at = now() from found where s.id = found.session_id"
+      "    and not stolen),"
+      "  made as (insert into auth.refresh_tokens (token_hash, session_id)"
+      "    select $2, session_id from found where not stolen)"
+      "  select stolen from found",
+      {hashed(old), hashed(fresh)});
+  batch.add(session_row + "(select session_id from auth.refresh_tokens where token_hash = $1)",
+            {hashed(fresh)});
+  const auto results = co_await call.service.database.run(std::move(batch));
+  const Rows &found = results.front(), &row = results.back();
+  if (row.failed()) co_return call.refuse(row);
+  if (!found.count()) co_return call.refuse("refresh_token_not_found", "This refresh token isn't known");
+  if (!row.count())
+    co_return call.refuse("refresh_token_already_used",
+                          "This refresh token was used before, so its session has ended");
+  answer(call, make_tokens(call.service.settings, row, fresh));
+}
+
+Task<> sign_out(Call &call) {
+  const std::string scope = call.parameter("scope");
+  if (!scope.empty() && scope != "global" && scope != "local" && scope != "others")
+    co_return call.refuse("validation_failed", "scope is global, local or others");
+  const char *which = scope == "local" ? "id = $1" : scope == "others" ? "id <> $1" : "$1::uuid is not null";
+  const Rows done = co_await call.service.database.ask(
+      std::string("delete from auth.sessions where user_id = $2 and ") + which,
+      {call.account.session, call.account.id});
+  if (done.failed()) co_return call.refuse(done);
+  call.response.status = 204;
+}
+
+Task<bool> identify_account(Call &call) {
+  const std::string *header = call.request.headers.find("authorization");
+  if (!header) {
+    call.refuse("no_authorization", "This needs an access token");
+    co_return false;
+  }
+  const Identity identity = identify(call.request, call.service.settings.secret);
+  if (!identity.refusal.empty()) {
+    call.refuse("bad_jwt", identity.refusal);
+    co_return false;
+  }
+  const Json claims = *Json::read(identity.caller.claims);
+  const std::string person = claims["sub"].text().value_or(""),
+                    session = claims["session_id"].text().value_or("");
+  if (!is_uuid(person) || !is_uuid(session)) {
+    call.refuse("bad_jwt", "This needs the access token of a user");
+    co_return false;
+  }
+  const Rows row = co_await call.service.database.ask(
+      "select s.aal, u.email, u.encrypted_password, exists(select from auth.mfa_factors f"
+      "   where f.user_id = u.id and f.status = 'verified'), coalesce(u.banned_until > now(), false)"
+      " from auth.sessions s join auth.users u on u.id = s.user_id"
+      " where s.id = $1 and u.id = $2 and u.deleted_at is null",
+      {session, person});
+  if (row.failed()) {
+    call.refuse(row);
+  } else if (!row.count()) {
+    call.refuse("session_not_found", "This session has ended");
+  } else if (row.text(0, 4) == "t") {
+    call.refuse("user_banned", "This user is banned");
+  } else {
+    call.account = {person, session, row.text(0), row.text(0, 1), row.text(0, 2), row.text(0, 3) == "t"};
+    co_return true;
+  }
+  co_return false;
+}
+
+bool read_challenge(const Call &call, Challenge &challenge) {
+  auto read = [&](const char *name) {
+    const std::string text = call.text(name);
+    return text.empty() ? call.parameter(name) : text;
+  };
+  challenge = {read("code_challenge"), lower_case(read("code_challenge_method"))};
+  if (challenge.text.empty() && challenge.method.empty()) return true;
+  if (challenge.method.empty()) challenge.method = "plain";
+  if (challenge.text.size() >= 43 && challenge.text.size() <= 128 &&
+      (challenge.method == "s256" || challenge.method == "plain"))
+    return true;
+  call.refuse("validation_failed",
+              "code_challenge has 43 to 128 characters, and its method is s256 or plain");
+  return false;
+}
+
+Task<std::string> make_code(Service &service, std::string account, std::string method, Challenge challenge) {
+  std::string code = random_name();
+  const Rows done = co_await service.database.ask(
+      "with tidied as (delete from auth.flow_state where created_at < now() - interval '1 day')"
+      " insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge,"
+      "   code_challenge_method) values ($1, $2, $3, $4, $5)",
+      {account, method, hashed(code), challenge.text, challenge.method});
+  co_return done.failed() ? "" : code;
+}
+
+Task<> exchange_code(Call &call) {
+  const std::string verifier = call.text("code_verifier");
+  const Rows row = co_await call.service.database.ask(
+      "delete from auth.flow_state where auth_code_hash = $1 and created_at > now() - interval '5 minutes'"
+      " returning user_id, authentication_method, code_challenge, code_challenge_method",
+      {hashed(call.text("auth_code"))});
+  if (row.failed()) co_return call.refuse(row);
+  if (!row.count()) co_return call.refuse("flow_state_not_found", "This code isn't known, or not any more");
+  const std::string made = row.text(0, 3) == "s256" ? to_base64(sha256(verifier), Base64::url) : verifier;
+  if (!same_secret(made, row.text(0, 2)))
+    co_return call.refuse("bad_code_verifier", "code_verifier doesn't fit the code_challenge");
+  co_await begin_session(call, row.text(0), row.text(0, 1));
+}
+
+}  // namespace kivo::guests::auth

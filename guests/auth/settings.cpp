@@ -1,0 +1,102 @@
+#include "guests/auth/settings.h"
+
+#include "guests/auth/providers.h"
+#include "guests/lib/settings.h"
+#include "guests/lib/text.h"
+
+namespace kivo::guests::auth {
+namespace {
+
+std::map<std::string, ProviderSettings> read_providers() {
+  std::map<std::string, ProviderSettings> providers;
+  for (const Provider &provider : all_providers()) {
+    std::string start = "AUTHD_EXTERNAL_" + std::string(provider.name) + "_";
+    for (char &c : start)
+      if (c >= 'a' && c <= 'z') c -= 32;
+    auto read = [&](const char *name) { return setting((start + name).c_str()); };
+    if (read("ENABLED") != "true") continue;
+    providers[std::string(provider.name)] = {read("CLIENT_ID"), read("SECRET"), read("REDIRECT_URI"),
+                                             read("URL")};
+  }
+  return providers;
+}
+
+// The next pattern of a list with commas, in which a backslash stands before a comma that belongs to one.
+std::string_view next_pattern(std::string_view &list) {
+  size_t end = 0;
+  while (end < list.size() && list[end] != ',') end += list[end] == '\\' ? 2 : 1;
+  end = std::min(end, list.size());
+  const std::string_view pattern = list.substr(0, end);
+  list.remove_prefix(std::min(end + 1, list.size()));
+  return pattern;
+}
+
+}  // namespace
+
+Settings read_settings() {
+  const auto login = read_login(needed("AUTHD_DB_DATABASE_URL"), "auth");
+  if (!login) {
+    std::fprintf(stderr, "AUTHD_DB_DATABASE_URL is no address of a database\n");
+    std::exit(1);
+  }
+  return {
+      .login = *login,
+      .secret = needed("AUTHD_JWT_SECRET"),
+      .site = setting("AUTHD_SITE_URL", "http://localhost:3000"),
+      .address = setting("API_EXTERNAL_URL"),
+      .allowed = setting("AUTHD_URI_ALLOW_LIST"),
+      .sign_up = !is_on("AUTHD_DISABLE_SIGNUP"),
+      .trusts_addresses = is_on("AUTHD_MAILER_AUTOCONFIRM"),
+      .asks_old_address = is_on("AUTHD_MAILER_SECURE_EMAIL_CHANGE_ENABLED", true),
+      .lifetime = int(number_setting("AUTHD_JWT_EXP", 3600)),
+      .shortest_password = int(number_setting("AUTHD_PASSWORD_MIN_LENGTH", 6)),
+      .between_mails = number_setting("AUTHD_SMTP_MAX_FREQUENCY", 60) * second,
+      .mail = {.host = setting("AUTHD_SMTP_HOST"),
+               .port = int(number_setting("AUTHD_SMTP_PORT", 587)),
+               .user = setting("AUTHD_SMTP_USER"),
+               .password = setting("AUTHD_SMTP_PASS"),
+               .sender = setting("AUTHD_SMTP_ADMIN_EMAIL"),
+               .sender_name = setting("AUTHD_SMTP_SENDER_NAME")},
+      .providers = read_providers(),
+  };
+}
+
+bool fits(std::string_view pattern, std::string_view text) {
+  if (pattern.empty()) return text.empty();
+  if (pattern[0] == '*') {
+    const bool any = pattern.starts_with("**");
+    pattern.remove_prefix(any ? 2 : 1);
+    for (size_t taken = 0;; ++taken) {
+      if (fits(pattern, text.substr(taken))) return true;
+      if (taken == text.size() || (!any && (text[taken] == '/' || text[taken] == '.'))) return false;
+    }
+  }
+  if (text.empty()) return false;
+  if (pattern[0] == '?') return text[0] != '/' && text[0] != '.' && fits(pattern.substr(1), text.substr(1));
+  if (pattern[0] == '\\' && pattern.size() > 1) pattern.remove_prefix(1);
+  return pattern[0] == text[0] && fits(pattern.substr(1), text.substr(1));
+}
+
+bool may_lead_to(const Settings &settings, std::string_view page) {
+  // Browsers read these in ways of their own.
+  for (const char c : page)
+    if (static_cast<unsigned char>(c) <= ' ' || c == '\\' || c == 0x7f) return false;
+  if (page.size() > 2000) return false;
+
+  const auto site = read_url(settings.site), wanted = read_url(page);
+  if (site && wanted && wanted->user.empty() && wanted->password.empty() && site->scheme == wanted->scheme &&
+      same_letters(site->host, wanted->host) && site->port == wanted->port) {
+    std::string_view below = site->target, path = wanted->target;
+    while (below.ends_with('/')) below.remove_suffix(1);
+    const bool climbs = path.find("/..") != path.npos || lower_case(path).find("%2e") != path.npos;
+    if (path.starts_with(below) && !climbs &&
+        (path.size() == below.size() || std::string_view("/?#").find(path[below.size()]) != path.npos))
+      return true;
+  }
+  for (std::string_view list = settings.allowed; !list.empty();)
+    if (const std::string_view pattern = next_pattern(list); !pattern.empty() && fits(pattern, page))
+      return true;
+  return false;
+}
+
+}  // namespace kivo::guests::auth

@@ -1,0 +1,53 @@
+// One request, and what all answers need. Who may do what is up to the policies on storage.buckets and
+// storage.objects, which see the role and the claims of the request's key.
+#pragma once
+
+#include "guests/lib/database.h"
+#include "guests/lib/text.h"
+
+namespace kivo::guests::storage {
+
+struct Service {
+  Login login;
+  std::string secret;
+  std::int64_t largest;           // file
+  std::string uploads_path;       // of resumable ones, as clients reach them
+  std::string s3_prefix;          // before the paths that S3 clients sign
+  std::string s3_key, s3_secret;  // empty: S3 is off
+  Database database{{.login = login}};
+};
+
+struct Call {
+  Service &service;
+  Request &request;
+  Response &response;
+  Caller caller = {};  // whom the database is asked for; without a role, the service itself
+  std::vector<Parameter> parameters = {};
+  std::string source = {};
+  Json body = {};
+  std::string bucket = {}, name = {};  // what the path says
+
+  std::string parameter(std::string_view name) const;
+  std::string text(std::string_view name) const { return body[name].text().value_or(""); }
+  std::string header(std::string_view name) const { return request.headers.get(name); }
+
+  void answer(std::string json) const;
+  void answer(Rows rows) const;  // with the first value, which is JSON; refuses errors, and if there is none
+  void refuse(int status, std::string_view error, std::string_view message) const;
+  void refuse(const Rows &rows) const;
+};
+
+// What went wrong, for answers in either form. Status 0: nothing.
+struct Refusal {
+  int status = 0;
+  std::string error, message;
+  explicit operator bool() const { return status; }
+};
+Refusal refusal_of(const Rows &rows);
+
+// Whether an object can have this name: it has to be a path without empty parts and dots alone.
+bool is_name(std::string_view name);
+
+std::string owner_of(const Caller &caller);  // the user that a key is for, or ""
+
+}  // namespace kivo::guests::storage

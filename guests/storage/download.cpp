@@ -1,0 +1,105 @@
+#include <algorithm>
+#include <ctime>
+
+#include "guests/storage/calls.h"
+#include "guests/storage/files.h"
+#include "guests/storage/objects.h"
+#include "guests/storage/send.h"
+
+namespace kivo::guests::storage {
+
+Task<> download(Call &call) {
+  const Found found = co_await find_object(call.service, call.caller, call.bucket, call.name);
+  if (found.refusal) co_return call.refuse(found.refusal.status, found.refusal.error, found.refusal.message);
+  if (const std::string *name = find(call.parameters, "download"))
+    call.response.headers.set(
+        "Content-Disposition",
+        name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encoded(*name));
+  if (!co_await send_object(call, found)) call.refuse(404, "not_found", "Object not found");
+  if (call.response.status == 416) call.refuse(416, "InvalidRange", "The file doesn't have this range");
+}
+
+Task<> download_public(Call &call) {
+  const Rows bucket = co_await call.service.database.ask(
+      "select from storage.buckets where id = $1 and public", {call.bucket});
+  if (bucket.failed()) co_return call.refuse(bucket);
+  if (!bucket.count()) co_return call.refuse(404, "Bucket not found", "Bucket not found");
+  co_await download(call);
+}
+
+// Signed links ----------------------------------------------------------------------------
+
+Task<> download_signed(Call &call) {
+  const Token token = read_token(call.parameter("token"), call.service.secret);
+  if (!token.refusal.empty()) co_return call.refuse(400, "InvalidJWT", token.refusal);
+  if ((*Json::read(token.claims))["url"].text() != call.bucket + "/" + call.name)
+    co_return call.refuse(400, "InvalidJWT", "The token is for another object");
+  co_await download(call);
+}
+
+namespace {
+
+// For how many seconds; 0 after a refusal.
+std::int64_t lifetime(const Call &call) {
+  const std::int64_t seconds = call.body["expiresIn"].number().value_or(0);
+  if (seconds >= 1 && seconds < 10000000000) return seconds;
+  call.refuse(400, "InvalidRequest", "expiresIn is a number of seconds");
+  return 0;
+}
+
+// How an image is to be changed on its way, as the one who changes it reads it: "width:200,resize:fill".
+std::string transformations(const Call &call) {
+  std::string text;
+  for (const auto &[name, value] : call.body["transform"].members())
+    text += (text.empty() ? "" : ",") + name + ":" + value.text().value_or(std::string(value.source()));
+  return text;
+}
+
+std::string link_to(const Call &call, const std::string &name, std::int64_t seconds) {
+  const std::string path = call.bucket + "/" + name, changes = transformations(call);
+  const std::int64_t now = time(nullptr);
+  const json::Value shown = changes.empty() ? json::Value(nullptr) : json::Value(changes);
+  const std::string claims =
+      json::object({{"url", path}, {"transformations", shown}, {"iat", now}, {"exp", now + seconds}});
+  return std::string(changes.empty() ? "/object" : "/render/image") + "/sign/" + percent_encoded(path, "/") +
+         "?token=" + make_token(claims, call.service.secret);
+}
+
+}  // namespace
+
+Task<> sign_one(Call &call) {
+  const std::int64_t seconds = lifetime(call);
+  if (!seconds) co_return;
+  const Found found = co_await find_object(call.service, call.caller, call.bucket, call.name);
+  if (found.refusal) co_return call.refuse(found.refusal.status, found.refusal.error, found.refusal.message);
+  call.answer(json::object({{"signedURL", link_to(call, call.name, seconds)}}));
+}
+
+Task<> sign_many(Call &call) {
+  const std::int64_t seconds = lifetime(call);
+  if (!seconds) co_return;
+  const Json paths = call.body["paths"];
+  bool fine = paths.is_array();
+  for (Json path : paths) fine &= path.is_text();
+  if (!fine) co_return call.refuse(400, "InvalidRequest", "paths is a list of names");
+  const Rows rows = co_await call.service.database.ask(
+      call.caller,
+      "select path, exists(select from storage.objects where bucket_id = $1 and name = path)"
+      " from jsonb_array_elements_text($2::jsonb) with ordinality _(path, number) order by number",
+      {call.bucket, paths.source()});
+  if (rows.failed()) co_return call.refuse(rows);
+  std::string list;
+  for (size_t row = 0; row < rows.count(); ++row) {
+    const std::string name = rows.text(row);
+    const bool there = rows.text(row, 1) == "t";
+    const json::Value missing = "There is no such object, or you don't have access to it";
+    list +=
+        (list.empty() ? "" : ",") +
+        json::object({{"path", name},
+                      {"signedURL", there ? json::Value(link_to(call, name, seconds)) : json::Value(nullptr)},
+                      {"error", there ? json::Value(nullptr) : missing}});
+  }
+  call.answer("[" + list + "]");
+}
+
+}  // namespace kivo::guests::storage

@@ -1,0 +1,149 @@
+#include "guests/storage/files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <ctime>
+
+namespace kivo::guests::storage {
+namespace {
+
+const std::string root = "/data/";
+constexpr std::int64_t between_syncs = 16 << 20;  // so that none of them takes long
+
+std::string incoming(const std::string &name) { return root + "incoming/" + name; }
+
+// "" for what is no version of ours: rows can be written by others, too.
+std::string place(const std::string &version) {
+  if (version.size() != 32 || version.find_first_not_of("0123456789abcdef") != version.npos) return "";
+  return root + version.substr(0, 2) + "/" + version;
+}
+
+bool write_all(int file, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t count = ::write(file, bytes.data(), bytes.size());
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    bytes.remove_prefix(size_t(count));
+  }
+  return true;
+}
+
+// Moves a whole file to its place, and makes sure that it stays there.
+bool settle(const std::string &from, const std::string &version) {
+  const std::string to = place(version), folder = root + version.substr(0, 2);
+  if (to.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return false;
+  if (rename(from.c_str(), to.c_str())) return false;
+  const int directory = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
+  if (directory >= 0) {
+    fsync(directory);  // where the machine can
+    close(directory);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool prepare_files() {
+  const std::string folder = incoming("");
+  if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return false;
+  DIR *directory = opendir(folder.c_str());
+  if (!directory) return false;
+  while (const dirent *entry = readdir(directory)) {
+    const std::string path = incoming(entry->d_name);
+    struct stat about;
+    const std::int64_t week = 7 * 24 * 60 * 60;
+    if (entry->d_name[0] != '.' && !stat(path.c_str(), &about) && time(nullptr) - about.st_mtime > week)
+      unlink(path.c_str());
+  }
+  closedir(directory);
+  return true;
+}
+
+NewFile::NewFile() : file_(open(incoming(version).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600)) {}
+
+NewFile::~NewFile() {
+  if (file_ >= 0) close(file_);
+  if (!kept_) unlink(incoming(version).c_str());
+}
+
+bool NewFile::write(std::string_view bytes) {
+  if (file_ < 0 || !write_all(file_, bytes)) return false;
+  hash_.add(bytes);
+  size_ += std::int64_t(bytes.size());
+  if ((unsaved_ += std::int64_t(bytes.size())) < between_syncs) return true;
+  unsaved_ = 0;
+  return !fdatasync(file_);
+}
+
+bool NewFile::keep() { return kept_ = file_ >= 0 && !fsync(file_) && settle(incoming(version), version); }
+
+std::int64_t Growing::size(const std::string &id) {
+  struct stat about;
+  return stat(incoming(id).c_str(), &about) ? -1 : about.st_size;
+}
+
+bool Growing::begin(const std::string &id) {
+  const int file = open(incoming(id).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+  if (file >= 0) close(file);
+  return file >= 0;
+}
+
+bool Growing::add(const std::string &id, std::string_view bytes) {
+  const int file = open(incoming(id).c_str(), O_WRONLY | O_APPEND);
+  const bool fine = file >= 0 && write_all(file, bytes);
+  if (file >= 0) close(file);
+  return fine;
+}
+
+bool Growing::keep(const std::string &id) {
+  const int file = open(incoming(id).c_str(), O_WRONLY);
+  const bool fine = file >= 0 && !fsync(file);
+  if (file >= 0) close(file);
+  return fine && settle(incoming(id), id);
+}
+
+void Growing::remove(const std::string &id) { unlink(incoming(id).c_str()); }
+
+OpenFile::OpenFile(const std::string &version) {
+  const std::string path = place(version);
+  struct stat about;
+  if (path.empty() || (descriptor = open(path.c_str(), O_RDONLY)) < 0) return;
+  if (!fstat(descriptor, &about)) size = about.st_size;
+}
+
+OpenFile::~OpenFile() {
+  if (descriptor >= 0) close(descriptor);
+}
+
+std::optional<std::string> OpenFile::read(std::int64_t at, std::int64_t most) const {
+  std::string bytes(size_t(most), '\0');
+  const ssize_t count = pread(descriptor, bytes.data(), bytes.size(), at);
+  if (count <= 0) return {};
+  bytes.resize(size_t(count));
+  return bytes;
+}
+
+std::optional<std::string> copy_version(const std::string &version) {
+  // No file changes once it is a version, so both can be the same.
+  const std::string copy = random_name(), from = place(version), folder = root + copy.substr(0, 2);
+  if (from.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return {};
+  if (!link(from.c_str(), place(copy).c_str())) return copy;
+  const OpenFile old(version);
+  NewFile made;
+  for (std::int64_t at = 0; at < old.size; at = made.size()) {
+    const auto piece = old.read(at, 1 << 20);
+    if (!piece || !made.write(*piece)) return {};
+  }
+  if (!old || !made.keep()) return {};
+  return made.version;
+}
+
+void remove_version(const std::string &version) {
+  if (const std::string path = place(version); !path.empty()) unlink(path.c_str());
+}
+
+}  // namespace kivo::guests::storage

@@ -1,0 +1,144 @@
+#include <algorithm>
+
+#include "guests/storage/calls.h"
+#include "guests/storage/objects.h"
+
+namespace kivo::guests::storage {
+
+// What lies directly in a folder: objects, and folders as entries without an id.
+Task<> list_folder(Call &call) {
+  std::string folder = call.text("prefix");
+  if (!folder.empty() && !folder.ends_with('/')) folder += '/';
+  const Json sort = call.body["sortBy"];
+  const std::string column = sort["column"].text().value_or("name"),
+                    order = lower_case(sort["order"].text().value_or("asc"));
+  constexpr std::string_view columns[] = {"name", "created_at", "updated_at", "last_accessed_at"};
+  if (std::ranges::find(columns, column) == std::end(columns) || (order != "asc" && order != "desc"))
+    co_return call.refuse(
+        400, "InvalidRequest",
+        "sortBy has a column (name, created_at, updated_at, last_accessed_at) and an order");
+  const Json limit = call.body["limit"], offset = call.body["offset"];
+  const std::int64_t most = limit ? limit.number().value_or(-1) : 100,
+                     from = offset ? offset.number().value_or(-1) : 0;
+  if (most < 0 || from < 0) co_return call.refuse(400, "InvalidRequest", "limit and offset are numbers");
+  call.answer(co_await call.service.database.ask(
+      call.caller,
+      "with here as (select substr(name, length($2) + 1) as rest, * from storage.objects"
+      "   where bucket_id = $1 and starts_with(name, $2)),"
+      " entries as (select rest as name, id, created_at, updated_at, last_accessed_at, metadata from here"
+      "   where strpos(rest, '/') = 0"
+      " union all select distinct split_part(rest, '/', 1), null::uuid, null::timestamptz, null::timestamptz,"
+      "   null::timestamptz, null::jsonb from here where strpos(rest, '/') > 0),"
+      " page as (select * from entries where strpos(lower(name), lower($3)) > 0"
+      "   order by id is not null, " +
+          column + " " + order +
+          ", name limit $4 offset $5)"
+          " select coalesce(json_agg(page.*), '[]') from page",
+      {call.bucket, folder, call.text("search"), std::min<std::int64_t>(most, 10000), from}));
+}
+
+// Whole names, page by page.
+Task<> list_names(Call &call) {
+  const Json wanted = call.body["limit"];
+  const std::int64_t limit = wanted ? wanted.number().value_or(0) : 1000;
+  if (limit < 1) co_return call.refuse(400, "InvalidRequest", "limit is a number from 1 on");
+  const Page page = co_await list_page(call.service, call.caller,
+                                       {.bucket = call.bucket,
+                                        .prefix = call.text("prefix"),
+                                        .delimiter = call.body["with_delimiter"].is_true() ? "/" : "",
+                                        .after = call.text("cursor"),
+                                        .limit = std::min<std::int64_t>(limit, 1000)});
+  if (page.refusal) co_return call.refuse(page.refusal.status, page.refusal.error, page.refusal.message);
+  std::string folders, objects;
+  for (const Listed &entry : page.entries) {
+    std::string &list = entry.folder ? folders : objects;
+    if (!list.empty()) list += ',';
+    list += entry.folder ? json::object({{"name", entry.name}}) : entry.row;
+  }
+  const json::Value next = page.more ? json::Value(page.entries.back().name) : json::Value(nullptr);
+  call.answer(json::object({{"hasNext", page.more},
+                            {"nextCursor", next},
+                            {"folders", json::Source("[" + folders + "]")},
+                            {"objects", json::Source("[" + objects + "]")}}));
+}
+
+Task<> show_object(Call &call) {
+  call.answer(co_await call.service.database.ask(
+      call.caller,
+      "select jsonb_build_object('id', id, 'name', name, 'version', version, 'bucket_id', bucket_id,"
+      "   'size', metadata -> 'size', 'content_type', metadata -> 'mimetype',"
+      "   'cache_control', metadata -> 'cacheControl', 'etag', metadata -> 'eTag', 'metadata', user_metadata,"
+      "   'last_modified', updated_at, 'created_at', created_at)"
+      " from storage.objects where bucket_id = $1 and name = $2",
+      {call.bucket, call.name}));
+}
+
+namespace {
+
+// Where moving and copying come from and lead to; or refuses.
+struct Ways {
+  std::string bucket, from, other, to;
+};
+std::optional<Ways> read_ways(const Call &call) {
+  Ways ways{call.text("bucketId"), call.text("sourceKey"), call.text("destinationBucket"),
+            call.text("destinationKey")};
+  if (ways.other.empty()) ways.other = ways.bucket;
+  if (ways.bucket.empty() || ways.from.empty())
+    call.refuse(400, "InvalidRequest", "bucketId, sourceKey and destinationKey are needed");
+  else if (!is_name(ways.to)) call.refuse(400, "InvalidKey", "An object can't have this name");
+  else return ways;
+  return {};
+}
+
+}  // namespace
+
+Task<> move_object(Call &call) {
+  const auto ways = read_ways(call);
+  if (!ways) co_return;
+  // Another bucket may not take what this one has.
+  const Rows bucket = co_await call.service.database.ask(
+      "select from storage.buckets b, storage.objects o where b.id = $3 and o.bucket_id = $1 and o.name = $2"
+      " and (b.id = $1 or (coalesce((o.metadata ->> 'size')::bigint <= b.file_size_limit, true)"
+      "   and (coalesce(b.allowed_mime_types, '{}') = '{}' or exists (select from unnest(allowed_mime_types) type"
+      "     where split_part(o.metadata ->> 'mimetype', ';', 1) in (type) or type = '*/*'"
+      "       or type = split_part(o.metadata ->> 'mimetype', '/', 1) || '/*'))))",
+      {ways->bucket, ways->from, ways->other});
+  if (bucket.failed()) co_return call.refuse(bucket);
+  if (!bucket.count())
+    co_return call.refuse(404, "not_found", "Object not found, or the other bucket doesn't take it");
+  call.answer(co_await call.service.database.ask(
+      call.caller,
+      "update storage.objects set bucket_id = $3, name = $4, updated_at = now()"
+      " where bucket_id = $1 and name = $2 returning jsonb_build_object("
+      "   'message', 'Successfully moved', 'Id', id, 'Key', bucket_id || '/' || name)",
+      {ways->bucket, ways->from, ways->other, ways->to}));
+}
+
+Task<> copy_named(Call &call) {
+  const auto ways = read_ways(call);
+  if (!ways) co_return;
+  const bool replaces = lower_case(call.header("x-upsert")) == "true";
+  const Stored stored =
+      co_await copy_object(call.service, call.caller, ways->bucket, ways->from,
+                           {.bucket = ways->other, .name = ways->to, .type = "", .replaces = replaces});
+  if (stored.refusal)
+    co_return call.refuse(stored.refusal.status, stored.refusal.error, stored.refusal.message);
+  call.answer(json::object({{"Id", stored.id}, {"Key", ways->other + "/" + ways->to}}));
+}
+
+Task<> delete_one(Call &call) {
+  const Rows rows = co_await delete_objects(call.service, call.caller, call.bucket, json::array({call.name}));
+  if (rows.failed()) co_return call.refuse(rows);
+  if (rows.text(0) == "[]") co_return call.refuse(404, "not_found", "Object not found");
+  call.answer(json::object({{"message", "Successfully deleted"}}));
+}
+
+Task<> delete_many(Call &call) {
+  const Json names = call.body["prefixes"];
+  bool fine = names.is_array();
+  for (Json name : names) fine &= name.is_text();
+  if (!fine) co_return call.refuse(400, "InvalidRequest", "prefixes is a list of names");
+  call.answer(co_await delete_objects(call.service, call.caller, call.bucket, std::string(names.source())));
+}
+
+}  // namespace kivo::guests::storage

@@ -1,0 +1,164 @@
+// The files of a project, in buckets.
+#include "guests/lib/settings.h"
+#include "guests/lib/system.h"
+#include "guests/storage/calls.h"
+#include "guests/storage/files.h"
+#include "guests/storage/schema.h"
+
+namespace kivo::guests::storage {
+namespace {
+
+// In a path, * is a bucket and ** an object in it, or the rest. The first that fits is taken.
+struct Route {
+  std::string_view method, path;
+  Task<> (*answer)(Call &);
+  std::string_view members = "", parameters = "";
+  bool open = false;  // to those without a key
+};
+
+constexpr std::string_view bucket_members = "id name public file_size_limit allowed_mime_types",
+                           ways = "bucketId sourceKey destinationKey destinationBucket",
+                           file = "\n";  // the body is no JSON
+
+constexpr Route routes[] = {
+    {"GET", "/bucket", list_buckets, "", "limit offset search sortColumn sortOrder"},
+    {"POST", "/bucket", create_bucket, bucket_members},
+    {"GET", "/bucket/*", show_bucket},
+    {"PUT", "/bucket/*", change_bucket, bucket_members},
+    {"DELETE", "/bucket/*", delete_bucket},
+    {"POST", "/bucket/*/empty", empty_bucket},
+
+    {"POST", "/object/list/*", list_folder, "prefix search limit offset sortBy"},
+    {"POST", "/object/list-v2/*", list_names, "prefix with_delimiter limit cursor"},
+    {"POST", "/object/move", move_object, ways},
+    {"POST", "/object/copy", copy_named, ways},
+    {"POST", "/object/sign/*", sign_many, "expiresIn paths"},
+    {"POST", "/object/sign/*/**", sign_one, "expiresIn transform"},
+
+    {"GET", "/object/public/*/**", download_public, "", "download", true},
+    {"GET", "/object/sign/*/**", download_signed, "", "token download", true},
+    {"GET", "/object/info/*/**", show_object},
+    {"GET", "/object/authenticated/*/**", download, "", "download"},
+
+    {"OPTIONS", "/upload/resumable", tell_abilities, file, "", true},
+    {"POST", "/upload/resumable", begin_upload, file},
+    {"HEAD", "/upload/resumable/**", tell_upload},
+    {"PATCH", "/upload/resumable/**", continue_upload, file},
+    {"DELETE", "/upload/resumable/**", abort_upload},
+
+    {"GET", "/object/*/**", download, "", "download"},
+    {"POST", "/object/*/**", upload, file},
+    {"PUT", "/object/*/**", upload, file},
+    {"DELETE", "/object/*/**", delete_one},
+    {"DELETE", "/object/*", delete_many, "prefixes"},
+};
+
+bool fits(std::string_view path, std::string_view pattern, Call &call) {
+  call.bucket.clear();
+  call.name.clear();
+  while (!pattern.empty()) {
+    if (pattern[0] != '*') {
+      if (path.empty() || path[0] != pattern[0]) return false;
+      path.remove_prefix(1);
+      pattern.remove_prefix(1);
+      continue;
+    }
+    const bool all = pattern.starts_with("**");
+    const std::string_view part = all ? path : path.substr(0, path.find('/'));
+    const auto decoded = percent_decoded(part);
+    if (!decoded || decoded->empty()) return false;
+    (all ? call.name : call.bucket) = *decoded;
+    path.remove_prefix(part.size());
+    pattern.remove_prefix(all ? 2 : 1);
+  }
+  return path.empty();
+}
+
+bool is_among(std::string_view name, std::string_view words) {
+  while (!words.empty())
+    if (cut(words, ' ') == name) return true;
+  return false;
+}
+
+Task<bool> read_body(Call &call, std::string_view members) {
+  if (members == file) co_return true;
+  auto text = co_await call.request.text(1 << 20);
+  const auto read = text && !text->empty() ? Json::read(*text) : std::nullopt;
+  if (!text) {
+    call.refuse(call.request.trouble(), "InvalidRequest",
+                "The body didn't arrive, or has more than a megabyte");
+    co_return false;
+  }
+  if (text->empty()) co_return true;
+  if (!read || !read->is_object()) {
+    call.refuse(400, "InvalidRequest", "The body has to be a JSON object");
+    co_return false;
+  }
+  call.source = std::move(*text);
+  call.body = *Json::read(call.source);
+  for (const auto &[name, value] : call.body.members())
+    if (!is_among(name, members)) {
+      call.refuse(400, "InvalidRequest", "Unknown member of the body: " + name);
+      co_return false;
+    }
+  co_return true;
+}
+
+Task<> handle(Service &service, Request &request, Response &response) {
+  Call call{service, request, response};
+  if (request.path == "/status") co_return;
+  auto parameters = read_parameters(request.query);
+  if (!parameters) co_return call.refuse(400, "InvalidRequest", "The parameters aren't well formed");
+  call.parameters = std::move(*parameters);
+  if (request.path == "/s3" || request.path.starts_with("/s3/")) co_return co_await answer_s3(call);
+
+  const bool reads = request.method == "GET" || request.method == "HEAD";
+  for (const Route &route : routes) {
+    if (route.method != request.method && !(reads && route.method == "GET")) continue;
+    if (!fits(request.path, route.path, call)) continue;
+    for (const auto &[name, value] : call.parameters)
+      if (!is_among(name, route.parameters) && name != "apikey")
+        co_return call.refuse(400, "InvalidRequest", "Unknown parameter: " + name);
+    if (!route.open) {
+      const Identity who = identify(request, service.secret);
+      if (!who.refusal.empty()) co_return call.refuse(400, "InvalidJWT", who.refusal);
+      call.caller = who.caller;
+    }
+    if (co_await read_body(call, route.members)) co_await route.answer(call);
+    co_return;
+  }
+  call.refuse(404, "not_found", "There is no such address");
+}
+
+Service read_service() {
+  const auto login = read_login(needed("DATABASE_URL"), "storage");
+  if (!login) {
+    std::fprintf(stderr, "DATABASE_URL is no address of a database\n");
+    std::exit(1);
+  }
+  const bool s3 = is_on("S3_PROTOCOL_ENABLED");
+  return {.login = *login,
+          .secret = needed("AUTH_JWT_SECRET"),
+          .largest = number_setting("FILE_SIZE_LIMIT", 50 << 20),
+          .uploads_path = setting("TUS_URL_PATH", "/upload/resumable"),
+          .s3_prefix = setting("S3_PROTOCOL_PREFIX"),
+          .s3_key = s3 ? needed("S3_PROTOCOL_ACCESS_KEY_ID") : "",
+          .s3_secret = s3 ? needed("S3_PROTOCOL_ACCESS_KEY_SECRET") : ""};
+}
+
+}  // namespace
+}  // namespace kivo::guests::storage
+
+int main() {
+  using namespace kivo::guests;
+  static storage::Service service = storage::read_service();
+  if (is_on("STORAGE_MIGRATE_ONLY")) return run(migrate(service.login, storage::schema), 1);
+  if (!storage::prepare_files()) {
+    std::fprintf(stderr, "the directory for objects can't be used\n");
+    return 1;
+  }
+  start(storage::tidy_uploads(service));
+  return run(serve(
+      {sys::given_listener(0), sys::given_listener(1)},
+      [](Request &request, Response &response) { return storage::handle(service, request, response); }));
+}

@@ -1,0 +1,181 @@
+#include "guests/storage/objects.h"
+
+#include "guests/storage/files.h"
+
+namespace kivo::guests::storage {
+namespace {
+
+// The caller's rights for the statements that follow in a transaction that began with the service's own.
+Batch as(const Caller &caller) {
+  Batch batch;
+  if (!caller.role.empty())
+    batch.add("select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)",
+              {caller.role, caller.claims});
+  return batch;
+}
+
+void add_row(Batch &batch, const Draft &draft, const std::string &owner, const std::string &id) {
+  const std::string metadata =
+      " jsonb_build_object('eTag', '\"' || $4::text || '\"', 'size', $5::bigint, 'mimetype', $6::text,"
+      " 'cacheControl', $7::text, 'lastModified', now(), 'contentLength', $5::bigint, 'httpStatusCode', 200)";
+  const std::string kept = draft.metadata.empty() ? "null" : draft.metadata;
+  // Whoever writes an object needn't be able to read it: so the row is not asked back.
+  if (id.empty())
+    batch.add(
+        "insert into storage.objects (bucket_id, name, version, metadata, user_metadata, owner_id, owner)"
+        " values ($1, $2, $3," +
+            metadata +
+            ", nullif($8::jsonb, 'null'), nullif($9, ''),"
+            " case when $9 ~* '^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$' then $9::uuid end)",
+        {draft.bucket, draft.name, draft.version, draft.etag, draft.size, draft.type, draft.cache_control,
+         kept, owner});
+  else
+    batch.add("update storage.objects set version = $3, metadata =" + metadata +
+                  ", user_metadata = nullif($8::jsonb, 'null'), updated_at = now(), last_accessed_at = now()"
+                  " where bucket_id = $1 and name = $2",
+              {draft.bucket, draft.name, draft.version, draft.etag, draft.size, draft.type,
+               draft.cache_control, kept});
+}
+
+// Everything that comes before the commit.
+struct Trial {
+  Refusal refusal = {};
+  std::string id = {}, old_version = {};
+};
+Task<Trial> write_row(Transaction &change, const Service &service, Caller caller, Draft draft) {
+  auto refused = [](int status, const char *error, const char *message) {
+    return Trial{.refusal = {status, error, message}};
+  };
+  const std::string plain_type = draft.type.substr(0, draft.type.find_first_of("; "));
+  const Rows bucket = co_await change.ask(
+      "select $2::bigint <= coalesce(file_size_limit, $2::bigint), coalesce(allowed_mime_types, '{}') = '{}'"
+      "   or exists (select from unnest(allowed_mime_types) type where type in ($3, '*/*')"
+      "     or type = split_part($3, '/', 1) || '/*') from storage.buckets where id = $1",
+      {draft.bucket, draft.size, plain_type});
+  if (bucket.failed()) co_return Trial{.refusal = refusal_of(bucket)};
+  if (!bucket.count()) co_return refused(404, "Bucket not found", "Bucket not found");
+  if (bucket.text(0) != "t" || draft.size > service.largest)
+    co_return refused(413, "Payload too large", "The object exceeded the maximum allowed size");
+  if (bucket.text(0, 1) != "t")
+    co_return refused(415, "invalid_mime_type", "The bucket doesn't take this type of file");
+
+  const Rows old = co_await change.ask(
+      "select id, version from storage.objects where bucket_id = $1 and name = $2 for update",
+      {draft.bucket, draft.name});
+  if (old.failed()) co_return Trial{.refusal = refusal_of(old)};
+  if (old.count() && !draft.replaces) co_return refused(409, "Duplicate", "The resource already exists");
+
+  Trial trial{.id = old.count() ? old.text(0) : "", .old_version = old.count() ? old.text(0, 1) : ""};
+  Batch batch = as(caller);
+  add_row(batch, draft, owner_of(caller), trial.id);
+  const Rows written = co_await change.run(std::move(batch));
+  if (written.failed()) trial.refusal = refusal_of(written);
+  else if (!written.affected)
+    trial.refusal = {403, "Unauthorized", "The policies don't allow to replace this"};
+  co_return trial;
+}
+
+}  // namespace
+
+Task<Refusal> try_object(Service &service, Caller caller, Draft draft) {
+  Transaction undone(service.database);
+  co_return (co_await write_row(undone, service, caller, draft)).refusal;
+}
+
+Task<Stored> store_object(Service &service, Caller caller, Draft draft) {
+  Transaction change(service.database);
+  Trial trial = co_await write_row(change, service, caller, draft);
+  if (!trial.refusal) {
+    Batch last;
+    last.add("reset role");
+    last.add("select id from storage.objects where bucket_id = $1 and name = $2", {draft.bucket, draft.name});
+    const Rows row = co_await change.run(std::move(last));
+    const Rows done = co_await change.commit();
+    if (done.failed()) trial.refusal = refusal_of(done);
+    else trial.id = row.text(0);
+  }
+  remove_version(trial.refusal ? draft.version : trial.old_version);
+  co_return Stored{trial.refusal, trial.id};
+}
+
+Task<Found> find_object(Service &service, Caller caller, std::string bucket, std::string name) {
+  Batch batch = caller.role.empty() ? Batch() : Batch(caller);
+  batch.add(
+      "select version, metadata ->> 'mimetype', metadata ->> 'cacheControl', metadata ->> 'eTag',"
+      " to_char(updated_at at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'), user_metadata"
+      " from storage.objects where bucket_id = $1 and name = $2",
+      {bucket, name});
+  const auto results = co_await service.database.run(std::move(batch));
+  const Rows &row = results.back();
+  if (row.failed()) co_return Found{.refusal = refusal_of(row)};
+  if (!row.count()) co_return Found{.refusal = {404, "not_found", "Object not found"}};
+  co_return Found{.version = row.text(0),
+                  .type = row.at(0, 1) ? row.text(0, 1) : "application/octet-stream",
+                  .cache_control = row.text(0, 2),
+                  .etag = row.text(0, 3),
+                  .date = row.text(0, 4),
+                  .metadata = row.text(0, 5)};
+}
+
+Task<Stored> copy_object(Service &service, Caller caller, std::string bucket, std::string name, Draft draft) {
+  const Found found = co_await find_object(service, caller, bucket, name);
+  if (found.refusal) co_return Stored{found.refusal, ""};
+  const OpenFile file(found.version);
+  const auto copy = file ? copy_version(found.version) : std::nullopt;
+  if (!copy) co_return Stored{{500, "InternalError", "The file can't be copied"}, ""};
+  draft.version = *copy;
+  draft.size = file.size;
+  draft.etag = found.etag.size() > 2 ? found.etag.substr(1, found.etag.size() - 2) : *copy;
+  if (draft.type.empty()) {
+    draft.type = found.type;
+    draft.cache_control = found.cache_control;
+    draft.metadata = found.metadata;
+  }
+  co_return co_await store_object(service, caller, draft);
+}
+
+Task<Rows> delete_objects(Service &service, Caller caller, std::string bucket, std::string names) {
+  Rows rows = co_await service.database.ask(
+      caller,
+      "with gone as (delete from storage.objects where bucket_id = $1 and name in"
+      "   (select jsonb_array_elements_text($2::jsonb)) returning *)"
+      " select coalesce(jsonb_agg(to_jsonb(gone)), '[]'), string_agg(version, ' ') from gone",
+      {bucket, names});
+  if (rows.failed()) co_return std::move(rows);
+  const std::string versions = rows.text(0, 1);
+  for (std::string_view rest = versions; !rest.empty();) remove_version(std::string(cut(rest, ' ')));
+  co_return std::move(rows);
+}
+
+Task<Page> list_page(Service &service, Caller caller, Listing listing) {
+  // A folder that was shown last stands for all that lies in it.
+  const Rows rows = co_await service.database.ask(
+      caller,
+      "with seen as (select *, case when $3 <> '' and strpos(substr(name, length($2) + 1), $3) > 0"
+      "     then $2 || split_part(substr(name, length($2) + 1), $3, 1) || $3 end as folder"
+      "   from storage.objects where bucket_id = $1 and starts_with(name, $2) and name > $4 collate \"C\""
+      "     and not ($3 <> '' and right($4, length($3)) = $3 and length($4) > length($2)"
+      "       and starts_with(name, $4)))"
+      " select * from ("
+      "   select name, false as is_folder, id, metadata ->> 'size', metadata ->> 'eTag',"
+      "     to_char(updated_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"'),"
+      "     jsonb_build_object('name', name, 'id', id, 'created_at', created_at, 'updated_at', updated_at,"
+      "       'last_accessed_at', last_accessed_at, 'metadata', metadata) from seen where folder is null"
+      "   union all select distinct folder, true, null::uuid, null, null, null, null::jsonb from seen"
+      "     where folder is not null) entries"
+      " order by name collate \"C\" limit $5",
+      {listing.bucket, listing.prefix, listing.delimiter, listing.after, listing.limit + 1});
+  if (rows.failed()) co_return Page{.refusal = refusal_of(rows)};
+  Page page;
+  for (size_t row = 0; row < rows.count(); ++row) {
+    if (std::int64_t(row) == listing.limit) {
+      page.more = true;
+      break;
+    }
+    page.entries.push_back({rows.text(row), rows.text(row, 1) == "t", rows.text(row, 2), rows.text(row, 3),
+                            rows.text(row, 4), rows.text(row, 5), rows.text(row, 6)});
+  }
+  co_return page;
+}
+
+}  // namespace kivo::guests::storage

@@ -1,0 +1,187 @@
+// Uploads that go on where they were cut off (tus 1.0.0).
+#include <set>
+
+#include "guests/storage/calls.h"
+#include "guests/storage/files.h"
+#include "guests/storage/objects.h"
+
+namespace kivo::guests::storage {
+namespace {
+
+// Those that somebody writes right now.
+std::set<std::string> busy;
+
+struct Writing {
+  const std::string &id;
+  const bool alone;
+  explicit Writing(const std::string &id) : id(id), alone(busy.insert(id).second) {}
+  Writing(const Writing &) = delete;
+  ~Writing() {
+    if (alone) busy.erase(id);
+  }
+};
+
+struct Upload {
+  Draft draft;
+  std::string expires;
+};
+
+bool check_version(const Call &call) {
+  call.response.headers.set("Tus-Resumable", "1.0.0");
+  call.response.headers.set("Cache-Control", "no-store");
+  if (call.header("tus-resumable") == "1.0.0") return true;
+  call.response.headers.set("Tus-Version", "1.0.0");
+  call.refuse(412, "InvalidRequest", "Tus-Resumable has to be 1.0.0");
+  return false;
+}
+
+// Each upload belongs to who began it; or refuses.
+Task<std::optional<Upload>> find_upload(Call &call) {
+  const Rows row = co_await call.service.database.ask(
+      "select bucket_id, name, size, mimetype, cache_control, user_metadata, replaces,"
+      " to_char((created_at + interval '1 day') at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"')"
+      " from storage.uploads where id = $1 and resumable and role = $2 and coalesce(owner_id, '') = $3"
+      " and created_at > now() - interval '1 day'",
+      {call.name, call.caller.role, owner_of(call.caller)});
+  if (row.failed()) {
+    call.refuse(row);
+    co_return std::nullopt;
+  }
+  if (!row.count() || Growing::size(call.name) < 0) {
+    call.refuse(404, "not_found", "There is no such upload, or not any more");
+    co_return std::nullopt;
+  }
+  co_return Upload{.draft = {.bucket = row.text(0),
+                             .name = row.text(0, 1),
+                             .type = row.text(0, 3),
+                             .cache_control = row.text(0, 4),
+                             .metadata = row.text(0, 5),
+                             .replaces = row.text(0, 6) == "t",
+                             .size = whole_number(row.text(0, 2)).value_or(0)},
+                   .expires = row.text(0, 7)};
+}
+
+Task<> forget(Service &service, std::string id) {
+  co_await service.database.ask("delete from storage.uploads where id = $1", {id});
+  Growing::remove(id);
+}
+
+// Takes what the body brings, and makes the object once all of it is there.
+Task<> take_more(Call &call, std::string id, Upload upload) {
+  const Writing writing(id);
+  if (!writing.alone) co_return call.refuse(423, "InvalidRequest", "Another request writes this upload");
+  std::int64_t size = Growing::size(id);
+  while (true) {
+    const std::string_view piece = co_await call.request.read();
+    if (piece.empty()) break;
+    if (size + std::int64_t(piece.size()) > upload.draft.size)
+      co_return call.refuse(413, "Payload too large", "This is more than Upload-Length said");
+    if (!Growing::add(id, piece)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+    size += std::int64_t(piece.size());
+  }
+  // What came before the line broke is kept: the client goes on from there.
+  call.response.headers.set("Upload-Offset", std::to_string(size));
+  call.response.headers.set("Upload-Expires", upload.expires);
+  if (size < upload.draft.size || call.request.trouble()) co_return;
+  if (!Growing::keep(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+  upload.draft.version = upload.draft.etag = id;
+  const Stored stored = co_await store_object(call.service, call.caller, upload.draft);
+  co_await forget(call.service, id);
+  if (stored.refusal) call.refuse(stored.refusal.status, stored.refusal.error, stored.refusal.message);
+}
+
+}  // namespace
+
+Task<> tell_abilities(Call &call) {
+  call.response.status = 204;
+  call.response.headers.set("Tus-Resumable", "1.0.0");
+  call.response.headers.set("Tus-Version", "1.0.0");
+  call.response.headers.set("Tus-Extension", "creation,creation-with-upload,termination,expiration");
+  call.response.headers.set("Tus-Max-Size", std::to_string(call.service.largest));
+  co_return;
+}
+
+Task<> begin_upload(Call &call) {
+  if (!check_version(call)) co_return;
+  const auto size = whole_number(call.header("upload-length"));
+  if (!size) co_return call.refuse(400, "InvalidRequest", "Upload-Length is missing");
+  Draft draft{.replaces = lower_case(call.header("x-upsert")) == "true", .size = *size};
+  const std::string sent = call.header("upload-metadata");
+  for (std::string_view list = sent; !list.empty();) {
+    std::string_view value = trim(cut(list, ','));
+    const std::string_view name = cut(value, ' ');
+    auto text = from_base64(trim(value));
+    if (!text || !is_utf8(*text) || text->find('\0') != text->npos)
+      co_return call.refuse(400, "InvalidRequest", "Upload-Metadata has names with values in base64");
+    if (name == "bucketName") draft.bucket = *text;
+    else if (name == "objectName") draft.name = *text;
+    else if (name == "contentType") draft.type = *text;
+    else if (name == "cacheControl") draft.cache_control = whole_number(*text) ? "max-age=" + *text : *text;
+    else if (name == "metadata") draft.metadata = *text;
+    else
+      co_return call.refuse(400, "InvalidRequest", "Unknown name in Upload-Metadata: " + std::string(name));
+  }
+  const auto metadata = Json::read(draft.metadata);
+  if (!draft.metadata.empty() && (!metadata || !metadata->is_object() || draft.metadata.size() > 2048))
+    co_return call.refuse(400, "InvalidRequest", "Metadata is a JSON object of at most 2 KiB");
+  if (!is_name(draft.name)) co_return call.refuse(400, "InvalidKey", "An object can't have this name");
+  if (const Refusal why = co_await try_object(call.service, call.caller, draft))
+    co_return call.refuse(why.status, why.error, why.message);
+
+  const std::string id = random_name();
+  const Rows made = co_await call.service.database.ask(
+      "insert into storage.uploads (id, resumable, bucket_id, name, size, mimetype, cache_control, user_metadata,"
+      " replaces, role, owner_id) values ($1, true, $2, $3, $4, $5, $6, nullif($7, '')::jsonb, $8, $9, $10)",
+      {id, draft.bucket, draft.name, draft.size, draft.type, draft.cache_control, draft.metadata,
+       draft.replaces, call.caller.role, owner_of(call.caller)});
+  if (made.failed()) co_return call.refuse(made);
+  if (!Growing::begin(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+  call.response.status = 201;
+  call.response.headers.set("Location", call.service.uploads_path + "/" + id);
+  call.name = id;
+  if (auto upload = co_await find_upload(call)) co_await take_more(call, id, std::move(*upload));
+}
+
+Task<> tell_upload(Call &call) {
+  if (!check_version(call)) co_return;
+  const auto upload = co_await find_upload(call);
+  if (!upload) co_return;
+  call.response.headers.set("Upload-Offset", std::to_string(Growing::size(call.name)));
+  call.response.headers.set("Upload-Length", std::to_string(upload->draft.size));
+  call.response.headers.set("Upload-Expires", upload->expires);
+}
+
+Task<> continue_upload(Call &call) {
+  if (!check_version(call)) co_return;
+  if (call.header("content-type") != "application/offset+octet-stream")
+    co_return call.refuse(415, "InvalidRequest", "Content-Type has to be application/offset+octet-stream");
+  auto upload = co_await find_upload(call);
+  if (!upload) co_return;
+  if (whole_number(call.header("upload-offset")) != Growing::size(call.name))
+    co_return call.refuse(409, "InvalidRequest", "Upload-Offset isn't where the upload ended");
+  call.response.status = 204;
+  co_await take_more(call, call.name, std::move(*upload));
+}
+
+Task<> abort_upload(Call &call) {
+  if (!check_version(call) || !co_await find_upload(call)) co_return;
+  co_await forget(call.service, call.name);
+  call.response.status = 204;
+}
+
+Task<> tidy_uploads(Service &service) {
+  while (true) {
+    const Rows old = co_await service.database.ask(
+        "with old as (select id from storage.uploads"
+        "    where created_at < now() - case when resumable then interval '1 day' else interval '7 days' end),"
+        "  parts as (select version from storage.upload_parts where upload_id in (select id from old)),"
+        "  gone as (delete from storage.uploads where id in (select id from old))"
+        " select id, false from old union all select version, true from parts");
+    for (size_t row = 0; !old.failed() && row < old.count(); ++row)
+      if (old.text(row, 1) == "t") remove_version(old.text(row));
+      else Growing::remove(old.text(row));
+    co_await sleep_until(now() + 60 * minute);
+  }
+}
+
+}  // namespace kivo::guests::storage

@@ -1,0 +1,618 @@
+// The S3 protocol, for the clients that speak it. Its one key stands for the service role.
+#include <algorithm>
+#include <ctime>
+
+#include "guests/storage/calls.h"
+#include "guests/storage/files.h"
+#include "guests/storage/objects.h"
+#include "guests/storage/send.h"
+#include "guests/storage/signature.h"
+#include "guests/storage/xml.h"
+
+namespace kivo::guests::storage {
+namespace {
+
+const Caller service_role{"service_role", R"({"role":"service_role"})"};
+constexpr size_t largest_text = 2 << 20;
+
+struct Error {
+  std::string_view code;
+  int status;
+  std::string_view message;
+};
+constexpr Error errors[] = {
+    {"AccessDenied", 403, "The request isn't signed, or not any more"},
+    {"AuthorizationHeaderMalformed", 400, "The signature's date or scope makes no sense"},
+    {"BadDigest", 400, "The checksum doesn't fit what has arrived"},
+    {"BucketAlreadyOwnedByYou", 409, "The bucket exists already"},
+    {"BucketNotEmpty", 409, "The bucket isn't empty"},
+    {"EntityTooLarge", 400, "The object exceeded the maximum allowed size"},
+    {"IncompleteBody", 400, "The body didn't arrive whole"},
+    {"InternalError", 500, "The file can't be kept or read"},
+    {"InvalidAccessKeyId", 403, "There is no such key"},
+    {"InvalidArgument", 400, "An argument makes no sense"},
+    {"InvalidBucketName", 400, "A bucket can't have this name"},
+    {"InvalidPart", 400, "A part wasn't uploaded, or has another tag"},
+    {"InvalidPartOrder", 400, "The parts aren't in their order"},
+    {"InvalidRange", 416, "The object doesn't have this range"},
+    {"InvalidRequest", 400, "The request makes no sense"},
+    {"MalformedXML", 400, "The body isn't what this call takes"},
+    {"NoSuchBucket", 404, "There is no such bucket"},
+    {"NoSuchKey", 404, "There is no such object"},
+    {"NoSuchUpload", 404, "There is no such upload, or not any more"},
+    {"NotImplemented", 501, "This isn't supported here"},
+    {"PreconditionFailed", 412, "There is an object already"},
+    {"RequestTimeTooSkewed", 403, "The clocks differ by more than 15 minutes"},
+    {"SignatureDoesNotMatch", 403, "The signature doesn't fit the request"},
+    {"SlowDown", 503, "The database can't be reached"},
+    {"XAmzContentSHA256Mismatch", 400, "The body isn't the one that was signed"},
+};
+
+void refuse(Call &call, std::string_view code, std::string_view message = "") {
+  const Error *error = std::ranges::find(errors, code, &Error::code);
+  if (error == std::end(errors)) error = std::ranges::find(errors, "InternalError", &Error::code);
+  call.response.status = error->status;
+  call.response.headers.set("Content-Type", "application/xml");
+  call.response.body =
+      "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" +
+      xml::with("Error", xml::element("Code", error->code) +
+                             xml::element("Message", message.empty() ? error->message : message) +
+                             xml::element("Resource", call.request.path));
+}
+
+// What went wrong elsewhere in the service, in S3's words.
+void refuse(Call &call, const Refusal &why) {
+  const std::string_view code = why.status == 404 && why.error.starts_with("Bucket") ? "NoSuchBucket"
+                                : why.status == 404                                  ? "NoSuchKey"
+                                : why.status == 403                                  ? "AccessDenied"
+                                : why.status == 409                                  ? "PreconditionFailed"
+                                : why.status == 413                                  ? "EntityTooLarge"
+                                : why.status == 503                                  ? "SlowDown"
+                                : why.status == 500                                  ? "InternalError"
+                                                                                     : "InvalidArgument";
+  refuse(call, code, why.message);
+}
+
+void answer(Call &call, std::string_view name, const std::string &elements) {
+  call.response.headers.set("Content-Type", "application/xml");
+  call.response.body = xml::document(name, elements);
+}
+
+std::string iso_date(std::int64_t seconds) {
+  const time_t when = time_t(seconds);
+  char text[40];
+  strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S.000Z", gmtime(&when));
+  return text;
+}
+
+// Buckets -----------------------------------------------------------------------------------
+
+Task<> list_all(Call &call, SignedBody &) {
+  const Rows rows = co_await call.service.database.ask(
+      "select id, to_char(created_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"') from storage.buckets"
+      " order by id");
+  if (rows.failed()) co_return refuse(call, refusal_of(rows));
+  std::string buckets;
+  for (size_t row = 0; row < rows.count(); ++row)
+    buckets += xml::with(
+        "Bucket", xml::element("Name", rows.text(row)) + xml::element("CreationDate", rows.text(row, 1)));
+  answer(call, "ListAllMyBucketsResult",
+         xml::with("Owner", xml::element("ID", "kivo") + xml::element("DisplayName", "kivo")) +
+             xml::with("Buckets", buckets));
+}
+
+Task<> make_bucket(Call &call, SignedBody &body) {
+  const auto text = co_await body.text(largest_text);
+  if (!text) co_return refuse(call, body.trouble());
+  if (call.bucket.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_.") !=
+      call.bucket.npos)
+    co_return refuse(call, "InvalidBucketName");
+  const Rows made = co_await call.service.database.ask(
+      service_role, "insert into storage.buckets (id, name) values ($1, $1)", {call.bucket});
+  if (made.code == "23505") co_return refuse(call, "BucketAlreadyOwnedByYou");
+  if (made.failed()) co_return refuse(call, refusal_of(made));
+  call.response.headers.set("Location", "/" + call.bucket);
+}
+
+Task<bool> has_bucket(Call &call) {
+  const Rows found =
+      co_await call.service.database.ask("select from storage.buckets where id = $1", {call.bucket});
+  if (found.failed()) refuse(call, refusal_of(found));
+  else if (!found.count()) refuse(call, "NoSuchBucket");
+  else co_return true;
+  co_return false;
+}
+
+Task<> show_bucket_there(Call &call, SignedBody &) { co_await has_bucket(call); }
+
+Task<> remove_bucket(Call &call, SignedBody &) {
+  if (!co_await has_bucket(call)) co_return;
+  const Rows gone = co_await call.service.database.ask(
+      service_role, "delete from storage.buckets where id = $1", {call.bucket});
+  if (gone.code == "23503") co_return refuse(call, "BucketNotEmpty");
+  if (gone.failed()) co_return refuse(call, refusal_of(gone));
+  call.response.status = 204;
+}
+
+Task<> tell_location(Call &call, SignedBody &) {
+  if (co_await has_bucket(call)) answer(call, "LocationConstraint", "local");
+}
+
+Task<> tell_versioning(Call &call, SignedBody &) {  // there is none
+  if (co_await has_bucket(call)) answer(call, "VersioningConfiguration", "");
+}
+
+Task<> list_objects(Call &call, SignedBody &) {
+  if (!co_await has_bucket(call)) co_return;
+  const bool second = call.parameter("list-type") == "2", encodes = call.parameter("encoding-type") == "url";
+  const std::string most = call.parameter("max-keys");
+  const auto limit = whole_number(most.empty() ? "1000" : most);
+  const auto token = from_base64(call.parameter("continuation-token"), Base64::url);
+  if (!limit || !token) co_return refuse(call, "InvalidArgument");
+  const std::string after = !second           ? call.parameter("marker")
+                            : !token->empty() ? *token
+                                              : call.parameter("start-after");
+  Page page = co_await list_page(call.service, service_role,
+                                 {.bucket = call.bucket,
+                                  .prefix = call.parameter("prefix"),
+                                  .delimiter = call.parameter("delimiter"),
+                                  .after = after,
+                                  .limit = std::min<std::int64_t>(*limit, 1000)});
+  if (page.refusal) co_return refuse(call, page.refusal);
+  if (!*limit) page.more = false;
+  auto name = [&](const std::string &text) { return encodes ? percent_encoded(text, "/") : text; };
+  std::string entries;
+  for (const Listed &entry : page.entries)
+    entries += entry.folder ? xml::with("CommonPrefixes", xml::element("Prefix", name(entry.name)))
+                            : xml::with("Contents", xml::element("Key", name(entry.name)) +
+                                                        xml::element("LastModified", entry.date) +
+                                                        xml::element("ETag", entry.etag) +
+                                                        xml::element("Size", entry.size) +
+                                                        xml::element("StorageClass", "STANDARD"));
+  std::string head = xml::element("Name", call.bucket) +
+                     xml::element("Prefix", name(call.parameter("prefix"))) +
+                     xml::element("MaxKeys", std::to_string(*limit)) +
+                     xml::element("IsTruncated", page.more ? "true" : "false");
+  if (!call.parameter("delimiter").empty())
+    head += xml::element("Delimiter", name(call.parameter("delimiter")));
+  if (encodes) head += xml::element("EncodingType", "url");
+  const std::string last = page.more ? page.entries.back().name : "";
+  if (second) {
+    head += xml::element("KeyCount", std::to_string(page.entries.size()));
+    if (page.more) head += xml::element("NextContinuationToken", to_base64(last, Base64::url));
+  } else {
+    head += xml::element("Marker", name(after));
+    if (page.more) head += xml::element("NextMarker", name(last));
+  }
+  answer(call, "ListBucketResult", head + entries);
+}
+
+Task<> remove_objects(Call &call, SignedBody &body) {
+  const auto text = co_await body.text(largest_text);
+  if (!text) co_return refuse(call, body.trouble());
+  std::string names;
+  std::vector<std::string> asked;
+  for (const std::string_view one : xml::find_all(*text, "Object")) {
+    const auto name = xml::find_text(one, "Key");
+    if (!name || name->empty()) co_return refuse(call, "MalformedXML");
+    names += (names.empty() ? "" : ",") + json::quoted(*name);
+    asked.push_back(*name);
+  }
+  if (asked.empty() || asked.size() > 1000) co_return refuse(call, "MalformedXML");
+  const Rows gone = co_await delete_objects(call.service, service_role, call.bucket, "[" + names + "]");
+  if (gone.failed()) co_return refuse(call, refusal_of(gone));
+  std::string list;  // what wasn't there counts as deleted
+  if (xml::find_text(*text, "Quiet") != "true")
+    for (const std::string &name : asked) list += xml::with("Deleted", xml::element("Key", name));
+  answer(call, "DeleteResult", list);
+}
+
+// Objects -----------------------------------------------------------------------------------
+
+// What the headers say of a new object; or refuses what would be lost.
+std::optional<Draft> read_draft(Call &call) {
+  Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true};
+  std::string metadata;
+  for (const auto &[header, value] : call.request.headers) {
+    const std::string name = lower_case(header);
+    if (name == "content-type") draft.type = value;
+    else if (name == "cache-control") draft.cache_control = value;
+    else if (name.starts_with("x-amz-meta-"))
+      metadata += (metadata.empty() ? "" : ",") + json::quoted(name.substr(11)) + ":" + json::quoted(value);
+    else if ((name == "x-amz-acl" && value != "private") ||
+             (name == "x-amz-storage-class" && value != "STANDARD") || name == "x-amz-tagging" ||
+             name == "if-match" || name == "content-disposition" || name == "content-language" ||
+             name == "expires" || name.starts_with("x-amz-server-side") ||
+             name.starts_with("x-amz-object-lock") || name.starts_with("x-amz-grant") ||
+             name == "x-amz-website-redirect-location" ||
+             (name == "content-encoding" && lower_case(value) != "aws-chunked" && !value.empty())) {
+      refuse(call, "NotImplemented", "This header isn't supported: " + header + ": " + value);
+      return {};
+    }
+  }
+  if (!metadata.empty()) draft.metadata = "{" + metadata + "}";
+  draft.replaces = call.header("if-none-match") != "*";
+  if (draft.metadata.size() > 2048) refuse(call, "InvalidArgument", "Metadata has at most 2 KiB");
+  else if (!is_name(call.name)) refuse(call, "InvalidArgument", "An object can't have this name");
+  else return draft;
+  return {};
+}
+
+// Takes the whole body into a file; or refuses.
+Task<bool> take_file(Call &call, SignedBody &body, NewFile &file) {
+  while (true) {
+    const std::string_view part = co_await body.read();
+    if (part.empty()) break;
+    if (file.size() + std::int64_t(part.size()) > call.service.largest) {
+      refuse(call, "EntityTooLarge");
+      co_return false;
+    }
+    if (!file.write(part)) {
+      refuse(call, "InternalError");
+      co_return false;
+    }
+  }
+  if (!body.trouble().empty()) refuse(call, body.trouble());
+  else if (!file.keep()) refuse(call, "InternalError");
+  else co_return true;
+  co_return false;
+}
+
+Task<> put_object(Call &call, SignedBody &body) {
+  auto draft = read_draft(call);
+  if (!draft) co_return;
+  draft->size = body.size().value_or(0);
+  if (const Refusal why = co_await try_object(call.service, service_role, *draft))
+    co_return refuse(call, why);
+  NewFile file;
+  if (!co_await take_file(call, body, file)) co_return;
+  draft->size = file.size();
+  draft->version = file.version;
+  draft->etag = file.md5();
+  const Stored stored = co_await store_object(call.service, service_role, *draft);
+  if (stored.refusal) co_return refuse(call, stored.refusal);
+  call.response.headers.set("ETag", "\"" + draft->etag + "\"");
+}
+
+Task<> get_object(Call &call, SignedBody &) {
+  const Found found = co_await find_object(call.service, service_role, call.bucket, call.name);
+  if (found.refusal) co_return refuse(call, found.refusal);
+  Found shown = found;
+  if (const std::string type = call.parameter("response-content-type"); !type.empty()) shown.type = type;
+  if (const std::string wish = call.parameter("response-cache-control"); !wish.empty())
+    shown.cache_control = wish;
+  if (const std::string wish = call.parameter("response-content-disposition"); !wish.empty())
+    call.response.headers.set("Content-Disposition", wish);
+  if (const auto metadata = Json::read(found.metadata))
+    for (const auto &[name, value] : metadata->members())
+      if (const auto text = value.text()) call.response.headers.set("x-amz-meta-" + name, *text);
+  if (!co_await send_object(call, shown)) co_return refuse(call, "NoSuchKey");
+  if (call.response.status == 416) refuse(call, "InvalidRange");
+}
+
+Task<> remove_object(Call &call, SignedBody &) {
+  const Rows gone =
+      co_await delete_objects(call.service, service_role, call.bucket, json::array({call.name}));
+  if (gone.failed()) co_return refuse(call, refusal_of(gone));
+  call.response.status = 204;  // also if there was none
+}
+
+// The bucket and name of "x-amz-copy-source"; or refuses.
+bool read_source(Call &call, std::string &bucket, std::string &name) {
+  const std::string source = call.header("x-amz-copy-source");
+  const auto path = percent_decoded(source);
+  std::string_view rest = path ? std::string_view(*path) : "";
+  if (rest.starts_with('/')) rest.remove_prefix(1);
+  bucket = cut(rest, '/');
+  name = rest;
+  if (!name.empty() && source.find("?versionId=") == source.npos) return true;
+  refuse(call, "InvalidArgument", "x-amz-copy-source is BUCKET/NAME");
+  return false;
+}
+
+Task<> put_copy(Call &call, SignedBody &) {
+  std::string bucket, name;
+  auto draft = read_draft(call);
+  if (!draft || !read_source(call, bucket, name)) co_return;
+  if (call.header("x-amz-metadata-directive") != "REPLACE") draft->type.clear();
+  const Stored stored = co_await copy_object(call.service, service_role, bucket, name, *draft);
+  if (stored.refusal) co_return refuse(call, stored.refusal);
+  const Found found = co_await find_object(call.service, service_role, call.bucket, call.name);
+  answer(call, "CopyObjectResult",
+         xml::element("ETag", found.etag) + xml::element("LastModified", iso_date(time(nullptr))));
+}
+
+// Uploads in parts --------------------------------------------------------------------------
+
+Task<> begin_parts(Call &call, SignedBody &) {
+  const auto draft = read_draft(call);
+  if (!draft) co_return;
+  if (const Refusal why = co_await try_object(call.service, service_role, *draft))
+    co_return refuse(call, why);
+  const std::string id = random_name();
+  const Rows made = co_await call.service.database.ask(
+      "insert into storage.uploads (id, resumable, bucket_id, name, mimetype, cache_control, user_metadata,"
+      " replaces, role) values ($1, false, $2, $3, $4, $5, nullif($6, '')::jsonb, $7, 'service_role')",
+      {id, call.bucket, call.name, draft->type, draft->cache_control, draft->metadata, draft->replaces});
+  if (made.failed()) co_return refuse(call, refusal_of(made));
+  answer(call, "InitiateMultipartUploadResult",
+         xml::element("Bucket", call.bucket) + xml::element("Key", call.name) + xml::element("UploadId", id));
+}
+
+Task<bool> has_upload(Call &call) {
+  const Rows found = co_await call.service.database.ask(
+      "select from storage.uploads where id = $1 and bucket_id = $2 and name = $3 and not resumable",
+      {call.parameter("uploadId"), call.bucket, call.name});
+  if (found.failed()) refuse(call, refusal_of(found));
+  else if (!found.count()) refuse(call, "NoSuchUpload");
+  else co_return true;
+  co_return false;
+}
+
+// Keeps a part, in place of an earlier one of the same number.
+Task<> keep_part(Call &call, std::string version, std::int64_t size, std::string etag) {
+  Batch batch;
+  batch.add("select version from storage.upload_parts where upload_id = $1 and number = $2 for update",
+            {call.parameter("uploadId"), call.parameter("partNumber")});
+  batch.add(
+      "insert into storage.upload_parts (upload_id, number, version, size, etag) values ($1, $2, $3, $4, $5)"
+      " on conflict (upload_id, number) do update set version = excluded.version, size = excluded.size,"
+      "   etag = excluded.etag, created_at = now()",
+      {call.parameter("uploadId"), call.parameter("partNumber"), version, size, etag});
+  const auto results = co_await call.service.database.run(std::move(batch));
+  if (results.back().failed()) {
+    remove_version(version);
+    co_return refuse(call, refusal_of(results.back()));
+  }
+  if (results.front().count()) remove_version(results.front().text(0));
+  call.response.headers.set("ETag", "\"" + etag + "\"");
+}
+
+bool is_part_number(Call &call) {
+  const auto number = whole_number(call.parameter("partNumber"), 10000);
+  if (number && *number) return true;
+  refuse(call, "InvalidArgument", "partNumber is a number from 1 to 10000");
+  return false;
+}
+
+Task<> put_part(Call &call, SignedBody &body) {
+  if (!is_part_number(call) || !co_await has_upload(call)) co_return;
+  NewFile file;
+  if (!co_await take_file(call, body, file)) co_return;
+  co_await keep_part(call, file.version, file.size(), file.md5());
+}
+
+// Appends a part of a version to a file, and lets others have their turns.
+Task<bool> append(NewFile &file, std::string version, std::int64_t first, std::int64_t end) {
+  const OpenFile from(version);
+  if (!from || end > from.size) co_return false;
+  while (first < end) {
+    const auto piece = from.read(first, std::min<std::int64_t>(end - first, 1 << 20));
+    if (!piece || !file.write(*piece)) co_return false;
+    first += std::int64_t(piece->size());
+    co_await next_turn();
+  }
+  co_return true;
+}
+
+Task<> copy_part(Call &call, SignedBody &) {
+  std::string bucket, name;
+  if (!is_part_number(call) || !read_source(call, bucket, name) || !co_await has_upload(call)) co_return;
+  const Found found = co_await find_object(call.service, service_role, bucket, name);
+  if (found.refusal) co_return refuse(call, found.refusal);
+  std::int64_t begin = 0, end = OpenFile(found.version).size;
+  if (std::string range = call.header("x-amz-copy-source-range"); !range.empty()) {
+    std::string_view rest = range;
+    const bool bytes = cut(rest, '=') == "bytes";
+    const auto from = whole_number(cut(rest, '-')), to = whole_number(rest);
+    if (!bytes || !from || !to || *to < *from || *to >= end) co_return refuse(call, "InvalidRange");
+    begin = *from;
+    end = *to + 1;
+  }
+  NewFile file;
+  if (!co_await append(file, found.version, begin, end) || !file.keep())
+    co_return refuse(call, "InternalError");
+  const std::string etag = file.md5();
+  co_await keep_part(call, file.version, file.size(), etag);
+  if (call.response.status == 200)
+    answer(call, "CopyPartResult",
+           xml::element("ETag", "\"" + etag + "\"") + xml::element("LastModified", iso_date(time(nullptr))));
+}
+
+Task<> complete_parts(Call &call, SignedBody &body) {
+  const auto text = co_await body.text(largest_text);
+  if (!text) co_return refuse(call, body.trouble());
+  if (!co_await has_upload(call)) co_return;
+  const Rows rows = co_await call.service.database.ask(
+      "select number, version, size, etag from storage.upload_parts where upload_id = $1 order by number",
+      {call.parameter("uploadId")});
+  if (rows.failed()) co_return refuse(call, refusal_of(rows));
+
+  const auto wanted = xml::find_all(*text, "Part");
+  if (wanted.empty()) co_return refuse(call, "MalformedXML");
+  NewFile file;
+  std::string sums;
+  std::int64_t last = 0;
+  for (const std::string_view part : wanted) {
+    const auto number = whole_number(xml::find_text(part, "PartNumber").value_or(""));
+    std::string etag = xml::find_text(part, "ETag").value_or("");
+    std::erase(etag, '"');
+    if (!number) co_return refuse(call, "MalformedXML");
+    if (*number <= last) co_return refuse(call, "InvalidPartOrder");
+    last = *number;
+    size_t row = 0;
+    while (row < rows.count() && rows.text(row) != std::to_string(*number)) ++row;
+    if (row == rows.count() || rows.text(row, 3) != etag) co_return refuse(call, "InvalidPart");
+    const std::int64_t size = whole_number(rows.text(row, 2)).value_or(0);
+    if (file.size() + size > call.service.largest) co_return refuse(call, "EntityTooLarge");
+    if (!co_await append(file, rows.text(row, 1), 0, size)) co_return refuse(call, "InternalError");
+    for (size_t at = 0; at + 1 < etag.size(); at += 2)
+      sums += char(std::strtol(etag.substr(at, 2).c_str(), nullptr, 16));
+  }
+  if (!file.keep()) co_return refuse(call, "InternalError");
+
+  // Who completes it twice at the same time makes it once.
+  const Rows upload = co_await call.service.database.ask(
+      "delete from storage.uploads where id = $1 returning mimetype, cache_control, user_metadata, replaces",
+      {call.parameter("uploadId")});
+  if (upload.failed() || !upload.count()) {
+    remove_version(file.version);
+    co_return upload.failed() ? refuse(call, refusal_of(upload)) : refuse(call, "NoSuchUpload");
+  }
+  const Draft draft{.bucket = call.bucket,
+                    .name = call.name,
+                    .type = upload.text(0),
+                    .cache_control = upload.text(0, 1),
+                    .metadata = upload.text(0, 2),
+                    .replaces = upload.text(0, 3) == "t",
+                    .size = file.size(),
+                    .version = file.version,
+                    .etag = to_hex(hash(HashKind::md5, sums)) + "-" + std::to_string(wanted.size())};
+  const Stored stored = co_await store_object(call.service, service_role, draft);
+  for (size_t row = 0; row < rows.count(); ++row) remove_version(rows.text(row, 1));
+  if (stored.refusal) co_return refuse(call, stored.refusal);
+  answer(call, "CompleteMultipartUploadResult",
+         xml::element("Bucket", call.bucket) + xml::element("Key", call.name) +
+             xml::element("ETag", "\"" + draft.etag + "\""));
+}
+
+Task<> abort_parts(Call &call, SignedBody &) {
+  if (!co_await has_upload(call)) co_return;
+  const Rows parts = co_await call.service.database.ask(
+      "select version from storage.upload_parts where upload_id = $1", {call.parameter("uploadId")});
+  const Rows gone = co_await call.service.database.ask("delete from storage.uploads where id = $1",
+                                                       {call.parameter("uploadId")});
+  if (parts.failed() || gone.failed()) co_return refuse(call, refusal_of(parts.failed() ? parts : gone));
+  for (size_t row = 0; row < parts.count(); ++row) remove_version(parts.text(row));
+  call.response.status = 204;
+}
+
+Task<> list_parts(Call &call, SignedBody &) {
+  if (!co_await has_upload(call)) co_return;
+  const auto after = whole_number("0" + call.parameter("part-number-marker"));
+  const std::string most = call.parameter("max-parts");
+  const auto limit = whole_number(most.empty() ? "1000" : most, 1000);
+  if (!after || !limit || !*limit) co_return refuse(call, "InvalidArgument");
+  const Rows rows = co_await call.service.database.ask(
+      "select number, size, etag, to_char(created_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"')"
+      " from storage.upload_parts where upload_id = $1 and number > $2 order by number limit $3",
+      {call.parameter("uploadId"), *after, *limit + 1});
+  if (rows.failed()) co_return refuse(call, refusal_of(rows));
+  const size_t shown = std::min(rows.count(), size_t(*limit));
+  const bool more = rows.count() > shown;
+  std::string parts;
+  for (size_t row = 0; row < shown; ++row)
+    parts += xml::with("Part", xml::element("PartNumber", rows.text(row)) +
+                                   xml::element("Size", rows.text(row, 1)) +
+                                   xml::element("ETag", "\"" + rows.text(row, 2) + "\"") +
+                                   xml::element("LastModified", rows.text(row, 3)));
+  answer(call, "ListPartsResult",
+         xml::element("Bucket", call.bucket) + xml::element("Key", call.name) +
+             xml::element("UploadId", call.parameter("uploadId")) +
+             xml::element("IsTruncated", more ? "true" : "false") +
+             (more ? xml::element("NextPartNumberMarker", rows.text(shown - 1)) : "") + parts);
+}
+
+Task<> list_uploads(Call &call, SignedBody &) {
+  if (!co_await has_bucket(call)) co_return;
+  const Rows rows = co_await call.service.database.ask(
+      "select name, id, to_char(created_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"')"
+      " from storage.uploads where bucket_id = $1 and not resumable and starts_with(name, $2)"
+      " and (name, id) > ($3, $4) order by name, id limit 1001",
+      {call.bucket, call.parameter("prefix"), call.parameter("key-marker"),
+       call.parameter("upload-id-marker")});
+  if (rows.failed()) co_return refuse(call, refusal_of(rows));
+  const size_t shown = std::min<size_t>(rows.count(), 1000);
+  const bool more = rows.count() > shown;
+  std::string uploads;
+  for (size_t row = 0; row < shown; ++row)
+    uploads += xml::with("Upload", xml::element("Key", rows.text(row)) +
+                                       xml::element("UploadId", rows.text(row, 1)) +
+                                       xml::element("Initiated", rows.text(row, 2)));
+  answer(call, "ListMultipartUploadsResult",
+         xml::element("Bucket", call.bucket) + xml::element("IsTruncated", more ? "true" : "false") +
+             (more ? xml::element("NextKeyMarker", rows.text(shown - 1)) +
+                         xml::element("NextUploadIdMarker", rows.text(shown - 1, 1))
+                   : "") +
+             uploads);
+}
+
+// Calls -------------------------------------------------------------------------------------
+
+enum Place { everything, bucket, object };
+
+// A call is known by its method and one parameter or header that only it has; the first that fits is taken.
+struct Operation {
+  Place place;
+  std::string_view method, mark, parameters;
+  Task<> (*answer)(Call &, SignedBody &);
+};
+constexpr Operation operations[] = {
+    {everything, "GET", "", "", list_all},
+    {bucket, "PUT", "", "", make_bucket},
+    {bucket, "HEAD", "", "", show_bucket_there},
+    {bucket, "DELETE", "", "", remove_bucket},
+    {bucket, "GET", "location", "", tell_location},
+    {bucket, "GET", "versioning", "", tell_versioning},
+    {bucket, "GET", "uploads", "prefix key-marker upload-id-marker max-uploads encoding-type", list_uploads},
+    {bucket, "POST", "delete", "", remove_objects},
+    {bucket, "GET", "",
+     "list-type prefix delimiter max-keys marker continuation-token start-after encoding-type fetch-owner",
+     list_objects},
+    {object, "POST", "uploads", "", begin_parts},
+    {object, "POST", "uploadId", "", complete_parts},
+    {object, "PUT", "uploadId x-amz-copy-source", "partNumber", copy_part},
+    {object, "PUT", "uploadId", "partNumber", put_part},
+    {object, "PUT", "x-amz-copy-source", "", put_copy},
+    {object, "PUT", "", "", put_object},
+    {object, "DELETE", "uploadId", "", abort_parts},
+    {object, "DELETE", "", "", remove_object},
+    {object, "GET", "uploadId", "part-number-marker max-parts", list_parts},
+    {object, "GET", "", "response-content-type response-content-disposition response-cache-control",
+     get_object},
+    {object, "HEAD", "", "", get_object},
+};
+
+bool is_among(std::string_view name, std::string_view words) {
+  while (!words.empty())
+    if (cut(words, ' ') == name) return true;
+  return false;
+}
+
+bool fits(const Call &call, const Operation &operation) {
+  for (std::string_view marks = operation.mark; !marks.empty();) {
+    const std::string_view mark = cut(marks, ' ');
+    if (!find(call.parameters, mark) && !call.request.headers.find(mark)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+Task<> answer_s3(Call &call) {
+  if (call.service.s3_key.empty()) co_return refuse(call, "AccessDenied", "S3 is switched off");
+  Signature signature = check_signature(call);
+  if (!signature.error.empty()) co_return refuse(call, signature.error);
+  const auto path = percent_decoded(std::string_view(call.request.path).substr(3));
+  if (!path) co_return refuse(call, "InvalidArgument");
+  std::string_view rest = *path;
+  if (rest.starts_with('/')) rest.remove_prefix(1);
+  call.bucket = cut(rest, '/');
+  call.name = rest;
+  const Place place = call.bucket.empty() ? everything : call.name.empty() ? bucket : object;
+
+  for (const Operation &operation : operations) {
+    if (operation.place != place || operation.method != call.request.method || !fits(call, operation))
+      continue;
+    for (const auto &[name, value] : call.parameters)
+      if (!is_among(name, operation.mark) && !is_among(name, operation.parameters) && name != "x-id" &&
+          !name.starts_with("X-Amz-") && !name.starts_with("x-amz-"))
+        co_return refuse(call, "NotImplemented", "This parameter isn't supported: " + name);
+    SignedBody body(call.request, std::move(signature));
+    if (!body.trouble().empty()) co_return refuse(call, body.trouble());
+    co_return co_await operation.answer(call, body);
+  }
+  refuse(call, "NotImplemented");
+}
+
+}  // namespace kivo::guests::storage

@@ -1,0 +1,76 @@
+#include "guests/storage/send.h"
+
+#include <algorithm>
+
+#include "guests/storage/files.h"
+
+namespace kivo::guests::storage {
+namespace {
+
+// "bytes=10-20", "bytes=10-" or "bytes=-10" of a file. Others, and several at a time, count as none: the
+// whole file is a right answer to them. `first` is behind the end if the file has no such part.
+void read_range(std::string_view text, std::int64_t size, std::int64_t &first, std::int64_t &end) {
+  if (!text.starts_with("bytes=") || text.find(',') != text.npos) return;
+  text.remove_prefix(6);
+  const size_t dash = text.find('-');
+  if (dash == text.npos) return;
+  const auto from = whole_number(text.substr(0, dash)), to = whole_number(text.substr(dash + 1));
+  if ((!from && dash) || (!to && dash + 1 < text.size()) || (!from && !to)) return;
+  if (from && to && *to < *from) return;
+  if (!from) {
+    first = *to ? std::max<std::int64_t>(size - *to, 0) : size;
+  } else {
+    first = *from;
+    if (to) end = std::min(*to + 1, size);
+  }
+}
+
+bool is_known(const Call &call, const Found &found) {
+  const std::string tags = call.header("if-none-match");
+  if (!tags.empty()) return tags == "*" || tags.find(found.etag) != tags.npos;
+  return !found.date.empty() && call.header("if-modified-since") == found.date;
+}
+
+}  // namespace
+
+Task<bool> send_object(Call &call, const Found &found) {
+  Response &response = call.response;
+  const OpenFile file(found.version);
+  if (!file) co_return false;
+  auto tell = [&](const char *name, const std::string &value) {
+    if (!value.empty()) response.headers.set(name, value);
+  };
+  tell("Cache-Control", found.cache_control);
+  tell("ETag", found.etag);
+  tell("Last-Modified", found.date);
+  tell("Accept-Ranges", "bytes");
+  if (is_known(call, found)) {
+    response.status = 304;
+    co_return true;
+  }
+  std::int64_t first = 0, end = file.size;
+  const std::string wanted = call.header("range"), condition = call.header("if-range");
+  if (!wanted.empty() && (condition.empty() || condition == found.etag || condition == found.date))
+    read_range(wanted, file.size, first, end);
+  if (first >= file.size && file.size + first > 0) {
+    response.status = 416;
+    response.headers.set("Content-Range", "bytes */" + std::to_string(file.size));
+    co_return true;
+  }
+  if (first > 0 || end < file.size) {
+    response.status = 206;
+    response.headers.set("Content-Range", "bytes " + std::to_string(first) + "-" + std::to_string(end - 1) +
+                                              "/" + std::to_string(file.size));
+  }
+  tell("Content-Type", found.type);
+  response.size = end - first;
+  if (!co_await response.write("")) co_return true;
+  while (first < end) {
+    const auto piece = file.read(first, std::min<std::int64_t>(end - first, 256 << 10));
+    if (!piece || !co_await response.write(*piece)) co_return true;  // the client sees that it was cut off
+    first += std::int64_t(piece->size());
+  }
+  co_return true;
+}
+
+}  // namespace kivo::guests::storage

@@ -1,0 +1,375 @@
+#!/usr/bin/python3 -u
+"""Signs up, in and out of a project as people's browsers do. Mails and sign-in providers are stand-ins that speak
+the same protocols. KIVO_WASM names the program."""
+import base64, hashlib, hmac, http.client, http.server, json, os, re, signal, socketserver, struct, subprocess
+import tempfile, threading, time, unittest, urllib.parse
+
+secret, site = "s" * 40, "http://app.test:3000"
+
+
+def token(claims):
+    encode = lambda data: base64.urlsafe_b64encode(data).rstrip(b"=").decode()
+    text = encode(b'{"alg":"HS256"}') + "." + encode(json.dumps(claims).encode())
+    return text + "." + encode(hmac.new(secret.encode(), text.encode(), hashlib.sha256).digest())
+
+
+def claims(text):
+    part = text.split(".")[1]
+    return json.loads(base64.urlsafe_b64decode(part + "=" * (-len(part) % 4)))
+
+
+service = token({"role": "service_role"})
+
+
+class MailServer(socketserver.ThreadingTCPServer):
+    """Keeps what it gets: the link and the code by the address that they went to."""
+    daemon_threads = True
+
+    def __init__(self):
+        super().__init__(("127.0.0.1", 0), self.Client)
+        self.mails = {}
+
+    class Client(socketserver.StreamRequestHandler):
+        def handle(self):
+            say = lambda line: self.wfile.write(line.encode() + b"\r\n")
+            say("220 ready")
+            to = None
+            while line := self.rfile.readline().decode().strip():
+                if line.startswith("RCPT"): to = re.search("<(.*)>", line)[1]
+                if line == "DATA":
+                    say("354 go on")
+                    text = b"".join(iter(self.rfile.readline, b".\r\n")).decode()
+                    for part in re.findall(r"base64\r\n\r\n([\w+/=\r\n]+)", text):
+                        text += base64.b64decode(part).decode()
+                    text = re.sub("=\r\n", "", text).replace("=3D", "=")
+                    link = re.search(r"https?://\S+/verify\S+", text)
+                    self.server.mails[to] = link and {"link": link[0],
+                                                      "code": re.search(r"\b\d{6}\b", text.split("code:")[1])[0]}
+                say("221 bye" if line == "QUIT" else "250 fine")
+                if line == "QUIT": return
+
+
+# What each provider tells of a person, who it is then, and whether the address is proved.
+people = {
+    "google": ({"sub": "7", "email": "a@x.test", "email_verified": True, "name": "Ann"}, "7", True),
+    "github": ({"id": 7, "login": "ann", "email": "wrong@x.test"}, "7", True),
+    "gitlab": ({"id": 7, "email": "a@x.test", "confirmed_at": "2020"}, "7", True),
+    "apple": ({"sub": "7", "email": "a@x.test", "email_verified": "true"}, "7", True),
+    "azure": ({"sub": "7", "email": "a@x.test"}, "7", True),
+    "bitbucket": ({"uuid": "{7}", "display_name": "Ann"}, "{7}", True),
+    "discord": ({"id": "7", "email": "a@x.test", "verified": False}, "7", False),
+    "facebook": ({"id": "7", "email": "a@x.test"}, "7", True),
+    "figma": ({"id": "7", "email": "a@x.test"}, "7", True),
+    "fly": ({"user_id": "7", "email": "a@x.test"}, "7", True),
+    "kakao": ({"id": 7, "kakao_account": {"email": "a@x.test", "is_email_valid": True, "is_email_verified": True}},
+              "7", True),
+    "keycloak": ({"sub": "7", "email": "a@x.test", "email_verified": False}, "7", False),
+    "linkedin_oidc": ({"sub": "7", "email": "a@x.test", "email_verified": True}, "7", True),
+    "notion": ({"bot": {"owner": {"user": {"id": "7", "person": {"email": "a@x.test"}}}}}, "7", True),
+    "slack_oidc": ({"sub": "7", "email": "a@x.test", "email_verified": True}, "7", True),
+    "spotify": ({"id": "7", "email": "a@x.test"}, "7", False),
+    "twitch": ({"data": [{"id": "7", "email": "a@x.test"}]}, "7", True),
+    "twitter": ({"id_str": "7", "email": "a@x.test"}, "7", True),
+    "workos": ({"profile": {"id": "7", "email": "a@x.test"}, "access_token": "t"}, "7", True),
+    "x": ({"data": {"id": "7", "confirmed_email": "a@x.test"}}, "7", True),
+    "zoom": ({"id": "7", "email": "a@x.test", "verified": 1}, "7", True),
+}
+
+
+class Providers(http.server.ThreadingHTTPServer):
+    """All of them, each below a path of its name."""
+    daemon_threads = True
+    nonce = ""
+
+    def __init__(self):
+        super().__init__(("127.0.0.1", 0), self.Client)
+        self.address = "http://127.0.0.1:%d" % self.server_address[1]
+
+    class Client(http.server.BaseHTTPRequestHandler):
+        log_message = lambda *_: None
+
+        def answer(self, value, status=200):
+            body = (value if isinstance(value, str) else json.dumps(value)).encode()
+            self.send_response(status)
+            self.send_header("Content-Length", str(len(body)))
+            self.end_headers()
+            self.wfile.write(body)
+
+        def do_GET(self):
+            name, person = self.path.split("/")[1], people[self.path.split("/")[1]][0]
+            own = self.server.address + "/" + name
+            if "openid-configuration" in self.path:
+                return self.answer({"issuer": own, "authorization_endpoint": own + "/authorize",
+                                    "token_endpoint": own + "/token", "userinfo_endpoint": own + "/person"})
+            if self.headers["Authorization"] != "Bearer t" and name != "twitter": return self.answer("", 401)
+            if self.path.endswith("/emails"):
+                found = [{"email": "b@x.test", "verified": True, "is_confirmed": True},
+                         {"email": "a@x.test", "primary": True, "verified": True, "is_primary": True,
+                          "is_confirmed": True}]
+                return self.answer(found if name == "github" else {"values": found})
+            self.answer(person)
+
+        def do_POST(self):
+            name = self.path.split("/")[1]
+            body = self.rfile.read(int(self.headers["Content-Length"])).decode()
+            if name == "twitter":
+                if 'oauth_signature="' not in self.headers["Authorization"]: return self.answer("", 401)
+                return self.answer("oauth_token=ot&oauth_token_secret=os&oauth_callback_confirmed=true")
+            known = "Basic " + base64.b64encode(b"client:hidden").decode() == self.headers["Authorization"]
+            if not (known or "client_secret=hidden" in body) or "good" not in body: return self.answer("", 401)
+            person = people[name][0]
+            self.answer({"access_token": "t", **person, "id_token": "x." + token({
+                **person, "iss": self.server.address + "/" + name, "aud": "client", "exp": int(time.time()) + 60,
+                "nonce": self.server.nonce}).split(".")[1] + ".x"})
+
+
+class Project:
+    """One that asks for proved addresses, or not."""
+
+    def __init__(self, **settings):
+        self.folder = tempfile.TemporaryDirectory(prefix="kivo-accounts-")
+        folder = self.folder.name
+        self.process = subprocess.Popen(
+            [os.environ["KIVO_WASM"], "--data-dir", folder + "/db", "--cache-dir",
+             os.path.dirname(os.environ["KIVO_WASM"]) + "/test-cache", "--storage-dir", folder + "/files", "--listen",
+             "127.0.0.1:0", "--db-listen", "127.0.0.1:0"], stderr=subprocess.PIPE, text=True,
+            env={**os.environ, "KIVO_JWT_SECRET": secret, "KIVO_SITE_URL": site, **settings})
+        for line in self.process.stderr:
+            if found := re.search(r"listening on http://127.0.0.1:(\d+)", line):
+                self.port = int(found[1])
+                break
+        self.lines = []
+        threading.Thread(target=lambda: self.lines.extend(self.process.stderr), daemon=True).start()
+
+    def end(self):
+        self.process.send_signal(signal.SIGTERM)
+        self.process.wait()
+        self.folder.cleanup()
+
+    def ask(self, method, path, body=None, key=None, headers={}):
+        """The status, and the body or where the answer leads."""
+        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=60)
+        headers = {**headers, **({"Authorization": "Bearer " + key} if key else {})}
+        data = urllib.parse.urlencode(body) if isinstance(body, list) else body and json.dumps(body)
+        connection.request(method, "/auth/v1" + path, data, headers)
+        answer = connection.getresponse()
+        text = answer.read().decode()
+        self.cookie = (answer.getheader("Set-Cookie") or "").split(";")[0]
+        connection.close()
+        if answer.status == 303: return 303, answer.getheader("Location")
+        return answer.status, json.loads(text) if text else None
+
+    def error(self, *call, **more):
+        status, body = self.ask(*call, **more)
+        return status, body["error_code"]
+
+
+def shown(address):
+    """What a page finds behind its address."""
+    return dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(address).fragment))
+
+
+def code_of(key, at=None):
+    mac = hmac.new(base64.b32decode(key), struct.pack(">Q", int((at or time.time()) / 30)), "sha1").digest()
+    return "%06d" % ((struct.unpack(">I", mac[mac[19] & 15:][:4])[0] & 0x7fffffff) % 1000000)
+
+
+class Accounts(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.mail, cls.providers = MailServer(), Providers()
+        for server in cls.mail, cls.providers: threading.Thread(target=server.serve_forever, daemon=True).start()
+        settings = {"AUTHD_SMTP_HOST": "127.0.0.1", "AUTHD_SMTP_PORT": str(cls.mail.server_address[1]),
+                    "AUTHD_SMTP_ADMIN_EMAIL": "shop@x.test", "AUTHD_URI_ALLOW_LIST": "https://*.x.test/in,my-app://back"}
+        for name in people:
+            start = "AUTHD_EXTERNAL_" + name.upper() + "_"
+            settings |= {start + "ENABLED": "true", start + "CLIENT_ID": "client", start + "SECRET": "hidden",
+                         start + "REDIRECT_URI": "http://p.test/auth/v1/callback",
+                         start + "URL": cls.providers.address + "/" + name}
+        cls.open, cls.strict = Project(AUTHD_MAILER_AUTOCONFIRM="true"), Project(**settings)
+        for project in cls.open, cls.strict: cls.addClassCleanup(project.end)
+
+    def test_people_sign_up_in_and_out(self):
+        ask, error = self.open.ask, self.open.error
+        status, session = ask("POST", "/signup", {"email": "Ann@X.test", "password": "secret1", "data": {"n": 1}})
+        self.assertEqual((status, session["token_type"], session["user"]["email"]), (200, "bearer", "ann@x.test"))
+        about = claims(session["access_token"])
+        self.assertEqual((about["role"], about["sub"], about["aal"], about["user_metadata"]),
+                         ("authenticated", session["user"]["id"], "aal1", {"n": 1}))
+        again = {"email": "ann@x.test", "password": "secret1"}
+        self.assertEqual(error("POST", "/signup", again), (422, "user_already_exists"))
+        for body, expected in (({"email": "x", "password": "secret1"}, (400, "validation_failed")),
+                               ({"email": "b@x.test", "password": "short"}, (422, "weak_password")),
+                               ({"email": "b@x.test", "password": "secret1", "x": 1}, (400, "validation_failed")),
+                               ({"phone": "1", "password": "secret1"}, (422, "phone_provider_disabled")),
+                               ({}, (422, "anonymous_provider_disabled"))):
+            self.assertEqual(error("POST", "/signup", body), expected, body)
+
+        sign_in = lambda password: ask("POST", "/token?grant_type=password", {"email": "ann@x.test", "password": password})
+        self.assertEqual(sign_in("wrong12")[1]["error_code"], "invalid_credentials")
+        phone, laptop = (sign_in("secret1")[1] for _ in range(2))
+        self.assertEqual(ask("GET", "/user", key=phone["access_token"])[1]["id"], session["user"]["id"])
+        self.assertEqual(ask("POST", "/logout?scope=others", key=phone["access_token"]), (204, None))
+        self.assertEqual(error("GET", "/user", key=laptop["access_token"]), (403, "session_not_found"))
+        changed = ask("PUT", "/user", {"password": "secret2", "data": {"m": 2}}, phone["access_token"])
+        self.assertEqual(changed[1]["user_metadata"], {"n": 1, "m": 2})
+        self.assertEqual(sign_in("secret1")[0], 400)
+        self.assertEqual(ask("POST", "/logout", key=phone["access_token"]), (204, None))
+        self.assertEqual(error("GET", "/user", key=phone["access_token"]), (403, "session_not_found"))
+        for _ in range(10): tried = sign_in("wrong12")
+        self.assertEqual(tried[1]["error_code"], "over_request_rate_limit")
+
+    def test_refresh_tokens_rotate_and_notice_theft(self):
+        ask, error = self.open.ask, self.open.error
+        first = ask("POST", "/signup", {"email": "r@x.test", "password": "secret1"})[1]
+        renew = lambda old: ask("POST", "/token?grant_type=refresh_token", {"refresh_token": old})
+        status, second = renew(first["refresh_token"])
+        self.assertEqual((status, second["user"]["email"]), (200, "r@x.test"))
+        self.assertNotEqual(second["refresh_token"], first["refresh_token"])
+        self.assertEqual(renew(first["refresh_token"])[0], 200)  # an answer that was lost
+        time.sleep(11)
+        self.assertEqual(renew(first["refresh_token"])[1]["error_code"], "refresh_token_already_used")
+        self.assertEqual(renew(second["refresh_token"])[1]["error_code"], "refresh_token_not_found")
+
+    def test_addresses_are_proved_by_mail(self):
+        ask, error, mails = self.strict.ask, self.strict.error, self.mail.mails
+        body = {"email": "m@x.test", "password": "secret1"}
+        status, user = ask("POST", "/signup?redirect_to=https://evil.test", body)
+        self.assertEqual((status, user["email"], "access_token" in user), (200, "m@x.test", False))
+        self.assertEqual(error("POST", "/token?grant_type=password", body), (400, "email_not_confirmed"))
+        self.assertEqual(error("POST", "/resend", {"type": "signup", "email": "m@x.test"}),
+                         (429, "over_email_send_rate_limit"))
+        link = mails["m@x.test"]["link"].split("/auth/v1")[1]
+        page = ask("GET", link)[1]
+        self.assertTrue(page.startswith(site + "#access_token="), page)
+        self.assertEqual(ask("GET", "/user", key=shown(page)["access_token"])[1]["email"], "m@x.test")
+        self.assertEqual(shown(ask("GET", link)[1])["error_code"], "otp_expired")
+        self.assertEqual(ask("POST", "/token?grant_type=password", body)[0], 200)
+
+        # Who asks for an address that somebody has learns nothing, and changes nothing.
+        ask("POST", "/admin/users", {"email": "n@x.test", "password": "secret1", "email_confirm": True}, service)
+        status, seen = ask("POST", "/signup", {"email": "n@x.test", "password": "secret2"})
+        self.assertEqual((status, seen["email"], sorted(user) == sorted(seen)), (200, "n@x.test", True), seen)
+        self.assertIsNone(mails["n@x.test"])  # it has no link that signs in
+        self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "n@x.test", "password": "secret2"})[0], 400)
+
+        # A code counts five times, and for its own address only.
+        ask("POST", "/otp?redirect_to=my-app://back", {"email": "o@x.test"})
+        mail = mails["o@x.test"]
+        wrong = "%06d" % ((int(mail["code"]) + 1) % 1000000)
+        for _ in range(5):
+            self.assertEqual(error("POST", "/verify", {"type": "email", "email": "o@x.test", "token": wrong}),
+                             (403, "otp_expired"))
+        self.assertEqual(ask("POST", "/verify", {"type": "email", "email": "o@x.test", "token": mail["code"]})[0], 403)
+        self.assertTrue(ask("GET", mail["link"].split("/auth/v1")[1])[1].startswith("my-app://back#access_token="))
+
+    def test_a_password_set_before_the_address_was_proved_is_gone(self):
+        ask = self.strict.ask
+        guest = {"email": "v@x.test", "password": "attack1"}
+        ask("POST", "/signup", guest)
+        made = ask("POST", "/admin/generate_link", {"type": "magiclink", "email": "v@x.test"}, service)[1]
+        self.assertEqual(made["verification_type"], "magiclink")
+        self.assertEqual(ask("POST", "/verify", {"type": "magiclink", "token_hash": made["hashed_token"]})[0], 200)
+        self.assertEqual(ask("POST", "/token?grant_type=password", guest)[1]["error_code"], "invalid_credentials")
+
+    def test_an_address_changes_when_both_agree(self):
+        ask, mails = self.strict.ask, self.mail.mails
+        make = {"email": "old@x.test", "password": "secret1", "email_confirm": True}
+        self.assertEqual(ask("POST", "/admin/users", make, service)[0], 200)
+        key = ask("POST", "/token?grant_type=password", {"email": "old@x.test", "password": "secret1"})[1]["access_token"]
+        user = ask("PUT", "/user", {"email": "new@x.test"}, key)[1]
+        self.assertEqual((user["email"], user["new_email"]), ("old@x.test", "new@x.test"))
+        links = [mails[to]["link"].split("/auth/v1")[1] for to in ("new@x.test", "old@x.test")]
+        self.assertIn("#message=", ask("GET", links[0])[1])
+        self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "old@x.test")
+        self.assertIn("#access_token=", ask("GET", links[1])[1])
+        self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "new@x.test")
+
+    def test_a_code_goes_to_the_page_that_began(self):
+        ask, error = self.strict.ask, self.strict.error
+        kept = "k" * 43
+        challenge = base64.urlsafe_b64encode(hashlib.sha256(kept.encode()).digest()).rstrip(b"=").decode()
+        for verifier, expected in (("x" * 43, 400), (kept, 200)):
+            to = str(expected) + "@x.test"
+            ask("POST", "/otp", {"email": to, "code_challenge": challenge, "code_challenge_method": "s256"})
+            page = ask("GET", self.mail.mails[to]["link"].split("/auth/v1")[1])[1]
+            code = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(page).query))["code"]
+            exchange = {"auth_code": code, "code_verifier": verifier}
+            self.assertEqual(ask("POST", "/token?grant_type=pkce", exchange)[0], expected)
+            self.assertEqual(error("POST", "/token?grant_type=pkce", exchange), (404, "flow_state_not_found"))
+
+    def test_a_second_factor(self):
+        ask, error = self.open.ask, self.open.error
+        body = {"email": "f@x.test", "password": "secret1"}
+        key = ask("POST", "/signup", body)[1]["access_token"]
+        factor = ask("POST", "/factors", {"factor_type": "totp", "friendly_name": "phone"}, key)[1]
+        path, hidden = "/factors/" + factor["id"], factor["totp"]["secret"]
+        self.assertRegex(hidden, "^[A-Z2-7]{32}$")
+        challenge = lambda key: {"challenge_id": ask("POST", path + "/challenge", key=key)[1]["id"]}
+        verify = lambda key, code: ask("POST", path + "/verify", {**challenge(key), "code": code}, key)
+        self.assertEqual(verify(key, "000000")[1]["error_code"], "mfa_verification_failed")
+        now = time.time()
+        status, raised = verify(key, code_of(hidden, now))
+        self.assertEqual((status, claims(raised["access_token"])["aal"]), (200, "aal2"))
+        self.assertEqual([way["method"] for way in claims(raised["access_token"])["amr"]], ["totp", "password"])
+        self.assertEqual(verify(key, code_of(hidden, now))[1]["error_code"], "mfa_verification_failed")  # again
+
+        other = ask("POST", "/token?grant_type=password", body)[1]["access_token"]
+        for call in (("DELETE", path), ("POST", "/factors", {"factor_type": "totp"}),
+                     ("PUT", "/user", {"password": "secret2"})):
+            self.assertEqual(error(*call, key=other), (403, "insufficient_aal"))
+        self.assertEqual(ask("DELETE", path, key=raised["access_token"]), (200, {"id": factor["id"]}))
+
+    def test_all_providers(self):
+        ask = self.strict.ask
+        ask("POST", "/admin/users", {"email": "a@x.test", "email_confirm": True}, service)
+        owner = ask("GET", "/admin/users?per_page=1000", key=service)[1]["users"]
+        owner = [user["id"] for user in owner if user.get("email") == "a@x.test"]
+        for name, (_, identity, proved) in people.items():
+            with self.subTest(name):
+                there = ask("GET", "/authorize?provider=" + name + "&redirect_to=https://w.x.test/in")[1]
+                cookie, asked = self.strict.cookie, dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))
+                self.assertTrue(there.startswith(self.providers.address + "/" + name), there)
+                self.providers.nonce = asked.get("nonce", "")
+                back = [("state", asked["state"]), ("code", "good")] if "state" in asked else \
+                    [("oauth_token", "ot"), ("oauth_verifier", "good")]
+                if name == "apple": page = ask("POST", "/callback", back)[1]
+                else: page = ask("GET", "/callback?" + urllib.parse.urlencode(back), headers={"Cookie": cookie})[1]
+                self.assertTrue(page.startswith("https://w.x.test/in#"), page)
+                if not proved:  # it joins no account that is there
+                    self.assertEqual(shown(page).get("error_code"), "provider_email_needs_verification", page)
+                    continue
+                self.assertIn("access_token", shown(page), page)
+                user = ask("GET", "/user", key=shown(page)["access_token"])[1]
+                self.assertEqual([user["id"]], owner)
+                self.assertIn((name, identity), [(one["provider"], one["id"]) for one in user["identities"]])
+        # The sign-in of another browser, an old one, and a code that the provider doesn't know
+        there = ask("GET", "/authorize?provider=github")[1]
+        state = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))["state"]
+        for _ in range(2):
+            self.assertEqual(shown(ask("GET", "/callback?code=good&state=" + state)[1])["error_code"], "bad_oauth_state")
+        there = ask("GET", "/authorize?provider=github")[1]
+        state = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))["state"]
+        page = ask("GET", "/callback?code=bad&state=" + state, headers={"Cookie": self.strict.cookie})[1]
+        self.assertEqual(shown(page)["error_code"], "bad_oauth_callback")
+
+    def test_administration(self):
+        ask, error = self.open.ask, self.open.error
+        self.assertEqual(error("GET", "/admin/users"), (401, "no_authorization"))
+        self.assertEqual(error("GET", "/admin/users", key=token({"role": "anon"})), (403, "not_admin"))
+        make = {"email": "z@x.test", "password": "secret1", "email_confirm": True, "app_metadata": {"plan": "pro"}}
+        status, user = ask("POST", "/admin/users", make, service)
+        self.assertEqual((status, user["app_metadata"]["plan"]), (200, "pro"))
+        self.assertEqual(error("POST", "/admin/users", make, key=service), (422, "email_exists"))
+        place = "/admin/users/" + user["id"]
+        self.assertIn("banned_until", ask("PUT", place, {"ban_duration": "1h30m"}, service)[1])
+        sign_in = "POST", "/token?grant_type=password", {"email": "z@x.test", "password": "secret1"}
+        self.assertEqual(error(*sign_in), (403, "user_banned"))
+        self.assertNotIn("banned_until", ask("PUT", place, {"ban_duration": "none"}, service)[1])
+        self.assertEqual(ask(*sign_in)[0], 200)
+        self.assertEqual(error("PUT", place, {"ban_duration": "soon"}, key=service), (400, "validation_failed"))
+        self.assertEqual(ask("DELETE", place, key=service), (200, {}))
+        self.assertEqual(error("GET", place, key=service), (404, "user_not_found"))
+
+
+if __name__ == "__main__": unittest.main()

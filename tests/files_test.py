@@ -1,0 +1,147 @@
+#!/usr/bin/python3 -u
+"""Keeps a project's files through the clients that people have: s3cmd and rclone, and by resumable uploads. KIVO_WASM
+names the program."""
+import base64, concurrent.futures, hashlib, json, os, random, subprocess, unittest, urllib.parse, urllib.request
+from accounts_test import Project, service, token
+
+
+def secrets(): return {"STORAGE_GUEST_" + name: value for name, value in {
+    "S3_PROTOCOL_ENABLED": "true", "S3_PROTOCOL_ACCESS_KEY_ID": "key", "S3_PROTOCOL_ACCESS_KEY_SECRET": "hidden",
+    "FILE_SIZE_LIMIT": str(100 << 20)}.items()}
+
+
+class Files(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.project = Project(**secrets())
+        cls.addClassCleanup(cls.project.end)
+        cls.work = cls.project.folder.name + "/"
+        cls.content = random.Random(1).randbytes(17 << 20)
+        with open(cls.work + "large", "wb") as file: file.write(cls.content)
+
+    def ask(self, method, path, body=b"", key=service, **headers):
+        """The status, the headers and the body."""
+        headers = {name.replace("_", "-"): value for name, value in headers.items()}
+        if isinstance(body, dict): body, headers["Content-Type"] = json.dumps(body).encode(), "application/json"
+        request = urllib.request.Request("http://127.0.0.1:%d/storage/v1%s" % (self.project.port, path), body or None,
+                                         {**({"Authorization": "Bearer " + key} if key else {}), **headers}, method=method)
+        try: answer = urllib.request.urlopen(request)
+        except urllib.error.HTTPError as error: answer = error
+        return answer.status, answer.headers, answer.read()
+
+    def run_client(self, *command, **environment):
+        done = subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True,
+                              env={"PATH": os.environ["PATH"], "HOME": self.work, "LC_ALL": "C.UTF-8", **environment}, timeout=120)
+        self.assertEqual(done.returncode, 0, done.stdout + done.stderr)
+        return done.stdout
+
+    def test_s3cmd(self):
+        host = "127.0.0.1:%d/storage/v1/s3" % self.project.port
+        with open(self.work + "s3cfg", "w") as file:
+            file.write("[default]\naccess_key = key\nsecret_key = hidden\nhost_base = %s\nhost_bucket = %s\n"
+                       "use_https = False\nbucket_location = local\n" % (host, host))
+        s3 = lambda *command: self.run_client("s3cmd", "--no-progress", "-c", self.work + "s3cfg", *command)
+        s3("mb", "s3://cmd")
+        s3("put", "--multipart-chunk-size-mb=5", self.work + "large", "s3://cmd/a/ü & <b>/large")
+        self.assertIn("a/", s3("ls", "s3://cmd/"))
+        s3("get", "s3://cmd/a/ü & <b>/large", self.work + "back")
+        with open(self.work + "back", "rb") as file: self.assertEqual(file.read(), self.content)
+        s3("cp", "s3://cmd/a/ü & <b>/large", "s3://cmd/copy")
+        s3("del", "--recursive", "--force", "s3://cmd/")
+        s3("rb", "s3://cmd")
+
+    def test_rclone(self):
+        settings = {"RCLONE_CONFIG_K_" + name: value for name, value in {
+            "TYPE": "s3", "PROVIDER": "Other", "ACCESS_KEY_ID": "key", "SECRET_ACCESS_KEY": "hidden", "REGION": "local",
+            "ENDPOINT": "http://127.0.0.1:%d/storage/v1/s3" % self.project.port, "FORCE_PATH_STYLE": "true"}.items()}
+        rclone = lambda *command: self.run_client("rclone", "--retries=1", *command, **settings)
+        os.makedirs(self.work + "tree/deep er")
+        for number in range(40):
+            with open(self.work + "tree/%sfile %d" % ("deep er/" if number % 2 else "", number), "w") as file:
+                file.write("x" * number)
+        rclone("mkdir", "k:clone")
+        rclone("sync", self.work + "tree", "k:clone/t")
+        rclone("check", self.work + "tree", "k:clone/t")
+        self.assertEqual(rclone("lsf", "k:clone/t").count("\n"), 21)
+        os.remove(self.work + "tree/file 0")
+        rclone("sync", self.work + "tree", "k:clone/t")
+        self.assertEqual(rclone("size", "--json", "k:clone").split(",")[0], '{"count":39')
+        rclone("purge", "k:clone")
+
+    def test_resumable_uploads(self):
+        self.ask("POST", "/bucket", {"name": "tus"})
+        encode = lambda text: base64.b64encode(text.encode()).decode()
+        about = "bucketName %s,objectName %s,contentType %s" % (encode("tus"), encode("a/b.bin"), encode("image/png"))
+        begin = lambda **more: self.ask("POST", "/upload/resumable", Tus_Resumable="1.0.0",
+                                        Upload_Length=str(len(self.content)), **{"Upload_Metadata": about, **more})
+        self.assertEqual(begin(Upload_Metadata=about + ",more eA==")[0], 400)
+        status, headers, _ = begin()
+        place = urllib.parse.urlsplit(headers["Location"]).path.removeprefix("/storage/v1")
+        self.assertEqual((status, place.startswith("/upload/resumable/")), (201, True))
+
+        def patch(offset, end, key=service):
+            return self.ask("PATCH", place, self.content[offset:end], key, Tus_Resumable="1.0.0",
+                            Upload_Offset=str(offset), Content_Type="application/offset+octet-stream")
+        half = len(self.content) // 2
+        self.assertEqual(patch(0, half)[1]["Upload-Offset"], str(half))
+        self.assertEqual(patch(0, half)[0], 409)
+        self.assertEqual(patch(half, half + 1, token({"role": "anon"}))[0], 404)  # somebody else's
+        status, headers, _ = self.ask("HEAD", place, Tus_Resumable="1.0.0")
+        self.assertEqual((headers["Upload-Offset"], headers["Upload-Length"]), (str(half), str(len(self.content))))
+        self.assertEqual(patch(half, None)[0], 204)
+        status, headers, body = self.ask("GET", "/object/tus/a/b.bin")
+        self.assertEqual((headers["Content-Type"], body == self.content), ("image/png", True))
+        self.assertEqual(self.ask("HEAD", place, Tus_Resumable="1.0.0")[0], 404)
+        self.assertEqual(begin()[0], 409)  # there is one now
+
+    def test_objects(self):
+        ask = lambda *call, **more: self.ask(*call, **more)[::2]
+        self.assertEqual(ask("POST", "/bucket", {"name": "docs", "allowed_mime_types": ["text/*"], "file_size_limit": "1KB"}),
+                         (200, b'{"name":"docs"}'))
+        text = {"Content_Type": "text/plain"}
+        for name in ("a/1.txt", "a/b/2.txt", "c.txt", "ä %25.txt"):
+            self.assertEqual(ask("POST", "/object/docs/" + urllib.parse.quote(name), name.encode(), **text)[0], 200)
+        refused = [("POST", "/object/docs/x", b"x", {"Content_Type": "image/png"}, 415),
+                   ("POST", "/object/docs/x", b"x" * 1025, text, 413), ("POST", "/object/docs/c.txt", b"", text, 409),
+                   ("POST", "/object/docs/a//b", b"", text, 400), ("POST", "/object/none/x", b"", text, 404),
+                   ("GET", "/object/docs/c.txt?x=1", b"", {}, 400),
+                   ("POST", "/object/list/docs", {"prefix": "", "x": 1}, {}, 400)]
+        for method, path, body, headers, status in refused:
+            self.assertEqual(ask(method, path, body, **headers)[0], status, path)
+        names = lambda answer: [entry["name"] for entry in json.loads(answer[1])]
+        self.assertEqual(names(ask("POST", "/object/list/docs", {"prefix": ""})), ["a", "c.txt", "ä %25.txt"])
+        self.assertEqual(names(ask("POST", "/object/list/docs", {"prefix": "a", "search": "1"})), ["1.txt"])
+        page = json.loads(ask("POST", "/object/list-v2/docs", {"with_delimiter": True, "limit": 2})[1])
+        self.assertEqual((page["folders"], page["hasNext"]), ([{"name": "a/"}], True))
+        page = json.loads(ask("POST", "/object/list-v2/docs", {"with_delimiter": True, "cursor": "a/"})[1])
+        self.assertEqual([entry["name"] for entry in page["objects"]], ["c.txt", "ä %25.txt"])
+
+        self.assertEqual(ask("GET", "/object/docs/c.txt", Range="bytes=-3"), (206, b"txt"))
+        self.assertEqual(ask("GET", "/object/docs/c.txt", Range="bytes=9-")[0], 416)
+        etag = self.ask("GET", "/object/docs/c.txt")[1]["ETag"]
+        self.assertEqual(etag, '"%s"' % hashlib.md5(b"c.txt").hexdigest())
+        self.assertEqual(ask("GET", "/object/docs/c.txt", If_None_Match=etag), (304, b""))
+        link = json.loads(ask("POST", "/object/sign/docs/c.txt", {"expiresIn": 60})[1])["signedURL"]
+        self.assertEqual(ask("GET", link, key=None), (200, b"c.txt"))
+        self.assertEqual(ask("GET", link.replace("c.txt", "a/1.txt"), key=None)[0], 400)
+        self.assertEqual(ask("GET", "/object/public/docs/c.txt", key=None)[0], 404)
+        self.assertEqual(ask("POST", "/object/copy", {"bucketId": "docs", "sourceKey": "c.txt", "destinationKey": "d.txt"})[0], 200)
+        self.assertEqual(ask("DELETE", "/object/docs/c.txt")[0], 200)
+        self.assertEqual(ask("GET", "/object/docs/d.txt"), (200, b"c.txt"))
+        self.assertEqual(ask("GET", "/object/docs/d.txt", key=token({"role": "anon"}))[0], 404)  # no policy lets them
+        self.assertEqual(ask("DELETE", "/bucket/docs")[0], 409)
+
+    def test_many_at_once_write_one_object(self):
+        self.ask("POST", "/bucket", {"name": "race"})
+        put = lambda number: self.ask("POST", "/object/race/x", b"%d" % number * 100000, x_upsert="true")[0]
+        with concurrent.futures.ThreadPoolExecutor(16) as pool: answers = set(pool.map(put, range(64)))
+        self.assertLessEqual(answers, {200, 409})
+        _, _, body = self.ask("GET", "/object/race/x")
+        self.assertEqual(len(set(body)), len(set(body[:2])))
+        files = [file for _, _, names in os.walk(self.work + "files") for file in names]
+        self.ask("DELETE", "/object/race/x")
+        after = [file for _, _, names in os.walk(self.work + "files") for file in names]
+        self.assertEqual(len(files) - len(after), 1)
+
+
+if __name__ == "__main__": unittest.main()
