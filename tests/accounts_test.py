@@ -135,6 +135,7 @@ class Project:
              "127.0.0.1:0", "--db-listen", "127.0.0.1:0"], stderr=subprocess.PIPE, text=True,
             env={**os.environ, "KIVO_JWT_SECRET": secret, "KIVO_SITE_URL": site, **settings})
         for line in self.process.stderr:
+            if found := re.search(r"postgres listening on 127.0.0.1:(\d+)", line): self.database = int(found[1])
             if found := re.search(r"listening on http://127.0.0.1:(\d+)", line):
                 self.port = int(found[1])
                 break

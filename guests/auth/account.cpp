@@ -11,15 +11,15 @@ namespace kivo::guests::auth {
 namespace {
 
 // Who has a second factor proves it before changing what guards the account.
-bool may_change(const Call &call) {
+bool may_change(const Call& call) {
   if (!call.account.has_factor || call.account.level == "aal2") return true;
   call.refuse("insufficient_aal", "This needs the second factor");
   return false;
 }
 
 // Starts the change of an address. False after a failure, which is answered.
-Task<bool> ask_for_address(Call &call, std::string email) {
-  const Settings &settings = call.service.settings;
+Task<bool> ask_for_address(Call& call, std::string email) {
+  const Settings& settings = call.service.settings;
   Batch batch;
   batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type = 'email_change'",
             {call.account.id});
@@ -51,7 +51,7 @@ Task<bool> ask_for_address(Call &call, std::string email) {
   co_return co_await send_link(call, {"email_change", call.account.id, email});
 }
 
-Task<bool> change_password(Call &call, std::string password) {
+Task<bool> change_password(Call& call, std::string password) {
   if (!accept_password(call, password)) co_return false;
   if (!call.account.password.empty() && fits_hash(password, call.account.password)) {
     call.refuse("same_password", "This is the password that the account has");
@@ -70,13 +70,13 @@ Task<bool> change_password(Call &call, std::string password) {
 
 }  // namespace
 
-Task<> show_account(Call &call) {
+Task<> show_account(Call& call) {
   Rows shown = co_await show_person(call.service, call.account.id);
   if (shown.failed() || !shown.count()) co_return call.refuse(shown);
   call.answer(shown.take());
 }
 
-Task<> change_account(Call &call) {
+Task<> change_account(Call& call) {
   const bool email = bool(call.body["email"]), password = bool(call.body["password"]);
   std::optional<std::string> address;
   if (email && !(address = read_address(call))) co_return;
@@ -96,7 +96,7 @@ Task<> change_account(Call &call) {
 
 // Second factors -----------------------------------------------------------------------------
 
-Task<> add_factor(Call &call) {
+Task<> add_factor(Call& call) {
   if (call.text("factor_type") != "totp")
     co_return call.refuse("validation_failed", "factor_type has to be totp");
   if (!may_change(call)) co_return;
@@ -124,7 +124,7 @@ Task<> add_factor(Call &call) {
                             {"totp", json::Source(json::object({{"secret", secret}, {"uri", uri}}))}}));
 }
 
-Task<> challenge_factor(Call &call) {
+Task<> challenge_factor(Call& call) {
   const Rows made = co_await call.service.database.ask(
       "with tidied as (delete from auth.mfa_challenges where created_at < now() - interval '1 day')"
       " insert into auth.mfa_challenges (factor_id) select id from auth.mfa_factors where id = $1"
@@ -136,7 +136,7 @@ Task<> challenge_factor(Call &call) {
       json::object({{"id", made.text(0)}, {"type", "totp"}, {"expires_at", json::Source(made.text(0, 1))}}));
 }
 
-Task<> verify_factor(Call &call) {
+Task<> verify_factor(Call& call) {
   const std::string challenge = call.text("challenge_id");
   if (!is_uuid(challenge)) co_return call.refuse("validation_failed", "challenge_id is missing");
   // Whoever has the password doesn't get to try all codes.
@@ -166,7 +166,7 @@ Task<> verify_factor(Call &call) {
   co_await raise_session(call, call.places[0]);
 }
 
-Task<> remove_factor(Call &call) {
+Task<> remove_factor(Call& call) {
   const Rows done = co_await call.service.database.ask(
       "delete from auth.mfa_factors where id = $1 and user_id = $2 and (status = 'unverified' or $3::bool)"
       " returning id",

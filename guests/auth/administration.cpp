@@ -31,8 +31,8 @@ struct Wish {
   std::optional<std::int64_t> ban;
 };
 
-std::optional<Wish> read_wish(const Call &call) {
-  auto given = [&](const char *name) { return call.body[name] && !call.body[name].is_null(); };
+std::optional<Wish> read_wish(const Call& call) {
+  auto given = [&](const char* name) { return call.body[name] && !call.body[name].is_null(); };
   Wish wish;
   if (given("email") && !(wish.email = read_address(call))) return {};
   if (given("role") && (wish.role = call.text("role"))->empty()) {
@@ -60,7 +60,7 @@ std::optional<Wish> read_wish(const Call &call) {
   return wish;
 }
 
-Task<bool> apply(Call &call, std::string id, Wish wish) {
+Task<bool> apply(Call& call, std::string id, Wish wish) {
   const Rows done = co_await call.service.database.ask(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
       "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
@@ -77,26 +77,29 @@ Task<bool> apply(Call &call, std::string id, Wish wish) {
       " select id from changed",
       {id, wish.email, wish.password, wish.role, wish.confirm, wish.unban, wish.ban, wish.data,
        wish.app_data});
-  if (done.failed()) call.refuse(done);
-  else if (!done.count()) call.refuse("user_not_found", "There is no such user");
-  else co_return true;
+  if (done.failed())
+    call.refuse(done);
+  else if (!done.count())
+    call.refuse("user_not_found", "There is no such user");
+  else
+    co_return true;
   co_return false;
 }
 
-Task<> answer_person(Call &call, std::string id) {
+Task<> answer_person(Call& call, std::string id) {
   Rows shown = co_await show_person(call.service, id);
   if (shown.failed()) co_return call.refuse(shown);
   if (!shown.count()) co_return call.refuse("user_not_found", "There is no such user");
   call.answer(shown.take());
 }
 
-std::string id_of(const Rows &person) {
+std::string id_of(const Rows& person) {
   const std::string json = person.text(0);
   return (*Json::read(json))["id"].text().value_or("");
 }
 
 // The account of an address, made if there is none. None after a failure, which is answered.
-Task<std::optional<std::string>> find_or_make(Call &call, NewPerson person, bool must_be_new) {
+Task<std::optional<std::string>> find_or_make(Call& call, NewPerson person, bool must_be_new) {
   const Rows known = co_await call.service.database.ask(
       "select id, email_confirmed_at is not null from auth.users where lower(email) = $1 and deleted_at is null",
       {person.email});
@@ -117,8 +120,8 @@ Task<std::optional<std::string>> find_or_make(Call &call, NewPerson person, bool
 
 }  // namespace
 
-Task<> list_people(Call &call) {
-  auto read = [&](const char *name, std::int64_t usual, std::int64_t most) -> std::optional<std::int64_t> {
+Task<> list_people(Call& call) {
+  auto read = [&](const char* name, std::int64_t usual, std::int64_t most) -> std::optional<std::int64_t> {
     const std::string text = call.parameter(name);
     return text.empty() ? usual : whole_number(text, most);
   };
@@ -134,7 +137,7 @@ Task<> list_people(Call &call) {
   if (rows.failed()) co_return call.refuse(rows);
   const std::int64_t total = whole_number(rows.text(0, 1)).value_or(0),
                      last = total ? (total + *size - 1) / *size : 1;
-  auto link = [&](std::int64_t to, const char *what) {
+  auto link = [&](std::int64_t to, const char* what) {
     return "</admin/users?page=" + std::to_string(to) + "&per_page=" + std::to_string(*size) + ">; rel=\"" +
            what + "\"";
   };
@@ -144,7 +147,7 @@ Task<> list_people(Call &call) {
   call.answer(json::object({{"users", json::Source(rows.text(0))}, {"aud", "authenticated"}}));
 }
 
-Task<> create_person(Call &call) {
+Task<> create_person(Call& call) {
   const auto wish = read_wish(call);
   if (!wish) co_return;
   if (!wish->email) co_return call.refuse("validation_failed", "email is missing");
@@ -162,15 +165,15 @@ Task<> create_person(Call &call) {
   co_await answer_person(call, id_of(made));
 }
 
-Task<> get_person(Call &call) { co_await answer_person(call, call.places[0]); }
+Task<> get_person(Call& call) { co_await answer_person(call, call.places[0]); }
 
-Task<> change_person(Call &call) {
+Task<> change_person(Call& call) {
   const auto wish = read_wish(call);
   if (!wish || !co_await apply(call, call.places[0], *wish)) co_return;
   co_await answer_person(call, call.places[0]);
 }
 
-Task<> delete_person(Call &call) {
+Task<> delete_person(Call& call) {
   if (call.body["should_soft_delete"].is_true())
     co_return call.refuse("not_supported", "should_soft_delete isn't supported: users are deleted whole");
   const Rows done =
@@ -180,7 +183,7 @@ Task<> delete_person(Call &call) {
   call.answer("{}");
 }
 
-Task<> invite_person(Call &call) {
+Task<> invite_person(Call& call) {
   const auto email = read_address(call);
   const auto data = email ? read_data(call) : std::nullopt;
   if (!data) co_return;
@@ -192,7 +195,7 @@ Task<> invite_person(Call &call) {
   co_await answer_person(call, *id);
 }
 
-Task<> generate_link(Call &call) {
+Task<> generate_link(Call& call) {
   std::string type = call.text("type");
   const auto email = read_address(call);
   const auto data = email ? read_data(call) : std::nullopt;
@@ -233,7 +236,7 @@ Task<> generate_link(Call &call) {
   if (!made) co_return;
   co_await answer_person(call, *id);
   if (call.response.status != 200) co_return;
-  std::string &json = call.response.body;
+  std::string& json = call.response.body;
   json.pop_back();
   json += "," + json::object({{"action_link", made->address},
                               {"email_otp", made->code},
@@ -243,7 +246,7 @@ Task<> generate_link(Call &call) {
                     .substr(1);
 }
 
-Task<> list_factors(Call &call) {
+Task<> list_factors(Call& call) {
   Rows rows = co_await call.service.database.ask(
       "select coalesce(jsonb_agg(jsonb_build_object('id', id, 'factor_type', factor_type, 'friendly_name',"
       " friendly_name, 'status', status, 'created_at', created_at, 'updated_at', updated_at)"
@@ -253,7 +256,7 @@ Task<> list_factors(Call &call) {
   call.answer(rows.take());
 }
 
-Task<> delete_factor(Call &call) {
+Task<> delete_factor(Call& call) {
   const Rows done = co_await call.service.database.ask(
       "delete from auth.mfa_factors where user_id = $1 and id = $2", {call.places[0], call.places[1]});
   if (done.failed()) co_return call.refuse(done);

@@ -45,32 +45,32 @@ constexpr Code codes[] = {
 
 }  // namespace
 
-bool Limits::reached(const std::string &name, size_t most, Time within) {
+bool Limits::reached(const std::string& name, size_t most, Time within) {
   const auto found = seen_.find(name);
   if (found == seen_.end()) return false;
   const auto late = [&](Time time) { return time > now() - within; };
   return size_t(std::count_if(found->second.begin(), found->second.end(), late)) >= most;
 }
 
-void Limits::count(const std::string &name) {
+void Limits::count(const std::string& name) {
   const Time today = now();
   if (today > tidied_ + minute) {
-    std::erase_if(seen_, [&](const auto &one) { return one.second.back() < today - 10 * minute; });
+    std::erase_if(seen_, [&](const auto& one) { return one.second.back() < today - 10 * minute; });
     tidied_ = today;
   }
-  std::vector<Time> &times = seen_[name];
+  std::vector<Time>& times = seen_[name];
   if (times.size() >= 20) times.erase(times.begin());
   times.push_back(today);
 }
 
-bool Limits::allow(const std::string &name, size_t most, Time within) {
+bool Limits::allow(const std::string& name, size_t most, Time within) {
   if (reached(name, most, within)) return false;
   count(name);
   return true;
 }
 
 std::string Call::parameter(std::string_view name) const {
-  const std::string *value = find(parameters, name);
+  const std::string* value = find(parameters, name);
   return value ? *value : "";
 }
 
@@ -94,12 +94,12 @@ void Call::lead_to(std::string address) const {
 
 void Call::refuse(std::string_view code, std::string_view message) const {
   response.status = 500;
-  for (const Code &known : codes)
+  for (const Code& known : codes)
     if (known.name == code) response.status = known.status;
   answer(json::object({{"code", response.status}, {"error_code", code}, {"msg", message}}));
 }
 
-void Call::refuse(const Rows &rows) const {
+void Call::refuse(const Rows& rows) const {
   const std::string_view kind = std::string_view(rows.code).substr(0, 2);
   if (rows.code == "23505") return refuse("email_exists", "A user with this address exists already");
   if (kind == "22" || kind == "23") return refuse("validation_failed", rows.message);
@@ -113,11 +113,13 @@ bool is_among(std::string_view name, std::string_view words) {
   return false;
 }
 
-bool knows_members(const Call &call, std::string_view known) {
-  for (const auto &[name, value] : call.body.members()) {
+bool knows_members(const Call& call, std::string_view known) {
+  for (const auto& [name, value] : call.body.members()) {
     if (is_among(name, known)) continue;
-    if (name == "phone") call.refuse("phone_provider_disabled", "Accounts have no phone numbers here");
-    else call.refuse("validation_failed", "Unknown member of the body: " + name);
+    if (name == "phone")
+      call.refuse("phone_provider_disabled", "Accounts have no phone numbers here");
+    else
+      call.refuse("validation_failed", "Unknown member of the body: " + name);
     return false;
   }
   return true;

@@ -13,12 +13,12 @@ namespace kivo::guests::auth {
 class Limits {
  public:
   // Whether it has happened so often under this name within that time.
-  bool reached(const std::string &name, size_t most, Time within);
-  void count(const std::string &name);
+  bool reached(const std::string& name, size_t most, Time within);
+  void count(const std::string& name);
 
   // Whether it may happen once more, which is counted then.
-  bool allow(const std::string &name, size_t most, Time within);
-  void forget(const std::string &name) { seen_.erase(name); }
+  bool allow(const std::string& name, size_t most, Time within);
+  void forget(const std::string& name) { seen_.erase(name); }
 
  private:
   std::unordered_map<std::string, std::vector<Time>> seen_;
@@ -38,9 +38,9 @@ struct Account {
 };
 
 struct Call {
-  Service &service;
-  Request &request;
-  Response &response;
+  Service& service;
+  Request& request;
+  Response& response;
   std::vector<Parameter> parameters = {};
   std::string source = {};
   Json body = {};
@@ -56,14 +56,14 @@ struct Call {
 
   // The status comes from the code.
   void refuse(std::string_view code, std::string_view message) const;
-  void refuse(const Rows &rows) const;
-  void refuse(const Token &token) const { refuse("bad_jwt", token.refusal); }
+  void refuse(const Rows& rows) const;
+  void refuse(const Token& token) const { refuse("bad_jwt", token.refusal); }
 };
 
 bool is_uuid(std::string_view text);
 
 // Refuses a body that has members beside these, which are separated by spaces.
-bool knows_members(const Call &call, std::string_view known);
+bool knows_members(const Call& call, std::string_view known);
 bool is_among(std::string_view name, std::string_view words);
 
 }  // namespace kivo::guests::auth

@@ -6,39 +6,39 @@
 namespace kivo::guests::auth {
 
 // Signing up and in (sign_in.cpp)
-Task<> sign_up(Call &call);
-Task<> sign_in(Call &call);       // POST /token
-Task<> send_sign_in(Call &call);  // POST /otp and /magiclink
-Task<> send_recovery(Call &call);
-Task<> send_again(Call &call);
+Task<> sign_up(Call& call);
+Task<> sign_in(Call& call);       // POST /token
+Task<> send_sign_in(Call& call);  // POST /otp and /magiclink
+Task<> send_recovery(Call& call);
+Task<> send_again(Call& call);
 
 // One's own account (account.cpp)
-Task<> show_account(Call &call);
-Task<> change_account(Call &call);
-Task<> add_factor(Call &call);
-Task<> challenge_factor(Call &call);
-Task<> verify_factor(Call &call);
-Task<> remove_factor(Call &call);
+Task<> show_account(Call& call);
+Task<> change_account(Call& call);
+Task<> add_factor(Call& call);
+Task<> challenge_factor(Call& call);
+Task<> verify_factor(Call& call);
+Task<> remove_factor(Call& call);
 
 // Through others (external.cpp)
-Task<> go_to_provider(Call &call);
-Task<> come_from_provider(Call &call);
+Task<> go_to_provider(Call& call);
+Task<> come_from_provider(Call& call);
 
 // With the service's key (administration.cpp)
-Task<> list_people(Call &call);
-Task<> create_person(Call &call);
-Task<> get_person(Call &call);
-Task<> change_person(Call &call);
-Task<> delete_person(Call &call);
-Task<> invite_person(Call &call);
-Task<> generate_link(Call &call);
-Task<> list_factors(Call &call);
-Task<> delete_factor(Call &call);
+Task<> list_people(Call& call);
+Task<> create_person(Call& call);
+Task<> get_person(Call& call);
+Task<> change_person(Call& call);
+Task<> delete_person(Call& call);
+Task<> invite_person(Call& call);
+Task<> generate_link(Call& call);
+Task<> list_factors(Call& call);
+Task<> delete_factor(Call& call);
 
 // The address of a body, in lower case; or refuses.
-std::optional<std::string> read_address(const Call &call, const char *member = "email");
+std::optional<std::string> read_address(const Call& call, const char* member = "email");
 
 // The JSON object of a body, "{}" if it has none; or refuses.
-std::optional<std::string> read_data(const Call &call, const char *member = "data");
+std::optional<std::string> read_data(const Call& call, const char* member = "data");
 
 }  // namespace kivo::guests::auth

@@ -12,11 +12,11 @@ namespace {
 std::string cookie_name(std::string_view state) {
   return "kivo-sign-in-" + to_hex(sha256(state)).substr(0, 12);
 }
-std::string cookie_value(const Service &service, std::string_view state) {
+std::string cookie_value(const Service& service, std::string_view state) {
   return to_hex(hmac_sha256(service.settings.secret, "cookie " + std::string(state)));
 }
 
-bool has_cookie(const Call &call, std::string_view state) {
+bool has_cookie(const Call& call, std::string_view state) {
   const std::string wanted = cookie_name(state) + "=" + cookie_value(call.service, state),
                     all = call.request.headers.get("cookie");
   for (std::string_view rest = all; !rest.empty();)
@@ -24,7 +24,7 @@ bool has_cookie(const Call &call, std::string_view state) {
   return false;
 }
 
-void lead_back(const Call &call, const std::string &page, std::string_view code, const std::string &why) {
+void lead_back(const Call& call, const std::string& page, std::string_view code, const std::string& why) {
   call.lead_to(page + "#error=" + (code == "bad_oauth_callback" ? "server_error" : "access_denied") +
                "&error_code=" + std::string(code) + "&error_description=" + percent_encoded(why));
 }
@@ -34,7 +34,7 @@ struct Owner {
   std::string id, code, why;
 };
 
-Task<Owner> find_owner(Service &service, std::string provider, Profile profile) {
+Task<Owner> find_owner(Service& service, std::string provider, Profile profile) {
   const std::string data = json::object({{"sub", profile.id},
                                          {"name", profile.name},
                                          {"picture", profile.picture},
@@ -88,10 +88,10 @@ Task<Owner> find_owner(Service &service, std::string provider, Profile profile) 
 
 }  // namespace
 
-Task<> go_to_provider(Call &call) {
-  const Settings &settings = call.service.settings;
+Task<> go_to_provider(Call& call) {
+  const Settings& settings = call.service.settings;
   const std::string name = call.parameter("provider");
-  const Provider *provider = find_provider(name);
+  const Provider* provider = find_provider(name);
   const auto chosen = settings.providers.find(name);
   if (!provider || chosen == settings.providers.end())
     co_return call.refuse("provider_disabled", "Signing in through \"" + name + "\" is switched off");
@@ -104,7 +104,7 @@ Task<> go_to_provider(Call &call) {
     scope += (scope.empty() ? "" : " ") + more;
   std::vector<Parameter> asked = {{"scope", scope}};
   if (name == "workos") {
-    for (const char *which : {"connection", "organization"}) asked.push_back({which, call.parameter(which)});
+    for (const char* which : {"connection", "organization"}) asked.push_back({which, call.parameter(which)});
     if (asked[1].value.empty() && asked[2].value.empty()) asked.push_back({"provider", "authkit"});
   }
   const std::string page = co_await provider_page(flow, std::move(asked));
@@ -124,13 +124,13 @@ Task<> go_to_provider(Call &call) {
   call.lead_to(page);
 }
 
-Task<> come_from_provider(Call &call) {
+Task<> come_from_provider(Call& call) {
   std::vector<Parameter> sent = call.parameters;
   if (call.request.method == "POST")
-    for (Parameter &one : read_parameters(call.source).value_or(std::vector<Parameter>()))
+    for (Parameter& one : read_parameters(call.source).value_or(std::vector<Parameter>()))
       sent.push_back(std::move(one));
-  auto given = [&](const char *name) {
-    const std::string *value = find(sent, name);
+  auto given = [&](const char* name) {
+    const std::string* value = find(sent, name);
     return value ? *value : "";
   };
   const std::string state = given("state").empty() ? given("oauth_token") : given("state");
@@ -138,9 +138,9 @@ Task<> come_from_provider(Call &call) {
       "delete from auth.flow_state where state_hash = $1 and created_at > now() - interval '10 minutes'"
       " returning provider, provider_secret, redirect_to, code_challenge, code_challenge_method",
       {to_hex(sha256(state))});
-  const std::string &site = call.service.settings.site;
+  const std::string& site = call.service.settings.site;
   if (row.failed()) co_return lead_back(call, site, "unexpected_failure", "The database can't be reached");
-  const Provider *provider = row.count() ? find_provider(row.text(0)) : nullptr;
+  const Provider* provider = row.count() ? find_provider(row.text(0)) : nullptr;
   const auto chosen = call.service.settings.providers.find(row.count() ? row.text(0) : "");
   // Browsers send no cookie along with a form from elsewhere, unless the connection is encrypted.
   const bool excused = provider && (provider->traits & Provider::posts_back) &&

@@ -22,16 +22,20 @@ constexpr Words words[] = {
 std::string escaped(std::string_view text) {
   std::string html;
   for (const char c : text) {
-    if (c == '&') html += "&amp;";
-    else if (c == '<') html += "&lt;";
-    else if (c == '"') html += "&quot;";
-    else html += c;
+    if (c == '&')
+      html += "&amp;";
+    else if (c == '<')
+      html += "&lt;";
+    else if (c == '"')
+      html += "&quot;";
+    else
+      html += c;
   }
   return html;
 }
 
-Mail write(const Link &link, const MadeLink &made) {
-  const Words *mail = words;
+Mail write(const Link& link, const MadeLink& made) {
+  const Words* mail = words;
   while (mail->type != link.type) ++mail;
   const std::string line(mail->line), code = "Or enter this code: " + made.code,
                                       other = "If you didn't ask for this, you can ignore this mail.";
@@ -43,7 +47,7 @@ Mail write(const Link &link, const MadeLink &made) {
 }
 
 // Codes are short. Who reads the database must not find them by trying all.
-std::string hash_code(const Service &service, std::string_view email, std::string_view code) {
+std::string hash_code(const Service& service, std::string_view email, std::string_view code) {
   return to_hex(hmac_sha256(service.settings.secret, std::string(email) + ' ' + std::string(code)));
 }
 
@@ -63,13 +67,13 @@ struct Found {
 
 constexpr char columns[] = " id, token_type, user_id, code_challenge, code_challenge_method, code_hash";
 
-Found read_found(const Rows &rows, size_t row = 0) {
+Found read_found(const Rows& rows, size_t row = 0) {
   return {rows.text(row), rows.text(row, 1), rows.text(row, 2), {rows.text(row, 3), rows.text(row, 4)}};
 }
 
 // Which kinds of links a type of request takes: "email" fits all that sign in.
 std::string kinds(std::string_view type) {
-  for (const Words &one : words)
+  for (const Words& one : words)
     if (one.type == type) return "{" + std::string(type) + "}";
   return type == "email" ? "{signup,invite,magiclink,recovery}" : "";
 }
@@ -77,7 +81,7 @@ std::string kinds(std::string_view type) {
 // Takes the link away and does what it is for. False if somebody was quicker, or after a failure: both are
 // answered. An account whose address wasn't proved before may have been made by somebody else: it keeps only
 // the password that came with this link.
-Task<bool> use_up(Call &call, Found link) {
+Task<bool> use_up(Call& call, Found link) {
   const Rows rows = co_await call.service.database.ask(
       "with link as (delete from auth.one_time_tokens where id = $1 returning *),"
       "  others as (delete from auth.one_time_tokens o using link where o.user_id = link.user_id"
@@ -90,14 +94,17 @@ Task<bool> use_up(Call &call, Found link) {
       "     else u.encrypted_password end"
       " from link where u.id = link.user_id returning u.id",
       {link.id});
-  if (rows.failed()) call.refuse(rows);
-  else if (!rows.count()) call.refuse("otp_expired", "This link or code was used already");
-  else co_return true;
+  if (rows.failed())
+    call.refuse(rows);
+  else if (!rows.count())
+    call.refuse("otp_expired", "This link or code was used already");
+  else
+    co_return true;
   co_return false;
 }
 
 // Gives "done", or "half" when the other address has to agree too; "" after a failure, which is answered.
-Task<std::string> change_address(Call &call, Found link) {
+Task<std::string> change_address(Call& call, Found link) {
   const Rows rows = co_await call.service.database.ask(
       "with link as (delete from auth.one_time_tokens where id = $1 returning *),"
       "  open as (select exists(select from auth.one_time_tokens o, link where o.user_id = link.user_id"
@@ -113,13 +120,16 @@ Task<std::string> change_address(Call &call, Found link) {
       "    from changed where i.user_id = changed.id and i.provider = 'email' and not more)"
       " select case when more then 'half' else 'done' end from changed",
       {link.id});
-  if (rows.failed()) call.refuse(rows);
-  else if (!rows.count()) call.refuse("otp_expired", "This link or code was used already");
-  else co_return rows.text(0);
+  if (rows.failed())
+    call.refuse(rows);
+  else if (!rows.count())
+    call.refuse("otp_expired", "This link or code was used already");
+  else
+    co_return rows.text(0);
   co_return "";
 }
 
-Task<bool> send(Call &call, Mail mail) {
+Task<bool> send(Call& call, Mail mail) {
   const std::string to = mail.to, why = co_await send_mail(call.service.settings.mail, std::move(mail));
   if (why.empty()) co_return true;
   std::fprintf(stderr, "a mail wasn't sent: %s\n", why.c_str());
@@ -131,7 +141,7 @@ Task<bool> send(Call &call, Mail mail) {
 constexpr char half_done[] = "Please follow the link that went to the other address as well";
 
 // Leads back to the page with what went wrong, which stands in the answer already.
-void lead_back_with_refusal(Call &call) {
+void lead_back_with_refusal(Call& call) {
   const std::string body = call.response.body;
   const Json error = *Json::read(body);
   call.lead_to(call.redirect() +
@@ -142,18 +152,18 @@ void lead_back_with_refusal(Call &call) {
 
 }  // namespace
 
-bool may_send(Call &call, const std::string &email) {
+bool may_send(Call& call, const std::string& email) {
   if (call.service.limits.allow("mail " + email, 1, call.service.settings.between_mails)) return true;
   call.refuse("over_email_send_rate_limit", "This address got a mail a moment ago. Please wait a minute");
   return false;
 }
 
-Task<std::optional<MadeLink>> make_link(Call &call, Link link) {
+Task<std::optional<MadeLink>> make_link(Call& call, Link link) {
   const std::string redirect = call.redirect();
   MadeLink made{.token = random_name(), .code = make_code_digits(), .address = {}};
   made.address = call.service.settings.address + "/verify?token=" + made.token + "&type=" + link.type +
                  "&redirect_to=" + percent_encoded(redirect);
-  const char *sent = link.type == "recovery" || link.type == "magiclink" ? "recovery_sent_at"
+  const char* sent = link.type == "recovery" || link.type == "magiclink" ? "recovery_sent_at"
                      : link.type == "email_change"                       ? "email_change_sent_at"
                      : link.type == "invite"                             ? "invited_at"
                                                                          : "confirmation_sent_at";
@@ -173,12 +183,12 @@ Task<std::optional<MadeLink>> make_link(Call &call, Link link) {
   co_return std::nullopt;
 }
 
-Task<bool> send_link(Call &call, Link link) {
+Task<bool> send_link(Call& call, Link link) {
   const auto made = co_await make_link(call, link);
-  co_return made &&co_await send(call, write(link, *made));
+  co_return made&& co_await send(call, write(link, *made));
 }
 
-Task<bool> tell_owner(Call &call, std::string email) {
+Task<bool> tell_owner(Call& call, std::string email) {
   co_return co_await send(
       call,
       {.to = email,
@@ -190,7 +200,7 @@ Task<bool> tell_owner(Call &call, std::string email) {
        .html = ""});
 }
 
-Task<> verify_by_link(Call &call) {
+Task<> verify_by_link(Call& call) {
   const std::string type = call.parameter("type"), token = call.parameter("token");
   const std::string fitting = kinds(type);
   if (fitting.empty() || token.empty())
@@ -226,7 +236,7 @@ Task<> verify_by_link(Call &call) {
   call.lead_to(call.redirect() + "#" + session);
 }
 
-Task<> verify_by_code(Call &call) {
+Task<> verify_by_code(Call& call) {
   const std::string type = call.text("type"), fitting = kinds(type), email = lower_case(call.text("email")),
                     code = call.text("token"), token = call.text("token_hash");
   if (fitting.empty()) co_return call.refuse("validation_failed", "type is missing, or not known");

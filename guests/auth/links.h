@@ -19,19 +19,19 @@ struct MadeLink {
 
 // Makes a link that leads to `redirect`. It holds for a day, that of an invitation for a week. None after a
 // failure, which is answered.
-Task<std::optional<MadeLink>> make_link(Call &call, Link link);
+Task<std::optional<MadeLink>> make_link(Call& call, Link link);
 
 // Makes one and sends it. False after a failure, which is answered.
-Task<bool> send_link(Call &call, Link link);
+Task<bool> send_link(Call& call, Link link);
 
 // Tells the owner of an address that somebody wanted to sign up with it. Otherwise as send_link().
-Task<bool> tell_owner(Call &call, std::string email);
+Task<bool> tell_owner(Call& call, std::string email);
 
 // Whether this address may get a mail now; if not, that is answered. Counts for addresses that nobody has
 // too.
-bool may_send(Call &call, const std::string &email);
+bool may_send(Call& call, const std::string& email);
 
-Task<> verify_by_link(Call &call);  // GET /verify
-Task<> verify_by_code(Call &call);  // POST /verify
+Task<> verify_by_link(Call& call);  // GET /verify
+Task<> verify_by_code(Call& call);  // POST /verify
 
 }  // namespace kivo::guests::auth

@@ -16,18 +16,18 @@ struct Route {
   std::string_view method, path;
   Who who;
   std::string_view members, parameters;
-  Task<> (*answer)(Call &);
+  Task<> (*answer)(Call&);
 };
 
-Task<> tell_health(Call &call) {
+Task<> tell_health(Call& call) {
   call.answer(json::object({{"name", "auth"}, {"version", "1"}, {"description", "Accounts of a project"}}));
   co_return;
 }
 
-Task<> tell_settings(Call &call) {
-  const Settings &settings = call.service.settings;
+Task<> tell_settings(Call& call) {
+  const Settings& settings = call.service.settings;
   std::string external = R"({"email":true,"phone":false)";
-  for (const Provider &provider : all_providers())
+  for (const Provider& provider : all_providers())
     external += "," + json::quoted(provider.name) + ":" +
                 (settings.providers.contains(std::string(provider.name)) ? "true" : "false");
   call.answer(json::object({{"external", json::Source(external + "}")},
@@ -78,18 +78,20 @@ constexpr Route routes[] = {
 #undef PERSON
 
 // Whether the path fits, and what stands in its gaps.
-bool fits_path(std::string_view pattern, std::string_view path, std::vector<std::string> &places) {
+bool fits_path(std::string_view pattern, std::string_view path, std::vector<std::string>& places) {
   places.clear();
   while (!pattern.empty() && !path.empty()) {
     const std::string_view wanted = cut(pattern, '/'), part = cut(path, '/');
-    if (wanted == "*" && is_uuid(part)) places.push_back(std::string(part));
-    else if (wanted != part) return false;
+    if (wanted == "*" && is_uuid(part))
+      places.push_back(std::string(part));
+    else if (wanted != part)
+      return false;
   }
   return pattern.empty() && path.empty();
 }
 
-bool knows_parameters(const Call &call, std::string_view known) {
-  for (const auto &[name, value] : call.parameters)
+bool knows_parameters(const Call& call, std::string_view known) {
+  for (const auto& [name, value] : call.parameters)
     if (known != "*" && name != "apikey" && !is_among(name, known)) {
       call.refuse("validation_failed", "Unknown parameter: " + name);
       return false;
@@ -97,21 +99,24 @@ bool knows_parameters(const Call &call, std::string_view known) {
   return true;
 }
 
-bool is_service(const Call &call) {
+bool is_service(const Call& call) {
   if (!call.request.headers.find("authorization")) {
     call.refuse("no_authorization", "This needs the service key");
     return false;
   }
   const Identity identity = identify(call.request, call.service.settings.secret);
-  if (!identity.refusal.empty()) call.refuse("bad_jwt", identity.refusal);
-  else if (identity.caller.role != "service_role") call.refuse("not_admin", "This needs the service key");
-  else return true;
+  if (!identity.refusal.empty())
+    call.refuse("bad_jwt", identity.refusal);
+  else if (identity.caller.role != "service_role")
+    call.refuse("not_admin", "This needs the service key");
+  else
+    return true;
   return false;
 }
 
 constexpr size_t largest_body = 1 << 20;
 
-Task<bool> read_body(Call &call, std::string_view members) {
+Task<bool> read_body(Call& call, std::string_view members) {
   auto text = co_await call.request.text(largest_body);
   if (!text) {
     call.refuse("bad_json", "The body didn't arrive, or has more than a megabyte");
@@ -129,11 +134,11 @@ Task<bool> read_body(Call &call, std::string_view members) {
   co_return knows_members(call, members);
 }
 
-Task<> handle(Service &service, Request &request, Response &response) {
+Task<> handle(Service& service, Request& request, Response& response) {
   Call call{service, request, response};
-  const Route *route = nullptr;
+  const Route* route = nullptr;
   bool known = false;
-  for (const Route &one : routes) {
+  for (const Route& one : routes) {
     if (!fits_path(one.path, request.path, call.places)) continue;
     known = true;
     if (one.method != request.method) continue;
@@ -155,12 +160,12 @@ Task<> handle(Service &service, Request &request, Response &response) {
 }  // namespace
 }  // namespace kivo::guests::auth
 
-int main(int count, char **arguments) {
+int main(int count, char** arguments) {
   using namespace kivo::guests;
   static auth::Service service{auth::read_settings()};
   if (count > 1 && std::string_view(arguments[1]) == "migrate")
     return run(migrate(service.settings.login, auth::schema), 1);
-  return run(serve({sys::given_listener(0)}, [](Request &request, Response &response) {
+  return run(serve({sys::given_listener(0)}, [](Request& request, Response& response) {
     return auth::handle(service, request, response);
   }));
 }

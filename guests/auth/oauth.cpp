@@ -10,9 +10,9 @@
 namespace kivo::guests::auth {
 namespace {
 
-std::string with_parameters(std::string url, const std::vector<Parameter> &parameters) {
+std::string with_parameters(std::string url, const std::vector<Parameter>& parameters) {
   char sign = url.find('?') == url.npos ? '?' : '&';
-  for (const auto &[name, value] : parameters) {
+  for (const auto& [name, value] : parameters) {
     if (value.empty()) continue;
     url += sign + percent_encoded(name) + "=" + percent_encoded(value);
     sign = '&';
@@ -20,18 +20,18 @@ std::string with_parameters(std::string url, const std::vector<Parameter> &param
   return url;
 }
 
-std::string form(const std::vector<Parameter> &parameters) {
+std::string form(const std::vector<Parameter>& parameters) {
   const std::string text = with_parameters("", parameters);
   return text.empty() ? text : text.substr(1);
 }
 
-std::string parameter(const std::vector<Parameter> &parameters, std::string_view name) {
-  const std::string *value = find(parameters, name);
+std::string parameter(const std::vector<Parameter>& parameters, std::string_view name) {
+  const std::string* value = find(parameters, name);
   return value ? *value : "";
 }
 
 // Secrets that only this flow has, the same whenever they are needed.
-std::string secret_for(const Flow &flow, std::string_view what) {
+std::string secret_for(const Flow& flow, std::string_view what) {
   return to_base64(hmac_sha256(flow.key, std::string(what) + " " + flow.state), Base64::url);
 }
 
@@ -40,8 +40,8 @@ struct Places {
   std::string issuer, authorize, token, person;
 };
 
-Task<Places> find_places(const Flow &flow) {
-  const Provider &provider = flow.provider;
+Task<Places> find_places(const Flow& flow) {
+  const Provider& provider = flow.provider;
   if (provider.way != Provider::discovery)
     co_return Places{"", place(provider, flow.settings, provider.authorize),
                      place(provider, flow.settings, provider.token),
@@ -58,7 +58,7 @@ Task<Places> find_places(const Flow &flow) {
                  answer.failure.c_str());
     co_return Places{};
   }
-  auto text = [&](const char *name) { return (*read)[name].text().value_or(""); };
+  auto text = [&](const char* name) { return (*read)[name].text().value_or(""); };
   Places places{text("issuer"), text("authorization_endpoint"), text("token_endpoint"),
                 text("userinfo_endpoint")};
   known[issuer] = {now(), places};
@@ -66,8 +66,8 @@ Task<Places> find_places(const Flow &flow) {
 }
 
 // Signed requests (OAuth 1.0a): the header for one.
-std::string signature(const Flow &flow, const std::string &method, const std::string &url,
-                      const std::string &token, std::vector<Parameter> own) {
+std::string signature(const Flow& flow, const std::string& method, const std::string& url,
+                      const std::string& token, std::vector<Parameter> own) {
   own.insert(own.end(), {{"oauth_consumer_key", flow.settings.client},
                          {"oauth_nonce", random_name()},
                          {"oauth_signature_method", "HMAC-SHA1"},
@@ -77,15 +77,15 @@ std::string signature(const Flow &flow, const std::string &method, const std::st
   std::vector<Parameter> all = own;
   const size_t query = url.find('?');
   if (query != url.npos)
-    for (Parameter &one : read_parameters(std::string_view(url).substr(query + 1)).value_or(all))
+    for (Parameter& one : read_parameters(std::string_view(url).substr(query + 1)).value_or(all))
       all.push_back(std::move(one));
-  std::ranges::sort(all, {}, [](const Parameter &one) { return std::pair(one.name, one.value); });
+  std::ranges::sort(all, {}, [](const Parameter& one) { return std::pair(one.name, one.value); });
   const std::string text = method + "&" + percent_encoded(url.substr(0, query)) + "&" +
                            percent_encoded(form(all)),
                     key = percent_encoded(flow.settings.secret) + "&" + percent_encoded(flow.token_secret);
   own.push_back({"oauth_signature", to_base64(hmac(HashKind::sha1, key, text))});
   std::string header = "OAuth ";
-  for (const auto &[name, value] : own)
+  for (const auto& [name, value] : own)
     header += (header.size() > 6 ? ", " : "") + name + "=\"" + percent_encoded(value) + "\"";
   return header;
 }
@@ -96,7 +96,7 @@ Headers authorized(std::string value) {
   return headers;
 }
 
-Task<std::string> page_for_signed(Flow &flow) {
+Task<std::string> page_for_signed(Flow& flow) {
   const std::string url = place(flow.provider, flow.settings, "https://api.twitter.com/oauth/request_token");
   const Fetched answer =
       co_await fetch({.method = "POST",
@@ -113,7 +113,7 @@ Task<std::string> page_for_signed(Flow &flow) {
 
 Answer failed(std::string why) { return {.profile = {}, .why = std::move(why)}; }
 
-Answer read_person(const Flow &flow, const Fetched &answer) {
+Answer read_person(const Flow& flow, const Fetched& answer) {
   const auto read = Json::read(answer.body);
   if (answer.status != 200 || !read)
     return failed("The provider didn't tell who it is: " + std::to_string(answer.status) + " " +
@@ -125,7 +125,7 @@ Answer read_person(const Flow &flow, const Fetched &answer) {
 
 // The token came straight from the provider over TLS, so its signature tells nothing more. Whom it is for
 // does.
-Answer read_identity(const Flow &flow, const Places &places, std::string_view token) {
+Answer read_identity(const Flow& flow, const Places& places, std::string_view token) {
   cut(token, '.');
   const auto text = from_base64(cut(token, '.'), Base64::url);
   const auto claims = text ? Json::read(*text) : std::nullopt;
@@ -146,7 +146,7 @@ Answer read_identity(const Flow &flow, const Places &places, std::string_view to
 }
 
 // A provider that keeps mail addresses apart: the main one that is proved.
-Task<> add_address(const Flow &flow, const Headers &headers, Profile &profile) {
+Task<> add_address(const Flow& flow, const Headers& headers, Profile& profile) {
   const Fetched answer = co_await fetch(
       {.url = place(flow.provider, flow.settings, flow.provider.addresses), .headers = headers});
   const auto read = Json::read(answer.body);
@@ -159,7 +159,7 @@ Task<> add_address(const Flow &flow, const Headers &headers, Profile &profile) {
     }
 }
 
-Task<Answer> ask_signed(const Flow &flow, std::vector<Parameter> sent) {
+Task<Answer> ask_signed(const Flow& flow, std::vector<Parameter> sent) {
   const std::string url = place(flow.provider, flow.settings, flow.provider.token);
   const Fetched exchanged = co_await fetch(
       {.method = "POST",
@@ -177,7 +177,7 @@ Task<Answer> ask_signed(const Flow &flow, std::vector<Parameter> sent) {
                                 signature(next, "GET", person, parameter(*given, "oauth_token"), {}))}));
 }
 
-Task<Fetched> exchange(const Flow &flow, const Places &places, std::string code) {
+Task<Fetched> exchange(const Flow& flow, const Places& places, std::string code) {
   std::vector<Parameter> asked = {
       {"grant_type", "authorization_code"}, {"code", code}, {"redirect_uri", flow.settings.redirect}};
   if (flow.provider.traits & Provider::proof_key) asked.push_back({"code_verifier", secret_for(flow, "key")});
@@ -202,7 +202,7 @@ Task<Fetched> exchange(const Flow &flow, const Places &places, std::string code)
 
 }  // namespace
 
-Task<std::string> provider_page(Flow &flow, std::vector<Parameter> more) {
+Task<std::string> provider_page(Flow& flow, std::vector<Parameter> more) {
   if (flow.provider.way == Provider::signed_requests) co_return co_await page_for_signed(flow);
   const Places places = co_await find_places(flow);
   if (places.authorize.empty()) co_return "";
@@ -220,7 +220,7 @@ Task<std::string> provider_page(Flow &flow, std::vector<Parameter> more) {
   co_return with_parameters(places.authorize, asked);
 }
 
-Task<Answer> ask_provider(const Flow &flow, std::vector<Parameter> sent) {
+Task<Answer> ask_provider(const Flow& flow, std::vector<Parameter> sent) {
   if (flow.provider.way == Provider::signed_requests) co_return co_await ask_signed(flow, std::move(sent));
   const Places places = co_await find_places(flow);
   if (places.token.empty()) co_return failed("The provider can't be reached");

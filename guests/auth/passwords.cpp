@@ -12,26 +12,26 @@ constexpr char letters[] = "./ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwx
 // Of nobody's password.
 const std::string nobody = "$2a$10$......................5N8vQHkYgCvCRwVmYMnCmvdYTvLKkK2";
 
-std::string run(const std::string &password, const std::string &setting) {
+std::string run(const std::string& password, const std::string& setting) {
   crypt_data data{};
-  const char *hash = crypt_r(password.c_str(), setting.c_str(), &data);
+  const char* hash = crypt_r(password.c_str(), setting.c_str(), &data);
   return hash ? hash : "";
 }
 
 }  // namespace
 
-std::string hash_password(const std::string &password) {
+std::string hash_password(const std::string& password) {
   std::string salt = "$2a$10$";
   for (const unsigned char byte : random_bytes(22)) salt += letters[byte & 63];
   return run(password, salt);
 }
 
-bool fits_hash(const std::string &password, const std::string &hash) {
+bool fits_hash(const std::string& password, const std::string& hash) {
   const std::string made = run(password, hash.empty() ? nobody : hash);
   return !hash.empty() && made.starts_with("$2") && same_secret(made, hash);
 }
 
-bool accept_password(const Call &call, const std::string &password) {
+bool accept_password(const Call& call, const std::string& password) {
   const auto shortest = size_t(call.service.settings.shortest_password);
   if (password.size() < shortest) {
     call.refuse("weak_password", "A password needs at least " + std::to_string(shortest) + " characters");

@@ -23,10 +23,10 @@ const std::string shown_person = R"sql((
         'updated_at', f.updated_at) order by f.created_at), '[]')
       from auth.mfa_factors f where f.user_id = u.id))))sql";
 
-void add_person(Batch &batch, NewPerson &person) {
+void add_person(Batch& batch, NewPerson& person) {
   if (person.id.empty()) person.id = random_uuid();
   const bool by_mail = person.provider == "email";
-  auto if_any = [](const std::string &text) { return text.empty() ? Value(std::nullopt) : Value(text); };
+  auto if_any = [](const std::string& text) { return text.empty() ? Value(std::nullopt) : Value(text); };
   batch.add(
       "insert into auth.users (id, aud, role, email, encrypted_password, email_confirmed_at, raw_app_meta_data,"
       " raw_user_meta_data) values ($1, 'authenticated', $2, $3, $4, case when $5::bool then now() end,"
@@ -43,14 +43,14 @@ void add_person(Batch &batch, NewPerson &person) {
   batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
 }
 
-Task<Rows> make_person(Service &service, NewPerson person) {
+Task<Rows> make_person(Service& service, NewPerson person) {
   Batch batch;
   add_person(batch, person);
   auto results = co_await service.database.run(std::move(batch));
   co_return std::move(results.back());
 }
 
-Task<std::string> pretend_person(Service &service, NewPerson person) {
+Task<std::string> pretend_person(Service& service, NewPerson person) {
   const std::string email = person.email, other = random_name() + "@example.com";
   person.email = other;
   Transaction undone(service.database);
@@ -65,7 +65,7 @@ Task<std::string> pretend_person(Service &service, NewPerson person) {
   co_return json;
 }
 
-Task<Rows> show_person(Service &service, std::string id) {
+Task<Rows> show_person(Service& service, std::string id) {
   co_return co_await service.database.ask(
       "select " + shown_person + " from auth.users u where id = $1 and deleted_at is null", {id});
 }

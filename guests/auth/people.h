@@ -19,14 +19,14 @@ struct NewPerson {
 };
 
 // Statements that make an account, to be followed by others. Their last one gives its JSON.
-void add_person(Batch &batch, NewPerson &person);
+void add_person(Batch& batch, NewPerson& person);
 
-Task<Rows> make_person(Service &service, NewPerson person);
+Task<Rows> make_person(Service& service, NewPerson person);
 
 // The JSON of an account as if it had been made: for an address that has one, which nobody shall learn here.
 // "" after a failure.
-Task<std::string> pretend_person(Service &service, NewPerson person);
+Task<std::string> pretend_person(Service& service, NewPerson person);
 
-Task<Rows> show_person(Service &service, std::string id);
+Task<Rows> show_person(Service& service, std::string id);
 
 }  // namespace kivo::guests::auth

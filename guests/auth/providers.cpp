@@ -125,13 +125,13 @@ bool is_proved(Json answer, std::string_view proof) {
 
 std::span<const Provider> all_providers() { return table; }
 
-const Provider *find_provider(std::string_view name) {
-  for (const Provider &provider : table)
+const Provider* find_provider(std::string_view name) {
+  for (const Provider& provider : table)
     if (provider.name == name) return &provider;
   return nullptr;
 }
 
-std::string place(const Provider &provider, const ProviderSettings &settings, std::string_view address) {
+std::string place(const Provider& provider, const ProviderSettings& settings, std::string_view address) {
   std::string_view own = settings.url;
   while (own.ends_with('/')) own.remove_suffix(1);
   if (own.empty()) return std::string(address);
@@ -154,7 +154,7 @@ std::string pick(Json answer, std::string_view path) {
   return "";
 }
 
-Profile read_profile(const Provider &provider, Json answer) {
+Profile read_profile(const Provider& provider, Json answer) {
   const bool standard = provider.way == Provider::discovery;
   Profile profile{.id = pick(answer, standard ? "sub" : provider.id),
                   .email = lower_case(pick(answer, standard ? "email" : provider.email)),

@@ -39,16 +39,16 @@ struct Provider {
 };
 
 std::span<const Provider> all_providers();
-const Provider *find_provider(std::string_view name);
+const Provider* find_provider(std::string_view name);
 
 // An address of the provider, or the same place at the one that the settings name.
-std::string place(const Provider &provider, const ProviderSettings &settings, std::string_view address);
+std::string place(const Provider& provider, const ProviderSettings& settings, std::string_view address);
 
 struct Profile {
   std::string id, email, name, picture;
   bool proved = false;
 };
-Profile read_profile(const Provider &provider, Json answer);
+Profile read_profile(const Provider& provider, Json answer);
 
 // One value out of an answer, by the notation above.
 std::string pick(Json answer, std::string_view path);

@@ -23,7 +23,7 @@ struct Tokens {
   std::int64_t end = 0;
 };
 
-Tokens make_tokens(const Settings &settings, const Rows &row, std::string refresh) {
+Tokens make_tokens(const Settings& settings, const Rows& row, std::string refresh) {
   const std::string person = row.text(0);
   const Json user = *Json::read(person);
   const std::int64_t now = time(nullptr), end = now + settings.lifetime;
@@ -44,7 +44,7 @@ Tokens make_tokens(const Settings &settings, const Rows &row, std::string refres
   return {make_token(claims, settings.secret), std::move(refresh), person, end};
 }
 
-void answer(const Call &call, const Tokens &tokens) {
+void answer(const Call& call, const Tokens& tokens) {
   call.answer(json::object({{"access_token", tokens.access},
                             {"token_type", "bearer"},
                             {"expires_in", call.service.settings.lifetime},
@@ -53,7 +53,7 @@ void answer(const Call &call, const Tokens &tokens) {
                             {"user", json::Source(tokens.person)}}));
 }
 
-Task<std::optional<Tokens>> begin(Call &call, std::string account, std::string method) {
+Task<std::optional<Tokens>> begin(Call& call, std::string account, std::string method) {
   const std::string session = random_uuid(), refresh = random_name();
   Batch batch;
   batch.add(
@@ -66,7 +66,7 @@ Task<std::optional<Tokens>> begin(Call &call, std::string account, std::string m
       {account, session, method, hashed(refresh)});
   batch.add(session_row + "$1", {session});
   const auto results = co_await call.service.database.run(std::move(batch));
-  const Rows &row = results.back();
+  const Rows& row = results.back();
   if (row.failed()) {
     call.refuse(row);
     co_return std::nullopt;
@@ -80,11 +80,11 @@ Task<std::optional<Tokens>> begin(Call &call, std::string account, std::string m
 
 }  // namespace
 
-Task<> begin_session(Call &call, std::string account, std::string method) {
+Task<> begin_session(Call& call, std::string account, std::string method) {
   if (const auto tokens = co_await begin(call, account, method)) answer(call, *tokens);
 }
 
-Task<std::string> session_for_page(Call &call, std::string account, std::string method, std::string type) {
+Task<std::string> session_for_page(Call& call, std::string account, std::string method, std::string type) {
   const auto tokens = co_await begin(call, account, method);
   if (!tokens) co_return "";
   co_return "access_token=" + tokens->access + "&expires_at=" + std::to_string(tokens->end) +
@@ -92,7 +92,7 @@ Task<std::string> session_for_page(Call &call, std::string account, std::string 
       "&token_type=bearer" + (type.empty() ? "" : "&type=" + type);
 }
 
-Task<> raise_session(Call &call, std::string factor) {
+Task<> raise_session(Call& call, std::string factor) {
   const std::string refresh = random_name();
   Batch batch;
   batch.add("update auth.mfa_factors set status = 'verified', updated_at = now() where id = $1", {factor});
@@ -113,7 +113,7 @@ Task<> raise_session(Call &call, std::string factor) {
   answer(call, make_tokens(call.service.settings, results.back(), refresh));
 }
 
-Task<> renew_session(Call &call) {
+Task<> renew_session(Call& call) {
   const std::string old = call.text("refresh_token"), fresh = random_name();
   if (old.empty()) co_return call.refuse("validation_failed", "refresh_token is missing");
   Batch batch;
@@ -148,11 +148,11 @@ Task<> renew_session(Call &call) {
   answer(call, make_tokens(call.service.settings, row, fresh));
 }
 
-Task<> sign_out(Call &call) {
+Task<> sign_out(Call& call) {
   const std::string scope = call.parameter("scope");
   if (!scope.empty() && scope != "global" && scope != "local" && scope != "others")
     co_return call.refuse("validation_failed", "scope is global, local or others");
-  const char *which = scope == "local" ? "id = $1" : scope == "others" ? "id <> $1" : "$1::uuid is not null";
+  const char* which = scope == "local" ? "id = $1" : scope == "others" ? "id <> $1" : "$1::uuid is not null";
   const Rows done = co_await call.service.database.ask(
       std::string("delete from auth.sessions where user_id = $2 and ") + which,
       {call.account.session, call.account.id});
@@ -160,8 +160,8 @@ Task<> sign_out(Call &call) {
   call.response.status = 204;
 }
 
-Task<bool> identify_account(Call &call) {
-  const std::string *header = call.request.headers.find("authorization");
+Task<bool> identify_account(Call& call) {
+  const std::string* header = call.request.headers.find("authorization");
   if (!header) {
     call.refuse("no_authorization", "This needs an access token");
     co_return false;
@@ -197,8 +197,8 @@ Task<bool> identify_account(Call &call) {
   co_return false;
 }
 
-bool read_challenge(const Call &call, Challenge &challenge) {
-  auto read = [&](const char *name) {
+bool read_challenge(const Call& call, Challenge& challenge) {
+  auto read = [&](const char* name) {
     const std::string text = call.text(name);
     return text.empty() ? call.parameter(name) : text;
   };
@@ -213,7 +213,7 @@ bool read_challenge(const Call &call, Challenge &challenge) {
   return false;
 }
 
-Task<std::string> make_code(Service &service, std::string account, std::string method, Challenge challenge) {
+Task<std::string> make_code(Service& service, std::string account, std::string method, Challenge challenge) {
   std::string code = random_name();
   const Rows done = co_await service.database.ask(
       "with tidied as (delete from auth.flow_state where created_at < now() - interval '1 day')"
@@ -223,7 +223,7 @@ Task<std::string> make_code(Service &service, std::string account, std::string m
   co_return done.failed() ? "" : code;
 }
 
-Task<> exchange_code(Call &call) {
+Task<> exchange_code(Call& call) {
   const std::string verifier = call.text("code_verifier");
   const Rows row = co_await call.service.database.ask(
       "delete from auth.flow_state where auth_code_hash = $1 and created_at > now() - interval '5 minutes'"

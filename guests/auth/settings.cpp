@@ -9,11 +9,11 @@ namespace {
 
 std::map<std::string, ProviderSettings> read_providers() {
   std::map<std::string, ProviderSettings> providers;
-  for (const Provider &provider : all_providers()) {
+  for (const Provider& provider : all_providers()) {
     std::string start = "AUTHD_EXTERNAL_" + std::string(provider.name) + "_";
-    for (char &c : start)
+    for (char& c : start)
       if (c >= 'a' && c <= 'z') c -= 32;
-    auto read = [&](const char *name) { return setting((start + name).c_str()); };
+    auto read = [&](const char* name) { return setting((start + name).c_str()); };
     if (read("ENABLED") != "true") continue;
     providers[std::string(provider.name)] = {read("CLIENT_ID"), read("SECRET"), read("REDIRECT_URI"),
                                              read("URL")};
@@ -22,7 +22,7 @@ std::map<std::string, ProviderSettings> read_providers() {
 }
 
 // The next pattern of a list with commas, in which a backslash stands before a comma that belongs to one.
-std::string_view next_pattern(std::string_view &list) {
+std::string_view next_pattern(std::string_view& list) {
   size_t end = 0;
   while (end < list.size() && list[end] != ',') end += list[end] == '\\' ? 2 : 1;
   end = std::min(end, list.size());
@@ -77,7 +77,7 @@ bool fits(std::string_view pattern, std::string_view text) {
   return pattern[0] == text[0] && fits(pattern.substr(1), text.substr(1));
 }
 
-bool may_lead_to(const Settings &settings, std::string_view page) {
+bool may_lead_to(const Settings& settings, std::string_view page) {
   // Browsers read these in ways of their own.
   for (const char c : page)
     if (static_cast<unsigned char>(c) <= ' ' || c == '\\' || c == 0x7f) return false;

@@ -32,7 +32,7 @@ struct Settings {
 Settings read_settings();
 
 // Whether people may be led to this page: the site, what lies below it, or what the owner allows.
-bool may_lead_to(const Settings &settings, std::string_view page);
+bool may_lead_to(const Settings& settings, std::string_view page);
 
 // Patterns: * is any text without "/" and ".", ** any, ? one letter; a backslash takes the meaning away.
 bool fits(std::string_view pattern, std::string_view text);

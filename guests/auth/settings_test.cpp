@@ -11,7 +11,7 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
   const Settings settings{
       .site = "http://app.test:3000/shop",
       .allowed = R"(my-app://back,https://*.x.test/in\?a,https://y.test/**,,https://a\,b.test/)"};
-  const std::pair<const char *, bool> cases[] = {
+  const std::pair<const char*, bool> cases[] = {
       {"http://app.test:3000/shop", true},
       {"http://app.test:3000/shop/cart?x=1#y", true},
       {"http://APP.test:3000/shop?x", true},
@@ -35,7 +35,7 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
       {"https://y.test.evil.test/", false},
       {"https://a,b.test/", true},
   };
-  for (const auto &[page, allowed] : cases) EXPECT_EQ(may_lead_to(settings, page), allowed) << page;
+  for (const auto& [page, allowed] : cases) EXPECT_EQ(may_lead_to(settings, page), allowed) << page;
 }
 
 TEST(Accounts, CodesAreThoseOfAuthenticatorApps) {

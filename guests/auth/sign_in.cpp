@@ -7,7 +7,7 @@
 namespace kivo::guests::auth {
 namespace {
 
-bool has_mail(const Call &call) {
+bool has_mail(const Call& call) {
   if (!call.service.settings.mail.host.empty()) return true;
   call.refuse("not_supported", "This project has no mail server");
   return false;
@@ -18,7 +18,7 @@ struct Known {
   std::string id;
   bool confirmed = false;
 };
-Task<std::optional<Known>> find_person(Call &call, std::string email) {
+Task<std::optional<Known>> find_person(Call& call, std::string email) {
   const Rows rows = co_await call.service.database.ask(
       "select id, email_confirmed_at is not null from auth.users where lower(email) = $1 and not is_sso_user"
       " and deleted_at is null",
@@ -31,7 +31,7 @@ Task<std::optional<Known>> find_person(Call &call, std::string email) {
 }
 
 // An address that has to be proved first. Who has an account already doesn't show here.
-Task<> sign_up_by_mail(Call &call, NewPerson person, Challenge challenge) {
+Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
   if (!has_mail(call) || !may_send(call, person.email)) co_return;
   const auto known = co_await find_person(call, person.email);
   if (!known) co_return;
@@ -59,7 +59,7 @@ Task<> sign_up_by_mail(Call &call, NewPerson person, Challenge challenge) {
   call.answer(shown.take());
 }
 
-Task<> sign_in_by_password(Call &call) {
+Task<> sign_in_by_password(Call& call) {
   const std::string email = lower_case(call.text("email")), password = call.text("password");
   if (email.empty() || password.empty())
     co_return call.refuse("validation_failed", "email or password is missing");
@@ -81,14 +81,14 @@ Task<> sign_in_by_password(Call &call) {
 
 }  // namespace
 
-std::optional<std::string> read_address(const Call &call, const char *member) {
+std::optional<std::string> read_address(const Call& call, const char* member) {
   std::string email = lower_case(call.text(member));
   if (is_mail_address(email) && email.size() < 255) return email;
   call.refuse("validation_failed", std::string(member) + " has to be a mail address");
   return {};
 }
 
-std::optional<std::string> read_data(const Call &call, const char *member) {
+std::optional<std::string> read_data(const Call& call, const char* member) {
   const Json data = call.body[member];
   if (!data || data.is_null()) return "{}";
   if (data.is_object()) return std::string(data.source());
@@ -96,8 +96,8 @@ std::optional<std::string> read_data(const Call &call, const char *member) {
   return {};
 }
 
-Task<> sign_up(Call &call) {
-  const Settings &settings = call.service.settings;
+Task<> sign_up(Call& call) {
+  const Settings& settings = call.service.settings;
   if (!settings.sign_up) co_return call.refuse("signup_disabled", "Nobody can sign up here");
   if (!call.body["email"] && !call.body["password"])
     co_return call.refuse("anonymous_provider_disabled", "Signing up needs an address and a password");
@@ -117,16 +117,16 @@ Task<> sign_up(Call &call) {
   co_await begin_session(call, (*Json::read(json))["id"].text().value_or(""), "password");
 }
 
-Task<> sign_in(Call &call) {
+Task<> sign_in(Call& call) {
   struct Way {
     std::string_view name, members;
-    Task<> (*answer)(Call &);
+    Task<> (*answer)(Call&);
   };
   static constexpr Way ways[] = {{"password", "email password", sign_in_by_password},
                                  {"refresh_token", "refresh_token", renew_session},
                                  {"pkce", "auth_code code_verifier", exchange_code}};
   const std::string wanted = call.parameter("grant_type");
-  for (const Way &way : ways) {
+  for (const Way& way : ways) {
     if (way.name != wanted) continue;
     if (!knows_members(call, way.members)) co_return;
     co_return co_await way.answer(call);
@@ -134,7 +134,7 @@ Task<> sign_in(Call &call) {
   call.refuse("validation_failed", "grant_type is password, refresh_token or pkce");
 }
 
-Task<> send_sign_in(Call &call) {
+Task<> send_sign_in(Call& call) {
   const auto email = read_address(call);
   const auto data = email ? read_data(call) : std::nullopt;
   Challenge challenge;
@@ -153,7 +153,7 @@ Task<> send_sign_in(Call &call) {
   if (co_await send_link(call, {"magiclink", known->id, *email, "", challenge})) call.answer("{}");
 }
 
-Task<> send_recovery(Call &call) {
+Task<> send_recovery(Call& call) {
   const auto email = read_address(call);
   Challenge challenge;
   if (!email || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, *email)) co_return;
@@ -163,7 +163,7 @@ Task<> send_recovery(Call &call) {
   if (co_await send_link(call, {"recovery", known->id, *email, "", challenge})) call.answer("{}");
 }
 
-Task<> send_again(Call &call) {
+Task<> send_again(Call& call) {
   const std::string type = call.text("type");
   if (type != "signup" && type != "email_change")
     co_return call.refuse("validation_failed", "type is signup or email_change");

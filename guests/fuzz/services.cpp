@@ -6,7 +6,9 @@
 #include "guests/lib/postgres.h"
 #include "guests/lib/token.h"
 #include "guests/lib/websocket.h"
+#include "guests/realtime/replication.h"
 #include "guests/rest/statement.h"
+#include "guests/storage/xml.h"
 
 using namespace kivo::guests;
 
@@ -92,7 +94,7 @@ static void try_query(std::string_view bytes) {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, size_t size) {
   if (!size) return 0;
   const std::string_view bytes(reinterpret_cast<const char *>(data) + 1, size - 1);
-  switch (*data % 8) {
+  switch (*data % 10) {
     case 0:
       try_http(bytes);
       break;
@@ -113,6 +115,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t *data, size_t size) {
       break;
     case 6:
       read_token(bytes, "secret");
+      break;
+    case 8: {
+      realtime::ChangeReader reader;
+      reader.take(bytes.substr(0, bytes.size() / 2));
+      reader.take(bytes.substr(bytes.size() / 2));
+      break;
+    }
+    case 9:
+      storage::xml::find_text(bytes, "Key");
       break;
     case 7:
       if (const auto decoded = from_base64(bytes)) check(from_base64(to_base64(*decoded)) == decoded);

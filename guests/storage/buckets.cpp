@@ -52,7 +52,7 @@ bool is_bucket_name(std::string_view name) {
 struct Wish {
   Value open{std::nullopt}, limit{std::nullopt}, types{std::nullopt};
 };
-std::optional<Wish> read_wish(const Call &call) {
+std::optional<Wish> read_wish(const Call& call) {
   const Json open = call.body["public"];
   const auto limit = read_limit(call.body["file_size_limit"]);
   const auto types = read_types(call.body["allowed_mime_types"]);
@@ -62,13 +62,14 @@ std::optional<Wish> read_wish(const Call &call) {
     call.refuse(400, "InvalidRequest", "file_size_limit is a number of bytes, or such as 20MB");
   else if (!types)
     call.refuse(400, "InvalidRequest", "allowed_mime_types is a list of types, such as image/*");
-  else return Wish{open.is_bool() ? Value(open.is_true()) : Value(std::nullopt), *limit, *types};
+  else
+    return Wish{open.is_bool() ? Value(open.is_true()) : Value(std::nullopt), *limit, *types};
   return {};
 }
 
 }  // namespace
 
-Task<> list_buckets(Call &call) {
+Task<> list_buckets(Call& call) {
   const std::string column = call.parameter("sortColumn"), order = lower_case(call.parameter("sortOrder"));
   const auto limit = whole_number(call.parameter("limit").empty() ? "1000" : call.parameter("limit"), 1000),
              offset = whole_number(call.parameter("offset").empty() ? "0" : call.parameter("offset"));
@@ -87,7 +88,7 @@ Task<> list_buckets(Call &call) {
                                                  {call.parameter("search"), *limit, *offset}));
 }
 
-Task<> create_bucket(Call &call) {
+Task<> create_bucket(Call& call) {
   const std::string name = call.text("name"), id = call.text("id").empty() ? name : call.text("id");
   if (!is_bucket_name(id) || (!name.empty() && name != id))
     co_return call.refuse(
@@ -104,17 +105,17 @@ Task<> create_bucket(Call &call) {
   call.answer(json::object({{"name", id}}));
 }
 
-Task<> show_bucket(Call &call) {
+Task<> show_bucket(Call& call) {
   Rows rows = co_await call.service.database.ask(
       call.caller, "select " + shown_bucket + " from storage.buckets where id = $1", {call.bucket});
   if (!rows.failed() && !rows.count()) co_return call.refuse(404, "Bucket not found", "Bucket not found");
   call.answer(std::move(rows));
 }
 
-Task<> change_bucket(Call &call) {
+Task<> change_bucket(Call& call) {
   const auto wish = read_wish(call);
   if (!wish) co_return;
-  for (const char *name : {"id", "name"})
+  for (const char* name : {"id", "name"})
     if (call.body[name] && call.text(name) != call.bucket)
       co_return call.refuse(400, "InvalidRequest", "A bucket keeps its name");
   const Rows done = co_await call.service.database.ask(
@@ -129,7 +130,7 @@ Task<> change_bucket(Call &call) {
   call.answer(json::object({{"message", "Successfully updated"}}));
 }
 
-Task<> delete_bucket(Call &call) {
+Task<> delete_bucket(Call& call) {
   const Rows done = co_await call.service.database.ask(
       call.caller, "delete from storage.buckets where id = $1", {call.bucket});
   if (done.failed()) co_return call.refuse(done);
@@ -137,7 +138,7 @@ Task<> delete_bucket(Call &call) {
   call.answer(json::object({{"message", "Successfully deleted"}}));
 }
 
-Task<> empty_bucket(Call &call) {
+Task<> empty_bucket(Call& call) {
   while (true) {  // in parts, so that none of them takes long
     const Rows rows = co_await call.service.database.ask(
         call.caller,

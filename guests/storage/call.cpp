@@ -3,7 +3,7 @@
 namespace kivo::guests::storage {
 
 std::string Call::parameter(std::string_view name) const {
-  const std::string *value = find(parameters, name);
+  const std::string* value = find(parameters, name);
   return value ? *value : "";
 }
 
@@ -23,12 +23,12 @@ void Call::refuse(int status, std::string_view error, std::string_view message) 
   answer(json::object({{"statusCode", std::to_string(status)}, {"error", error}, {"message", message}}));
 }
 
-void Call::refuse(const Rows &rows) const {
+void Call::refuse(const Rows& rows) const {
   const Refusal why = refusal_of(rows);
   refuse(why.status, why.error, why.message);
 }
 
-Refusal refusal_of(const Rows &rows) {
+Refusal refusal_of(const Rows& rows) {
   struct Reason {
     std::string_view code;  // the beginning of it
     int status;
@@ -42,7 +42,7 @@ Refusal refusal_of(const Rows &rows) {
                                 {"08", 503, "SlowDown", nullptr},
                                 {"5", 503, "SlowDown", nullptr},
                                 {"", 500, "InternalError", nullptr}};
-  const Reason *reason = reasons;
+  const Reason* reason = reasons;
   while (!rows.code.starts_with(reason->code)) ++reason;
   return {reason->status, reason->error, reason->message ? reason->message : rows.message};
 }
@@ -60,7 +60,7 @@ bool is_name(std::string_view name) {
   return true;
 }
 
-std::string owner_of(const Caller &caller) {
+std::string owner_of(const Caller& caller) {
   const auto claims = Json::read(caller.claims);
   return claims ? (*claims)["sub"].text().value_or("") : "";
 }

@@ -18,9 +18,9 @@ struct Service {
 };
 
 struct Call {
-  Service &service;
-  Request &request;
-  Response &response;
+  Service& service;
+  Request& request;
+  Response& response;
   Caller caller = {};  // whom the database is asked for; without a role, the service itself
   std::vector<Parameter> parameters = {};
   std::string source = {};
@@ -34,7 +34,7 @@ struct Call {
   void answer(std::string json) const;
   void answer(Rows rows) const;  // with the first value, which is JSON; refuses errors, and if there is none
   void refuse(int status, std::string_view error, std::string_view message) const;
-  void refuse(const Rows &rows) const;
+  void refuse(const Rows& rows) const;
 };
 
 // What went wrong, for answers in either form. Status 0: nothing.
@@ -43,11 +43,11 @@ struct Refusal {
   std::string error, message;
   explicit operator bool() const { return status; }
 };
-Refusal refusal_of(const Rows &rows);
+Refusal refusal_of(const Rows& rows);
 
 // Whether an object can have this name: it has to be a path without empty parts and dots alone.
 bool is_name(std::string_view name);
 
-std::string owner_of(const Caller &caller);  // the user that a key is for, or ""
+std::string owner_of(const Caller& caller);  // the user that a key is for, or ""
 
 }  // namespace kivo::guests::storage

@@ -16,8 +16,8 @@ constexpr Kind kinds[] = {{"crc32", 4, 0xedb88320, {}},
                           {"sha256", 0, 0, HashKind::sha256},
                           {"md5", 0, 0, HashKind::md5}};
 
-const Kind *find_kind(std::string_view name) {
-  for (const Kind &kind : kinds)
+const Kind* find_kind(std::string_view name) {
+  for (const Kind& kind : kinds)
     if (kind.name == name) return &kind;
   return nullptr;
 }

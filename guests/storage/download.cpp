@@ -8,10 +8,10 @@
 
 namespace kivo::guests::storage {
 
-Task<> download(Call &call) {
+Task<> download(Call& call) {
   const Found found = co_await find_object(call.service, call.caller, call.bucket, call.name);
   if (found.refusal) co_return call.refuse(found.refusal.status, found.refusal.error, found.refusal.message);
-  if (const std::string *name = find(call.parameters, "download"))
+  if (const std::string* name = find(call.parameters, "download"))
     call.response.headers.set(
         "Content-Disposition",
         name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encoded(*name));
@@ -19,7 +19,7 @@ Task<> download(Call &call) {
   if (call.response.status == 416) call.refuse(416, "InvalidRange", "The file doesn't have this range");
 }
 
-Task<> download_public(Call &call) {
+Task<> download_public(Call& call) {
   const Rows bucket = co_await call.service.database.ask(
       "select from storage.buckets where id = $1 and public", {call.bucket});
   if (bucket.failed()) co_return call.refuse(bucket);
@@ -29,7 +29,7 @@ Task<> download_public(Call &call) {
 
 // Signed links ----------------------------------------------------------------------------
 
-Task<> download_signed(Call &call) {
+Task<> download_signed(Call& call) {
   const Token token = read_token(call.parameter("token"), call.service.secret);
   if (!token.refusal.empty()) co_return call.refuse(400, "InvalidJWT", token.refusal);
   if ((*Json::read(token.claims))["url"].text() != call.bucket + "/" + call.name)
@@ -40,7 +40,7 @@ Task<> download_signed(Call &call) {
 namespace {
 
 // For how many seconds; 0 after a refusal.
-std::int64_t lifetime(const Call &call) {
+std::int64_t lifetime(const Call& call) {
   const std::int64_t seconds = call.body["expiresIn"].number().value_or(0);
   if (seconds >= 1 && seconds < 10000000000) return seconds;
   call.refuse(400, "InvalidRequest", "expiresIn is a number of seconds");
@@ -48,14 +48,14 @@ std::int64_t lifetime(const Call &call) {
 }
 
 // How an image is to be changed on its way, as the one who changes it reads it: "width:200,resize:fill".
-std::string transformations(const Call &call) {
+std::string transformations(const Call& call) {
   std::string text;
-  for (const auto &[name, value] : call.body["transform"].members())
+  for (const auto& [name, value] : call.body["transform"].members())
     text += (text.empty() ? "" : ",") + name + ":" + value.text().value_or(std::string(value.source()));
   return text;
 }
 
-std::string link_to(const Call &call, const std::string &name, std::int64_t seconds) {
+std::string link_to(const Call& call, const std::string& name, std::int64_t seconds) {
   const std::string path = call.bucket + "/" + name, changes = transformations(call);
   const std::int64_t now = time(nullptr);
   const json::Value shown = changes.empty() ? json::Value(nullptr) : json::Value(changes);
@@ -67,7 +67,7 @@ std::string link_to(const Call &call, const std::string &name, std::int64_t seco
 
 }  // namespace
 
-Task<> sign_one(Call &call) {
+Task<> sign_one(Call& call) {
   const std::int64_t seconds = lifetime(call);
   if (!seconds) co_return;
   const Found found = co_await find_object(call.service, call.caller, call.bucket, call.name);
@@ -75,7 +75,7 @@ Task<> sign_one(Call &call) {
   call.answer(json::object({{"signedURL", link_to(call, call.name, seconds)}}));
 }
 
-Task<> sign_many(Call &call) {
+Task<> sign_many(Call& call) {
   const std::int64_t seconds = lifetime(call);
   if (!seconds) co_return;
   const Json paths = call.body["paths"];

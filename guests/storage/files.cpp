@@ -14,10 +14,10 @@ namespace {
 const std::string root = "/data/";
 constexpr std::int64_t between_syncs = 16 << 20;  // so that none of them takes long
 
-std::string incoming(const std::string &name) { return root + "incoming/" + name; }
+std::string incoming(const std::string& name) { return root + "incoming/" + name; }
 
 // "" for what is no version of ours: rows can be written by others, too.
-std::string place(const std::string &version) {
+std::string place(const std::string& version) {
   if (version.size() != 32 || version.find_first_not_of("0123456789abcdef") != version.npos) return "";
   return root + version.substr(0, 2) + "/" + version;
 }
@@ -33,7 +33,7 @@ bool write_all(int file, std::string_view bytes) {
 }
 
 // Moves a whole file to its place, and makes sure that it stays there.
-bool settle(const std::string &from, const std::string &version) {
+bool settle(const std::string& from, const std::string& version) {
   const std::string to = place(version), folder = root + version.substr(0, 2);
   if (to.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return false;
   if (rename(from.c_str(), to.c_str())) return false;
@@ -50,9 +50,9 @@ bool settle(const std::string &from, const std::string &version) {
 bool prepare_files() {
   const std::string folder = incoming("");
   if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return false;
-  DIR *directory = opendir(folder.c_str());
+  DIR* directory = opendir(folder.c_str());
   if (!directory) return false;
-  while (const dirent *entry = readdir(directory)) {
+  while (const dirent* entry = readdir(directory)) {
     const std::string path = incoming(entry->d_name);
     struct stat about;
     const std::int64_t week = 7 * 24 * 60 * 60;
@@ -81,34 +81,34 @@ bool NewFile::write(std::string_view bytes) {
 
 bool NewFile::keep() { return kept_ = file_ >= 0 && !fsync(file_) && settle(incoming(version), version); }
 
-std::int64_t Growing::size(const std::string &id) {
+std::int64_t Growing::size(const std::string& id) {
   struct stat about;
   return stat(incoming(id).c_str(), &about) ? -1 : about.st_size;
 }
 
-bool Growing::begin(const std::string &id) {
+bool Growing::begin(const std::string& id) {
   const int file = open(incoming(id).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
   if (file >= 0) close(file);
   return file >= 0;
 }
 
-bool Growing::add(const std::string &id, std::string_view bytes) {
+bool Growing::add(const std::string& id, std::string_view bytes) {
   const int file = open(incoming(id).c_str(), O_WRONLY | O_APPEND);
   const bool fine = file >= 0 && write_all(file, bytes);
   if (file >= 0) close(file);
   return fine;
 }
 
-bool Growing::keep(const std::string &id) {
+bool Growing::keep(const std::string& id) {
   const int file = open(incoming(id).c_str(), O_WRONLY);
   const bool fine = file >= 0 && !fsync(file);
   if (file >= 0) close(file);
   return fine && settle(incoming(id), id);
 }
 
-void Growing::remove(const std::string &id) { unlink(incoming(id).c_str()); }
+void Growing::remove(const std::string& id) { unlink(incoming(id).c_str()); }
 
-OpenFile::OpenFile(const std::string &version) {
+OpenFile::OpenFile(const std::string& version) {
   const std::string path = place(version);
   struct stat about;
   if (path.empty() || (descriptor = open(path.c_str(), O_RDONLY)) < 0) return;
@@ -127,7 +127,7 @@ std::optional<std::string> OpenFile::read(std::int64_t at, std::int64_t most) co
   return bytes;
 }
 
-std::optional<std::string> copy_version(const std::string &version) {
+std::optional<std::string> copy_version(const std::string& version) {
   // No file changes once it is a version, so both can be the same.
   const std::string copy = random_name(), from = place(version), folder = root + copy.substr(0, 2);
   if (from.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return {};
@@ -142,7 +142,7 @@ std::optional<std::string> copy_version(const std::string &version) {
   return made.version;
 }
 
-void remove_version(const std::string &version) {
+void remove_version(const std::string& version) {
   if (const std::string path = place(version); !path.empty()) unlink(path.c_str());
 }
 

@@ -17,7 +17,7 @@ bool prepare_files();  // and removes what was begun long ago and never came to 
 class NewFile {
  public:
   NewFile();
-  NewFile(const NewFile &) = delete;
+  NewFile(const NewFile&) = delete;
   ~NewFile();
 
   bool write(std::string_view bytes);  // false when the disk refuses
@@ -36,24 +36,24 @@ class NewFile {
 
 // A file that grows over several requests, and becomes a version when it is whole.
 struct Growing {
-  static std::int64_t size(const std::string &id);  // -1 if there is none
-  static bool begin(const std::string &id);
-  static bool add(const std::string &id, std::string_view bytes);
-  static bool keep(const std::string &id);  // as the version of that name
-  static void remove(const std::string &id);
+  static std::int64_t size(const std::string& id);  // -1 if there is none
+  static bool begin(const std::string& id);
+  static bool add(const std::string& id, std::string_view bytes);
+  static bool keep(const std::string& id);  // as the version of that name
+  static void remove(const std::string& id);
 };
 
 struct OpenFile {
   int descriptor = -1;
   std::int64_t size = 0;
-  explicit OpenFile(const std::string &version);
-  OpenFile(const OpenFile &) = delete;
+  explicit OpenFile(const std::string& version);
+  OpenFile(const OpenFile&) = delete;
   ~OpenFile();
   explicit operator bool() const { return descriptor >= 0; }
   std::optional<std::string> read(std::int64_t at, std::int64_t most) const;  // none after a failure
 };
 
-std::optional<std::string> copy_version(const std::string &version);  // the new one
-void remove_version(const std::string &version);
+std::optional<std::string> copy_version(const std::string& version);  // the new one
+void remove_version(const std::string& version);
 
 }  // namespace kivo::guests::storage

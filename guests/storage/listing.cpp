@@ -6,7 +6,7 @@
 namespace kivo::guests::storage {
 
 // What lies directly in a folder: objects, and folders as entries without an id.
-Task<> list_folder(Call &call) {
+Task<> list_folder(Call& call) {
   std::string folder = call.text("prefix");
   if (!folder.empty() && !folder.ends_with('/')) folder += '/';
   const Json sort = call.body["sortBy"];
@@ -38,7 +38,7 @@ Task<> list_folder(Call &call) {
 }
 
 // Whole names, page by page.
-Task<> list_names(Call &call) {
+Task<> list_names(Call& call) {
   const Json wanted = call.body["limit"];
   const std::int64_t limit = wanted ? wanted.number().value_or(0) : 1000;
   if (limit < 1) co_return call.refuse(400, "InvalidRequest", "limit is a number from 1 on");
@@ -50,8 +50,8 @@ Task<> list_names(Call &call) {
                                         .limit = std::min<std::int64_t>(limit, 1000)});
   if (page.refusal) co_return call.refuse(page.refusal.status, page.refusal.error, page.refusal.message);
   std::string folders, objects;
-  for (const Listed &entry : page.entries) {
-    std::string &list = entry.folder ? folders : objects;
+  for (const Listed& entry : page.entries) {
+    std::string& list = entry.folder ? folders : objects;
     if (!list.empty()) list += ',';
     list += entry.folder ? json::object({{"name", entry.name}}) : entry.row;
   }
@@ -62,7 +62,7 @@ Task<> list_names(Call &call) {
                             {"objects", json::Source("[" + objects + "]")}}));
 }
 
-Task<> show_object(Call &call) {
+Task<> show_object(Call& call) {
   call.answer(co_await call.service.database.ask(
       call.caller,
       "select jsonb_build_object('id', id, 'name', name, 'version', version, 'bucket_id', bucket_id,"
@@ -79,20 +79,22 @@ namespace {
 struct Ways {
   std::string bucket, from, other, to;
 };
-std::optional<Ways> read_ways(const Call &call) {
+std::optional<Ways> read_ways(const Call& call) {
   Ways ways{call.text("bucketId"), call.text("sourceKey"), call.text("destinationBucket"),
             call.text("destinationKey")};
   if (ways.other.empty()) ways.other = ways.bucket;
   if (ways.bucket.empty() || ways.from.empty())
     call.refuse(400, "InvalidRequest", "bucketId, sourceKey and destinationKey are needed");
-  else if (!is_name(ways.to)) call.refuse(400, "InvalidKey", "An object can't have this name");
-  else return ways;
+  else if (!is_name(ways.to))
+    call.refuse(400, "InvalidKey", "An object can't have this name");
+  else
+    return ways;
   return {};
 }
 
 }  // namespace
 
-Task<> move_object(Call &call) {
+Task<> move_object(Call& call) {
   const auto ways = read_ways(call);
   if (!ways) co_return;
   // Another bucket may not take what this one has.
@@ -114,7 +116,7 @@ Task<> move_object(Call &call) {
       {ways->bucket, ways->from, ways->other, ways->to}));
 }
 
-Task<> copy_named(Call &call) {
+Task<> copy_named(Call& call) {
   const auto ways = read_ways(call);
   if (!ways) co_return;
   const bool replaces = lower_case(call.header("x-upsert")) == "true";
@@ -126,14 +128,14 @@ Task<> copy_named(Call &call) {
   call.answer(json::object({{"Id", stored.id}, {"Key", ways->other + "/" + ways->to}}));
 }
 
-Task<> delete_one(Call &call) {
+Task<> delete_one(Call& call) {
   const Rows rows = co_await delete_objects(call.service, call.caller, call.bucket, json::array({call.name}));
   if (rows.failed()) co_return call.refuse(rows);
   if (rows.text(0) == "[]") co_return call.refuse(404, "not_found", "Object not found");
   call.answer(json::object({{"message", "Successfully deleted"}}));
 }
 
-Task<> delete_many(Call &call) {
+Task<> delete_many(Call& call) {
   const Json names = call.body["prefixes"];
   bool fine = names.is_array();
   for (Json name : names) fine &= name.is_text();

@@ -11,7 +11,7 @@ namespace {
 // In a path, * is a bucket and ** an object in it, or the rest. The first that fits is taken.
 struct Route {
   std::string_view method, path;
-  Task<> (*answer)(Call &);
+  Task<> (*answer)(Call&);
   std::string_view members = "", parameters = "";
   bool open = false;  // to those without a key
 };
@@ -53,7 +53,7 @@ constexpr Route routes[] = {
     {"DELETE", "/object/*", delete_many, "prefixes"},
 };
 
-bool fits(std::string_view path, std::string_view pattern, Call &call) {
+bool fits(std::string_view path, std::string_view pattern, Call& call) {
   call.bucket.clear();
   call.name.clear();
   while (!pattern.empty()) {
@@ -80,7 +80,7 @@ bool is_among(std::string_view name, std::string_view words) {
   return false;
 }
 
-Task<bool> read_body(Call &call, std::string_view members) {
+Task<bool> read_body(Call& call, std::string_view members) {
   if (members == file) co_return true;
   auto text = co_await call.request.text(1 << 20);
   const auto read = text && !text->empty() ? Json::read(*text) : std::nullopt;
@@ -96,7 +96,7 @@ Task<bool> read_body(Call &call, std::string_view members) {
   }
   call.source = std::move(*text);
   call.body = *Json::read(call.source);
-  for (const auto &[name, value] : call.body.members())
+  for (const auto& [name, value] : call.body.members())
     if (!is_among(name, members)) {
       call.refuse(400, "InvalidRequest", "Unknown member of the body: " + name);
       co_return false;
@@ -104,7 +104,7 @@ Task<bool> read_body(Call &call, std::string_view members) {
   co_return true;
 }
 
-Task<> handle(Service &service, Request &request, Response &response) {
+Task<> handle(Service& service, Request& request, Response& response) {
   Call call{service, request, response};
   if (request.path == "/status") co_return;
   auto parameters = read_parameters(request.query);
@@ -113,10 +113,10 @@ Task<> handle(Service &service, Request &request, Response &response) {
   if (request.path == "/s3" || request.path.starts_with("/s3/")) co_return co_await answer_s3(call);
 
   const bool reads = request.method == "GET" || request.method == "HEAD";
-  for (const Route &route : routes) {
+  for (const Route& route : routes) {
     if (route.method != request.method && !(reads && route.method == "GET")) continue;
     if (!fits(request.path, route.path, call)) continue;
-    for (const auto &[name, value] : call.parameters)
+    for (const auto& [name, value] : call.parameters)
       if (!is_among(name, route.parameters) && name != "apikey")
         co_return call.refuse(400, "InvalidRequest", "Unknown parameter: " + name);
     if (!route.open) {
@@ -160,5 +160,5 @@ int main() {
   start(storage::tidy_uploads(service));
   return run(serve(
       {sys::given_listener(0), sys::given_listener(1)},
-      [](Request &request, Response &response) { return storage::handle(service, request, response); }));
+      [](Request& request, Response& response) { return storage::handle(service, request, response); }));
 }

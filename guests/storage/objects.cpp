@@ -6,7 +6,7 @@ namespace kivo::guests::storage {
 namespace {
 
 // The caller's rights for the statements that follow in a transaction that began with the service's own.
-Batch as(const Caller &caller) {
+Batch as(const Caller& caller) {
   Batch batch;
   if (!caller.role.empty())
     batch.add("select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)",
@@ -14,7 +14,7 @@ Batch as(const Caller &caller) {
   return batch;
 }
 
-void add_row(Batch &batch, const Draft &draft, const std::string &owner, const std::string &id) {
+void add_row(Batch& batch, const Draft& draft, const std::string& owner, const std::string& id) {
   const std::string metadata =
       " jsonb_build_object('eTag', '\"' || $4::text || '\"', 'size', $5::bigint, 'mimetype', $6::text,"
       " 'cacheControl', $7::text, 'lastModified', now(), 'contentLength', $5::bigint, 'httpStatusCode', 200)";
@@ -42,8 +42,8 @@ struct Trial {
   Refusal refusal = {};
   std::string id = {}, old_version = {};
 };
-Task<Trial> write_row(Transaction &change, const Service &service, Caller caller, Draft draft) {
-  auto refused = [](int status, const char *error, const char *message) {
+Task<Trial> write_row(Transaction& change, const Service& service, Caller caller, Draft draft) {
+  auto refused = [](int status, const char* error, const char* message) {
     return Trial{.refusal = {status, error, message}};
   };
   const std::string plain_type = draft.type.substr(0, draft.type.find_first_of("; "));
@@ -69,7 +69,8 @@ Task<Trial> write_row(Transaction &change, const Service &service, Caller caller
   Batch batch = as(caller);
   add_row(batch, draft, owner_of(caller), trial.id);
   const Rows written = co_await change.run(std::move(batch));
-  if (written.failed()) trial.refusal = refusal_of(written);
+  if (written.failed())
+    trial.refusal = refusal_of(written);
   else if (!written.affected)
     trial.refusal = {403, "Unauthorized", "The policies don't allow to replace this"};
   co_return trial;
@@ -77,12 +78,12 @@ Task<Trial> write_row(Transaction &change, const Service &service, Caller caller
 
 }  // namespace
 
-Task<Refusal> try_object(Service &service, Caller caller, Draft draft) {
+Task<Refusal> try_object(Service& service, Caller caller, Draft draft) {
   Transaction undone(service.database);
   co_return (co_await write_row(undone, service, caller, draft)).refusal;
 }
 
-Task<Stored> store_object(Service &service, Caller caller, Draft draft) {
+Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
   Transaction change(service.database);
   Trial trial = co_await write_row(change, service, caller, draft);
   if (!trial.refusal) {
@@ -91,14 +92,16 @@ Task<Stored> store_object(Service &service, Caller caller, Draft draft) {
     last.add("select id from storage.objects where bucket_id = $1 and name = $2", {draft.bucket, draft.name});
     const Rows row = co_await change.run(std::move(last));
     const Rows done = co_await change.commit();
-    if (done.failed()) trial.refusal = refusal_of(done);
-    else trial.id = row.text(0);
+    if (done.failed())
+      trial.refusal = refusal_of(done);
+    else
+      trial.id = row.text(0);
   }
   remove_version(trial.refusal ? draft.version : trial.old_version);
   co_return Stored{trial.refusal, trial.id};
 }
 
-Task<Found> find_object(Service &service, Caller caller, std::string bucket, std::string name) {
+Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name) {
   Batch batch = caller.role.empty() ? Batch() : Batch(caller);
   batch.add(
       "select version, metadata ->> 'mimetype', metadata ->> 'cacheControl', metadata ->> 'eTag',"
@@ -106,7 +109,7 @@ Task<Found> find_object(Service &service, Caller caller, std::string bucket, std
       " from storage.objects where bucket_id = $1 and name = $2",
       {bucket, name});
   const auto results = co_await service.database.run(std::move(batch));
-  const Rows &row = results.back();
+  const Rows& row = results.back();
   if (row.failed()) co_return Found{.refusal = refusal_of(row)};
   if (!row.count()) co_return Found{.refusal = {404, "not_found", "Object not found"}};
   co_return Found{.version = row.text(0),
@@ -117,7 +120,7 @@ Task<Found> find_object(Service &service, Caller caller, std::string bucket, std
                   .metadata = row.text(0, 5)};
 }
 
-Task<Stored> copy_object(Service &service, Caller caller, std::string bucket, std::string name, Draft draft) {
+Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, std::string name, Draft draft) {
   const Found found = co_await find_object(service, caller, bucket, name);
   if (found.refusal) co_return Stored{found.refusal, ""};
   const OpenFile file(found.version);
@@ -134,7 +137,7 @@ Task<Stored> copy_object(Service &service, Caller caller, std::string bucket, st
   co_return co_await store_object(service, caller, draft);
 }
 
-Task<Rows> delete_objects(Service &service, Caller caller, std::string bucket, std::string names) {
+Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names) {
   Rows rows = co_await service.database.ask(
       caller,
       "with gone as (delete from storage.objects where bucket_id = $1 and name in"
@@ -147,7 +150,7 @@ Task<Rows> delete_objects(Service &service, Caller caller, std::string bucket, s
   co_return std::move(rows);
 }
 
-Task<Page> list_page(Service &service, Caller caller, Listing listing) {
+Task<Page> list_page(Service& service, Caller caller, Listing listing) {
   // A folder that was shown last stands for all that lies in it.
   const Rows rows = co_await service.database.ask(
       caller,

@@ -17,25 +17,25 @@ struct Draft {
 
 // Whether the caller may store it and the bucket takes it, as far as the draft tells. Changes nothing: for
 // before a large body comes.
-Task<Refusal> try_object(Service &service, Caller caller, Draft draft);
+Task<Refusal> try_object(Service& service, Caller caller, Draft draft);
 
 // Stores the row for a file that is kept. After a refusal the file is gone; else the one that it replaces.
 struct Stored {
   Refusal refusal = {};
   std::string id = {};
 };
-Task<Stored> store_object(Service &service, Caller caller, Draft draft);
+Task<Stored> store_object(Service& service, Caller caller, Draft draft);
 
 struct Found {
   Refusal refusal = {};
   std::string version = {}, type = {}, cache_control = {}, etag = {}, date = {}, metadata = {};
 };
-Task<Found> find_object(Service &service, Caller caller, std::string bucket, std::string name);
+Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name);
 
-Task<Stored> copy_object(Service &service, Caller caller, std::string bucket, std::string name, Draft draft);
+Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, std::string name, Draft draft);
 
 // Deletes what the caller may delete of these names (a JSON array), and gives the rows, as JSON.
-Task<Rows> delete_objects(Service &service, Caller caller, std::string bucket, std::string names);
+Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names);
 
 // A page of names in their order, from behind `after`. What has the delimiter behind the prefix is shown
 // once, up to there.
@@ -53,6 +53,6 @@ struct Page {
   std::vector<Listed> entries = {};
   bool more = false;
 };
-Task<Page> list_page(Service &service, Caller caller, Listing listing);
+Task<Page> list_page(Service& service, Caller caller, Listing listing);
 
 }  // namespace kivo::guests::storage

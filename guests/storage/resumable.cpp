@@ -12,10 +12,10 @@ namespace {
 std::set<std::string> busy;
 
 struct Writing {
-  const std::string &id;
+  const std::string& id;
   const bool alone;
-  explicit Writing(const std::string &id) : id(id), alone(busy.insert(id).second) {}
-  Writing(const Writing &) = delete;
+  explicit Writing(const std::string& id) : id(id), alone(busy.insert(id).second) {}
+  Writing(const Writing&) = delete;
   ~Writing() {
     if (alone) busy.erase(id);
   }
@@ -26,7 +26,7 @@ struct Upload {
   std::string expires;
 };
 
-bool check_version(const Call &call) {
+bool check_version(const Call& call) {
   call.response.headers.set("Tus-Resumable", "1.0.0");
   call.response.headers.set("Cache-Control", "no-store");
   if (call.header("tus-resumable") == "1.0.0") return true;
@@ -36,7 +36,7 @@ bool check_version(const Call &call) {
 }
 
 // Each upload belongs to who began it; or refuses.
-Task<std::optional<Upload>> find_upload(Call &call) {
+Task<std::optional<Upload>> find_upload(Call& call) {
   const Rows row = co_await call.service.database.ask(
       "select bucket_id, name, size, mimetype, cache_control, user_metadata, replaces,"
       " to_char((created_at + interval '1 day') at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"')"
@@ -61,13 +61,13 @@ Task<std::optional<Upload>> find_upload(Call &call) {
                    .expires = row.text(0, 7)};
 }
 
-Task<> forget(Service &service, std::string id) {
+Task<> forget(Service& service, std::string id) {
   co_await service.database.ask("delete from storage.uploads where id = $1", {id});
   Growing::remove(id);
 }
 
 // Takes what the body brings, and makes the object once all of it is there.
-Task<> take_more(Call &call, std::string id, Upload upload) {
+Task<> take_more(Call& call, std::string id, Upload upload) {
   const Writing writing(id);
   if (!writing.alone) co_return call.refuse(423, "InvalidRequest", "Another request writes this upload");
   std::int64_t size = Growing::size(id);
@@ -92,7 +92,7 @@ Task<> take_more(Call &call, std::string id, Upload upload) {
 
 }  // namespace
 
-Task<> tell_abilities(Call &call) {
+Task<> tell_abilities(Call& call) {
   call.response.status = 204;
   call.response.headers.set("Tus-Resumable", "1.0.0");
   call.response.headers.set("Tus-Version", "1.0.0");
@@ -101,7 +101,7 @@ Task<> tell_abilities(Call &call) {
   co_return;
 }
 
-Task<> begin_upload(Call &call) {
+Task<> begin_upload(Call& call) {
   if (!check_version(call)) co_return;
   const auto size = whole_number(call.header("upload-length"));
   if (!size) co_return call.refuse(400, "InvalidRequest", "Upload-Length is missing");
@@ -113,11 +113,16 @@ Task<> begin_upload(Call &call) {
     auto text = from_base64(trim(value));
     if (!text || !is_utf8(*text) || text->find('\0') != text->npos)
       co_return call.refuse(400, "InvalidRequest", "Upload-Metadata has names with values in base64");
-    if (name == "bucketName") draft.bucket = *text;
-    else if (name == "objectName") draft.name = *text;
-    else if (name == "contentType") draft.type = *text;
-    else if (name == "cacheControl") draft.cache_control = whole_number(*text) ? "max-age=" + *text : *text;
-    else if (name == "metadata") draft.metadata = *text;
+    if (name == "bucketName")
+      draft.bucket = *text;
+    else if (name == "objectName")
+      draft.name = *text;
+    else if (name == "contentType")
+      draft.type = *text;
+    else if (name == "cacheControl")
+      draft.cache_control = whole_number(*text) ? "max-age=" + *text : *text;
+    else if (name == "metadata")
+      draft.metadata = *text;
     else
       co_return call.refuse(400, "InvalidRequest", "Unknown name in Upload-Metadata: " + std::string(name));
   }
@@ -142,7 +147,7 @@ Task<> begin_upload(Call &call) {
   if (auto upload = co_await find_upload(call)) co_await take_more(call, id, std::move(*upload));
 }
 
-Task<> tell_upload(Call &call) {
+Task<> tell_upload(Call& call) {
   if (!check_version(call)) co_return;
   const auto upload = co_await find_upload(call);
   if (!upload) co_return;
@@ -151,7 +156,7 @@ Task<> tell_upload(Call &call) {
   call.response.headers.set("Upload-Expires", upload->expires);
 }
 
-Task<> continue_upload(Call &call) {
+Task<> continue_upload(Call& call) {
   if (!check_version(call)) co_return;
   if (call.header("content-type") != "application/offset+octet-stream")
     co_return call.refuse(415, "InvalidRequest", "Content-Type has to be application/offset+octet-stream");
@@ -163,13 +168,13 @@ Task<> continue_upload(Call &call) {
   co_await take_more(call, call.name, std::move(*upload));
 }
 
-Task<> abort_upload(Call &call) {
+Task<> abort_upload(Call& call) {
   if (!check_version(call) || !co_await find_upload(call)) co_return;
   co_await forget(call.service, call.name);
   call.response.status = 204;
 }
 
-Task<> tidy_uploads(Service &service) {
+Task<> tidy_uploads(Service& service) {
   while (true) {
     const Rows old = co_await service.database.ask(
         "with old as (select id from storage.uploads"
@@ -178,8 +183,10 @@ Task<> tidy_uploads(Service &service) {
         "  gone as (delete from storage.uploads where id in (select id from old))"
         " select id, false from old union all select version, true from parts");
     for (size_t row = 0; !old.failed() && row < old.count(); ++row)
-      if (old.text(row, 1) == "t") remove_version(old.text(row));
-      else Growing::remove(old.text(row));
+      if (old.text(row, 1) == "t")
+        remove_version(old.text(row));
+      else
+        Growing::remove(old.text(row));
     co_await sleep_until(now() + 60 * minute);
   }
 }

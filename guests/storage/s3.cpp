@@ -48,8 +48,8 @@ constexpr Error errors[] = {
     {"XAmzContentSHA256Mismatch", 400, "The body isn't the one that was signed"},
 };
 
-void refuse(Call &call, std::string_view code, std::string_view message = "") {
-  const Error *error = std::ranges::find(errors, code, &Error::code);
+void refuse(Call& call, std::string_view code, std::string_view message = "") {
+  const Error* error = std::ranges::find(errors, code, &Error::code);
   if (error == std::end(errors)) error = std::ranges::find(errors, "InternalError", &Error::code);
   call.response.status = error->status;
   call.response.headers.set("Content-Type", "application/xml");
@@ -61,7 +61,7 @@ void refuse(Call &call, std::string_view code, std::string_view message = "") {
 }
 
 // What went wrong elsewhere in the service, in S3's words.
-void refuse(Call &call, const Refusal &why) {
+void refuse(Call& call, const Refusal& why) {
   const std::string_view code = why.status == 404 && why.error.starts_with("Bucket") ? "NoSuchBucket"
                                 : why.status == 404                                  ? "NoSuchKey"
                                 : why.status == 403                                  ? "AccessDenied"
@@ -73,7 +73,7 @@ void refuse(Call &call, const Refusal &why) {
   refuse(call, code, why.message);
 }
 
-void answer(Call &call, std::string_view name, const std::string &elements) {
+void answer(Call& call, std::string_view name, const std::string& elements) {
   call.response.headers.set("Content-Type", "application/xml");
   call.response.body = xml::document(name, elements);
 }
@@ -87,7 +87,7 @@ std::string iso_date(std::int64_t seconds) {
 
 // Buckets -----------------------------------------------------------------------------------
 
-Task<> list_all(Call &call, SignedBody &) {
+Task<> list_all(Call& call, SignedBody&) {
   const Rows rows = co_await call.service.database.ask(
       "select id, to_char(created_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"') from storage.buckets"
       " order by id");
@@ -101,7 +101,7 @@ Task<> list_all(Call &call, SignedBody &) {
              xml::with("Buckets", buckets));
 }
 
-Task<> make_bucket(Call &call, SignedBody &body) {
+Task<> make_bucket(Call& call, SignedBody& body) {
   const auto text = co_await body.text(largest_text);
   if (!text) co_return refuse(call, body.trouble());
   if (call.bucket.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_.") !=
@@ -114,18 +114,21 @@ Task<> make_bucket(Call &call, SignedBody &body) {
   call.response.headers.set("Location", "/" + call.bucket);
 }
 
-Task<bool> has_bucket(Call &call) {
+Task<bool> has_bucket(Call& call) {
   const Rows found =
       co_await call.service.database.ask("select from storage.buckets where id = $1", {call.bucket});
-  if (found.failed()) refuse(call, refusal_of(found));
-  else if (!found.count()) refuse(call, "NoSuchBucket");
-  else co_return true;
+  if (found.failed())
+    refuse(call, refusal_of(found));
+  else if (!found.count())
+    refuse(call, "NoSuchBucket");
+  else
+    co_return true;
   co_return false;
 }
 
-Task<> show_bucket_there(Call &call, SignedBody &) { co_await has_bucket(call); }
+Task<> show_bucket_there(Call& call, SignedBody&) { co_await has_bucket(call); }
 
-Task<> remove_bucket(Call &call, SignedBody &) {
+Task<> remove_bucket(Call& call, SignedBody&) {
   if (!co_await has_bucket(call)) co_return;
   const Rows gone = co_await call.service.database.ask(
       service_role, "delete from storage.buckets where id = $1", {call.bucket});
@@ -134,15 +137,15 @@ Task<> remove_bucket(Call &call, SignedBody &) {
   call.response.status = 204;
 }
 
-Task<> tell_location(Call &call, SignedBody &) {
+Task<> tell_location(Call& call, SignedBody&) {
   if (co_await has_bucket(call)) answer(call, "LocationConstraint", "local");
 }
 
-Task<> tell_versioning(Call &call, SignedBody &) {  // there is none
+Task<> tell_versioning(Call& call, SignedBody&) {  // there is none
   if (co_await has_bucket(call)) answer(call, "VersioningConfiguration", "");
 }
 
-Task<> list_objects(Call &call, SignedBody &) {
+Task<> list_objects(Call& call, SignedBody&) {
   if (!co_await has_bucket(call)) co_return;
   const bool second = call.parameter("list-type") == "2", encodes = call.parameter("encoding-type") == "url";
   const std::string most = call.parameter("max-keys");
@@ -160,9 +163,9 @@ Task<> list_objects(Call &call, SignedBody &) {
                                   .limit = std::min<std::int64_t>(*limit, 1000)});
   if (page.refusal) co_return refuse(call, page.refusal);
   if (!*limit) page.more = false;
-  auto name = [&](const std::string &text) { return encodes ? percent_encoded(text, "/") : text; };
+  auto name = [&](const std::string& text) { return encodes ? percent_encoded(text, "/") : text; };
   std::string entries;
-  for (const Listed &entry : page.entries)
+  for (const Listed& entry : page.entries)
     entries += entry.folder ? xml::with("CommonPrefixes", xml::element("Prefix", name(entry.name)))
                             : xml::with("Contents", xml::element("Key", name(entry.name)) +
                                                         xml::element("LastModified", entry.date) +
@@ -187,7 +190,7 @@ Task<> list_objects(Call &call, SignedBody &) {
   answer(call, "ListBucketResult", head + entries);
 }
 
-Task<> remove_objects(Call &call, SignedBody &body) {
+Task<> remove_objects(Call& call, SignedBody& body) {
   const auto text = co_await body.text(largest_text);
   if (!text) co_return refuse(call, body.trouble());
   std::string names;
@@ -203,20 +206,22 @@ Task<> remove_objects(Call &call, SignedBody &body) {
   if (gone.failed()) co_return refuse(call, refusal_of(gone));
   std::string list;  // what wasn't there counts as deleted
   if (xml::find_text(*text, "Quiet") != "true")
-    for (const std::string &name : asked) list += xml::with("Deleted", xml::element("Key", name));
+    for (const std::string& name : asked) list += xml::with("Deleted", xml::element("Key", name));
   answer(call, "DeleteResult", list);
 }
 
 // Objects -----------------------------------------------------------------------------------
 
 // What the headers say of a new object; or refuses what would be lost.
-std::optional<Draft> read_draft(Call &call) {
+std::optional<Draft> read_draft(Call& call) {
   Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true};
   std::string metadata;
-  for (const auto &[header, value] : call.request.headers) {
+  for (const auto& [header, value] : call.request.headers) {
     const std::string name = lower_case(header);
-    if (name == "content-type") draft.type = value;
-    else if (name == "cache-control") draft.cache_control = value;
+    if (name == "content-type")
+      draft.type = value;
+    else if (name == "cache-control")
+      draft.cache_control = value;
     else if (name.starts_with("x-amz-meta-"))
       metadata += (metadata.empty() ? "" : ",") + json::quoted(name.substr(11)) + ":" + json::quoted(value);
     else if ((name == "x-amz-acl" && value != "private") ||
@@ -232,14 +237,17 @@ std::optional<Draft> read_draft(Call &call) {
   }
   if (!metadata.empty()) draft.metadata = "{" + metadata + "}";
   draft.replaces = call.header("if-none-match") != "*";
-  if (draft.metadata.size() > 2048) refuse(call, "InvalidArgument", "Metadata has at most 2 KiB");
-  else if (!is_name(call.name)) refuse(call, "InvalidArgument", "An object can't have this name");
-  else return draft;
+  if (draft.metadata.size() > 2048)
+    refuse(call, "InvalidArgument", "Metadata has at most 2 KiB");
+  else if (!is_name(call.name))
+    refuse(call, "InvalidArgument", "An object can't have this name");
+  else
+    return draft;
   return {};
 }
 
 // Takes the whole body into a file; or refuses.
-Task<bool> take_file(Call &call, SignedBody &body, NewFile &file) {
+Task<bool> take_file(Call& call, SignedBody& body, NewFile& file) {
   while (true) {
     const std::string_view part = co_await body.read();
     if (part.empty()) break;
@@ -252,13 +260,16 @@ Task<bool> take_file(Call &call, SignedBody &body, NewFile &file) {
       co_return false;
     }
   }
-  if (!body.trouble().empty()) refuse(call, body.trouble());
-  else if (!file.keep()) refuse(call, "InternalError");
-  else co_return true;
+  if (!body.trouble().empty())
+    refuse(call, body.trouble());
+  else if (!file.keep())
+    refuse(call, "InternalError");
+  else
+    co_return true;
   co_return false;
 }
 
-Task<> put_object(Call &call, SignedBody &body) {
+Task<> put_object(Call& call, SignedBody& body) {
   auto draft = read_draft(call);
   if (!draft) co_return;
   draft->size = body.size().value_or(0);
@@ -274,7 +285,7 @@ Task<> put_object(Call &call, SignedBody &body) {
   call.response.headers.set("ETag", "\"" + draft->etag + "\"");
 }
 
-Task<> get_object(Call &call, SignedBody &) {
+Task<> get_object(Call& call, SignedBody&) {
   const Found found = co_await find_object(call.service, service_role, call.bucket, call.name);
   if (found.refusal) co_return refuse(call, found.refusal);
   Found shown = found;
@@ -284,13 +295,13 @@ Task<> get_object(Call &call, SignedBody &) {
   if (const std::string wish = call.parameter("response-content-disposition"); !wish.empty())
     call.response.headers.set("Content-Disposition", wish);
   if (const auto metadata = Json::read(found.metadata))
-    for (const auto &[name, value] : metadata->members())
+    for (const auto& [name, value] : metadata->members())
       if (const auto text = value.text()) call.response.headers.set("x-amz-meta-" + name, *text);
   if (!co_await send_object(call, shown)) co_return refuse(call, "NoSuchKey");
   if (call.response.status == 416) refuse(call, "InvalidRange");
 }
 
-Task<> remove_object(Call &call, SignedBody &) {
+Task<> remove_object(Call& call, SignedBody&) {
   const Rows gone =
       co_await delete_objects(call.service, service_role, call.bucket, json::array({call.name}));
   if (gone.failed()) co_return refuse(call, refusal_of(gone));
@@ -298,7 +309,7 @@ Task<> remove_object(Call &call, SignedBody &) {
 }
 
 // The bucket and name of "x-amz-copy-source"; or refuses.
-bool read_source(Call &call, std::string &bucket, std::string &name) {
+bool read_source(Call& call, std::string& bucket, std::string& name) {
   const std::string source = call.header("x-amz-copy-source");
   const auto path = percent_decoded(source);
   std::string_view rest = path ? std::string_view(*path) : "";
@@ -310,7 +321,7 @@ bool read_source(Call &call, std::string &bucket, std::string &name) {
   return false;
 }
 
-Task<> put_copy(Call &call, SignedBody &) {
+Task<> put_copy(Call& call, SignedBody&) {
   std::string bucket, name;
   auto draft = read_draft(call);
   if (!draft || !read_source(call, bucket, name)) co_return;
@@ -324,7 +335,7 @@ Task<> put_copy(Call &call, SignedBody &) {
 
 // Uploads in parts --------------------------------------------------------------------------
 
-Task<> begin_parts(Call &call, SignedBody &) {
+Task<> begin_parts(Call& call, SignedBody&) {
   const auto draft = read_draft(call);
   if (!draft) co_return;
   if (const Refusal why = co_await try_object(call.service, service_role, *draft))
@@ -339,18 +350,21 @@ Task<> begin_parts(Call &call, SignedBody &) {
          xml::element("Bucket", call.bucket) + xml::element("Key", call.name) + xml::element("UploadId", id));
 }
 
-Task<bool> has_upload(Call &call) {
+Task<bool> has_upload(Call& call) {
   const Rows found = co_await call.service.database.ask(
       "select from storage.uploads where id = $1 and bucket_id = $2 and name = $3 and not resumable",
       {call.parameter("uploadId"), call.bucket, call.name});
-  if (found.failed()) refuse(call, refusal_of(found));
-  else if (!found.count()) refuse(call, "NoSuchUpload");
-  else co_return true;
+  if (found.failed())
+    refuse(call, refusal_of(found));
+  else if (!found.count())
+    refuse(call, "NoSuchUpload");
+  else
+    co_return true;
   co_return false;
 }
 
 // Keeps a part, in place of an earlier one of the same number.
-Task<> keep_part(Call &call, std::string version, std::int64_t size, std::string etag) {
+Task<> keep_part(Call& call, std::string version, std::int64_t size, std::string etag) {
   Batch batch;
   batch.add("select version from storage.upload_parts where upload_id = $1 and number = $2 for update",
             {call.parameter("uploadId"), call.parameter("partNumber")});
@@ -368,14 +382,14 @@ Task<> keep_part(Call &call, std::string version, std::int64_t size, std::string
   call.response.headers.set("ETag", "\"" + etag + "\"");
 }
 
-bool is_part_number(Call &call) {
+bool is_part_number(Call& call) {
   const auto number = whole_number(call.parameter("partNumber"), 10000);
   if (number && *number) return true;
   refuse(call, "InvalidArgument", "partNumber is a number from 1 to 10000");
   return false;
 }
 
-Task<> put_part(Call &call, SignedBody &body) {
+Task<> put_part(Call& call, SignedBody& body) {
   if (!is_part_number(call) || !co_await has_upload(call)) co_return;
   NewFile file;
   if (!co_await take_file(call, body, file)) co_return;
@@ -383,7 +397,7 @@ Task<> put_part(Call &call, SignedBody &body) {
 }
 
 // Appends a part of a version to a file, and lets others have their turns.
-Task<bool> append(NewFile &file, std::string version, std::int64_t first, std::int64_t end) {
+Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::int64_t end) {
   const OpenFile from(version);
   if (!from || end > from.size) co_return false;
   while (first < end) {
@@ -395,7 +409,7 @@ Task<bool> append(NewFile &file, std::string version, std::int64_t first, std::i
   co_return true;
 }
 
-Task<> copy_part(Call &call, SignedBody &) {
+Task<> copy_part(Call& call, SignedBody&) {
   std::string bucket, name;
   if (!is_part_number(call) || !read_source(call, bucket, name) || !co_await has_upload(call)) co_return;
   const Found found = co_await find_object(call.service, service_role, bucket, name);
@@ -419,7 +433,7 @@ Task<> copy_part(Call &call, SignedBody &) {
            xml::element("ETag", "\"" + etag + "\"") + xml::element("LastModified", iso_date(time(nullptr))));
 }
 
-Task<> complete_parts(Call &call, SignedBody &body) {
+Task<> complete_parts(Call& call, SignedBody& body) {
   const auto text = co_await body.text(largest_text);
   if (!text) co_return refuse(call, body.trouble());
   if (!co_await has_upload(call)) co_return;
@@ -476,7 +490,7 @@ Task<> complete_parts(Call &call, SignedBody &body) {
              xml::element("ETag", "\"" + draft.etag + "\""));
 }
 
-Task<> abort_parts(Call &call, SignedBody &) {
+Task<> abort_parts(Call& call, SignedBody&) {
   if (!co_await has_upload(call)) co_return;
   const Rows parts = co_await call.service.database.ask(
       "select version from storage.upload_parts where upload_id = $1", {call.parameter("uploadId")});
@@ -487,7 +501,7 @@ Task<> abort_parts(Call &call, SignedBody &) {
   call.response.status = 204;
 }
 
-Task<> list_parts(Call &call, SignedBody &) {
+Task<> list_parts(Call& call, SignedBody&) {
   if (!co_await has_upload(call)) co_return;
   const auto after = whole_number("0" + call.parameter("part-number-marker"));
   const std::string most = call.parameter("max-parts");
@@ -513,7 +527,7 @@ Task<> list_parts(Call &call, SignedBody &) {
              (more ? xml::element("NextPartNumberMarker", rows.text(shown - 1)) : "") + parts);
 }
 
-Task<> list_uploads(Call &call, SignedBody &) {
+Task<> list_uploads(Call& call, SignedBody&) {
   if (!co_await has_bucket(call)) co_return;
   const Rows rows = co_await call.service.database.ask(
       "select name, id, to_char(created_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"')"
@@ -545,7 +559,7 @@ enum Place { everything, bucket, object };
 struct Operation {
   Place place;
   std::string_view method, mark, parameters;
-  Task<> (*answer)(Call &, SignedBody &);
+  Task<> (*answer)(Call&, SignedBody&);
 };
 constexpr Operation operations[] = {
     {everything, "GET", "", "", list_all},
@@ -579,7 +593,7 @@ bool is_among(std::string_view name, std::string_view words) {
   return false;
 }
 
-bool fits(const Call &call, const Operation &operation) {
+bool fits(const Call& call, const Operation& operation) {
   for (std::string_view marks = operation.mark; !marks.empty();) {
     const std::string_view mark = cut(marks, ' ');
     if (!find(call.parameters, mark) && !call.request.headers.find(mark)) return false;
@@ -589,7 +603,7 @@ bool fits(const Call &call, const Operation &operation) {
 
 }  // namespace
 
-Task<> answer_s3(Call &call) {
+Task<> answer_s3(Call& call) {
   if (call.service.s3_key.empty()) co_return refuse(call, "AccessDenied", "S3 is switched off");
   Signature signature = check_signature(call);
   if (!signature.error.empty()) co_return refuse(call, signature.error);
@@ -601,10 +615,10 @@ Task<> answer_s3(Call &call) {
   call.name = rest;
   const Place place = call.bucket.empty() ? everything : call.name.empty() ? bucket : object;
 
-  for (const Operation &operation : operations) {
+  for (const Operation& operation : operations) {
     if (operation.place != place || operation.method != call.request.method || !fits(call, operation))
       continue;
-    for (const auto &[name, value] : call.parameters)
+    for (const auto& [name, value] : call.parameters)
       if (!is_among(name, operation.mark) && !is_among(name, operation.parameters) && name != "x-id" &&
           !name.starts_with("X-Amz-") && !name.starts_with("x-amz-"))
         co_return refuse(call, "NotImplemented", "This parameter isn't supported: " + name);

@@ -9,7 +9,7 @@ namespace {
 
 // "bytes=10-20", "bytes=10-" or "bytes=-10" of a file. Others, and several at a time, count as none: the
 // whole file is a right answer to them. `first` is behind the end if the file has no such part.
-void read_range(std::string_view text, std::int64_t size, std::int64_t &first, std::int64_t &end) {
+void read_range(std::string_view text, std::int64_t size, std::int64_t& first, std::int64_t& end) {
   if (!text.starts_with("bytes=") || text.find(',') != text.npos) return;
   text.remove_prefix(6);
   const size_t dash = text.find('-');
@@ -25,7 +25,7 @@ void read_range(std::string_view text, std::int64_t size, std::int64_t &first, s
   }
 }
 
-bool is_known(const Call &call, const Found &found) {
+bool is_known(const Call& call, const Found& found) {
   const std::string tags = call.header("if-none-match");
   if (!tags.empty()) return tags == "*" || tags.find(found.etag) != tags.npos;
   return !found.date.empty() && call.header("if-modified-since") == found.date;
@@ -33,11 +33,11 @@ bool is_known(const Call &call, const Found &found) {
 
 }  // namespace
 
-Task<bool> send_object(Call &call, const Found &found) {
-  Response &response = call.response;
+Task<bool> send_object(Call& call, const Found& found) {
+  Response& response = call.response;
   const OpenFile file(found.version);
   if (!file) co_return false;
-  auto tell = [&](const char *name, const std::string &value) {
+  auto tell = [&](const char* name, const std::string& value) {
     if (!value.empty()) response.headers.set(name, value);
   };
   tell("Cache-Control", found.cache_control);

@@ -10,19 +10,19 @@ constexpr std::string_view algorithm = "AWS4-HMAC-SHA256";
 const std::string hash_of_nothing = to_hex(sha256(""));
 
 // "20260102T030405Z" as seconds; 0 if it is something else.
-std::int64_t read_date(const std::string &text) {
+std::int64_t read_date(const std::string& text) {
   tm date{};
-  const char *end = text.size() == 16 ? strptime(text.c_str(), "%Y%m%dT%H%M%SZ", &date) : nullptr;
+  const char* end = text.size() == 16 ? strptime(text.c_str(), "%Y%m%dT%H%M%SZ", &date) : nullptr;
   return end && !*end ? timegm(&date) : 0;
 }
 
-std::string sorted_query(const std::vector<Parameter> &parameters) {
+std::string sorted_query(const std::vector<Parameter>& parameters) {
   std::vector<std::pair<std::string, std::string>> all;
-  for (const auto &[name, value] : parameters)
+  for (const auto& [name, value] : parameters)
     if (name != "X-Amz-Signature") all.emplace_back(percent_encoded(name), percent_encoded(value));
   std::ranges::sort(all);
   std::string query;
-  for (const auto &[name, value] : all) query += (query.empty() ? "" : "&") + name + "=" + value;
+  for (const auto& [name, value] : all) query += (query.empty() ? "" : "&") + name + "=" + value;
   return query;
 }
 
@@ -34,8 +34,8 @@ std::string one_spaced(std::string_view text) {
 }
 
 // A request as it was signed: its path, and what the client calls this place.
-std::string canonical(const Call &call, const std::string &names, const std::string &content,
-                      const std::string &path, const std::string &host) {
+std::string canonical(const Call& call, const std::string& names, const std::string& content,
+                      const std::string& path, const std::string& host) {
   std::string text =
       call.request.method + "\n" + percent_encoded(path, "/") + "\n" + sorted_query(call.parameters) + "\n";
   for (std::string_view rest = names; !rest.empty();) {
@@ -54,7 +54,7 @@ std::string field(std::string_view header, std::string_view name) {
   return "";
 }
 
-std::string signing_key(const std::string &secret, std::string_view scope) {
+std::string signing_key(const std::string& secret, std::string_view scope) {
   std::string key = "AWS4" + secret;
   while (!scope.empty()) key = hmac_sha256(key, cut(scope, '/'));
   return key;
@@ -62,7 +62,7 @@ std::string signing_key(const std::string &secret, std::string_view scope) {
 
 }  // namespace
 
-Signature check_signature(const Call &call) {
+Signature check_signature(const Call& call) {
   std::string header = call.header("authorization");
   const bool in_parameters = find(call.parameters, "X-Amz-Algorithm");
   if (!in_parameters && !header.starts_with(std::string(algorithm) + " ")) return {.error = "AccessDenied"};
@@ -94,11 +94,11 @@ Signature check_signature(const Call &call) {
                     forwarded = call.header("x-forwarded-host"), port = call.header("x-forwarded-port");
   const std::string path = percent_decoded(call.request.path).value_or(""),
                     above = call.service.s3_prefix + path.substr(0, 3);
-  for (const std::string &host : {forwarded, forwarded + ":" + port, call.header("host")}) {
+  for (const std::string& host : {forwarded, forwarded + ":" + port, call.header("host")}) {
     // Some take the path to this place for a part of its name.
     const std::pair<std::string, std::string> forms[] = {{call.service.s3_prefix + path, host},
                                                          {path.substr(3), host + above}};
-    for (const auto &[signed_path, signed_host] : forms) {
+    for (const auto& [signed_path, signed_host] : forms) {
       const std::string text = std::string(algorithm) + "\n" + date + "\n" + scope + "\n" +
                                to_hex(sha256(canonical(call, names, content, signed_path, signed_host)));
       if (same_secret(to_hex(hmac_sha256(key, text)), value)) return {"", key, date, scope, value, content};
@@ -109,18 +109,20 @@ Signature check_signature(const Call &call) {
 
 // Bodies ------------------------------------------------------------------------------------
 
-SignedBody::SignedBody(Request &request, Signature signature)
+SignedBody::SignedBody(Request& request, Signature signature)
     : request_(request),
       signature_(std::move(signature)),
       chunked_(signature_.content.starts_with("STREAMING-")),
       signed_chunks_(signature_.content.starts_with("STREAMING-AWS4-HMAC-SHA256")),
       size_(chunked_ ? whole_number(request.headers.get("x-amz-decoded-content-length")) : request.size()) {
   auto expect = [&](std::string_view name, std::string value) {
-    if (Checksum::is_known(name)) expected_.push_back({std::string(name), std::move(value), Checksum(name)});
-    else fail("InvalidRequest");
+    if (Checksum::is_known(name))
+      expected_.push_back({std::string(name), std::move(value), Checksum(name)});
+    else
+      fail("InvalidRequest");
   };
   constexpr std::string_view start = "x-amz-checksum-";
-  for (const auto &[name, value] : request.headers) {
+  for (const auto& [name, value] : request.headers) {
     const std::string lower = lower_case(name);
     if (lower.starts_with(start) && lower != "x-amz-checksum-algorithm" && lower != "x-amz-checksum-type" &&
         lower != "x-amz-checksum-mode")
@@ -131,7 +133,7 @@ SignedBody::SignedBody(Request &request, Signature signature)
     const std::string_view name = trim(cut(rest, ','));
     if (name.starts_with(start)) expect(name.substr(start.size()), "");
   }
-  if (const std::string *md5 = request.headers.find("content-md5")) expect("md5", *md5);
+  if (const std::string* md5 = request.headers.find("content-md5")) expect("md5", *md5);
   if (!chunked_ && signature_.content != "UNSIGNED-PAYLOAD") {
     if (signature_.content.size() != 64) fail("InvalidRequest");
     expect("sha256", "");
@@ -139,7 +141,7 @@ SignedBody::SignedBody(Request &request, Signature signature)
   }
 }
 
-bool SignedBody::fail(const char *code) {
+bool SignedBody::fail(const char* code) {
   trouble_ = code;
   return false;
 }
@@ -209,7 +211,7 @@ Task<bool> SignedBody::read_trailers() {
       continue;
     }
     all += name + ":" + text + "\n";
-    for (Expected &expected : expected_)
+    for (Expected& expected : expected_)
       if ("x-amz-checksum-" + expected.name == name) expected.value = text;
   }
   if (signed_chunks_ && !all.empty() && !same_secret(sign("TRAILER", to_hex(sha256(all))), value))
@@ -220,7 +222,7 @@ Task<bool> SignedBody::read_trailers() {
 // Compares the sums, once the body has ended.
 bool SignedBody::verify() {
   ended_ = true;
-  for (Expected &expected : expected_) {
+  for (Expected& expected : expected_) {
     const std::string sum = expected.sum.end();
     if (expected.name == "content") {
       if (to_hex(from_base64(sum).value_or("")) != signature_.content)
@@ -233,7 +235,7 @@ bool SignedBody::verify() {
 }
 
 std::string_view SignedBody::take(std::string_view part) {
-  for (Expected &expected : expected_) expected.sum.add(part);
+  for (Expected& expected : expected_) expected.sum.add(part);
   return part;
 }
 

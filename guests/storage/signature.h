@@ -13,17 +13,17 @@ struct Signature {
   std::string key, date, scope, value;
   std::string content;  // what the signature says of the body
 };
-Signature check_signature(const Call &call);
+Signature check_signature(const Call& call);
 
 // The body of a signed request, freed from the form in which it was sent, and compared with its checksums.
 class SignedBody {
  public:
-  SignedBody(Request &request, Signature signature);
+  SignedBody(Request& request, Signature signature);
 
   // The next part, which lasts until the next call. Empty at the end, and when there is trouble().
   Task<std::string_view> read();
   Task<std::optional<std::string>> text(size_t most);
-  const std::string &trouble() const { return trouble_; }  // an S3 code
+  const std::string& trouble() const { return trouble_; }  // an S3 code
 
   std::optional<std::int64_t> size() const { return size_; }
 
@@ -37,12 +37,12 @@ class SignedBody {
   Task<bool> begin_chunk();
   Task<bool> end_chunk();
   Task<bool> read_trailers();
-  bool fail(const char *code);
+  bool fail(const char* code);
   bool verify();
   std::string sign(std::string_view what, std::string_view hashes) const;
   std::string_view take(std::string_view part);
 
-  Request &request_;
+  Request& request_;
   Signature signature_;
   const bool chunked_, signed_chunks_;
   std::optional<std::int64_t> size_;

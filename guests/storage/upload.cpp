@@ -10,11 +10,11 @@ namespace {
 // What browsers send for a form with a file in it (multipart/form-data), taken apart as it comes.
 class FormReader {
  public:
-  FormReader(Request &request, std::string_view boundary)
+  FormReader(Request& request, std::string_view boundary)
       : request_(request), end_("\r\n--" + std::string(boundary)) {}
 
   // Gives what went wrong, or "".
-  Task<std::string> read(NewFile &file, Draft &draft, std::int64_t most) {
+  Task<std::string> read(NewFile& file, Draft& draft, std::int64_t most) {
     const std::string broken = "The form isn't well formed";
     rest_ = "\r\n";  // the first boundary may stand at the beginning
     std::string before;
@@ -37,9 +37,12 @@ class FormReader {
         continue;
       }
       if (!co_await pass(end_, &value, nullptr)) co_return broken;
-      if (name == "cacheControl") draft.cache_control = whole_number(value) ? "max-age=" + value : value;
-      else if (name == "metadata") draft.metadata = value;
-      else co_return "The form has an unknown field: " + name;
+      if (name == "cacheControl")
+        draft.cache_control = whole_number(value) ? "max-age=" + value : value;
+      else if (name == "metadata")
+        draft.metadata = value;
+      else
+        co_return "The form has an unknown field: " + name;
     }
     co_return found ? "" : "The form has no file";
   }
@@ -54,7 +57,7 @@ class FormReader {
   }
 
   // Passes on all that comes before the next `end`, to a short text or to the file.
-  Task<bool> pass(std::string end, std::string *text, NewFile *file) {
+  Task<bool> pass(std::string end, std::string* text, NewFile* file) {
     while (true) {
       const size_t found = rest_.find(end);
       const size_t sure = found != rest_.npos ? found : rest_.size() - std::min(rest_.size(), end.size() - 1);
@@ -80,7 +83,7 @@ class FormReader {
     return std::string(trim(value.substr(0, value.find('\r'))));
   }
 
-  Request &request_;
+  Request& request_;
   const std::string end_;
   std::string rest_;
   std::int64_t most_ = 0;
@@ -88,7 +91,7 @@ class FormReader {
 };
 
 // A file that comes as the body is.
-Task<Refusal> take_body(Call &call, NewFile &file) {
+Task<Refusal> take_body(Call& call, NewFile& file) {
   while (true) {
     const std::string_view piece = co_await call.request.read();
     if (piece.empty()) break;
@@ -102,15 +105,15 @@ Task<Refusal> take_body(Call &call, NewFile &file) {
 }
 
 // A JSON object of the user's own, at most as long as other projects take it. "" is fine.
-bool is_metadata(const std::string &text) {
+bool is_metadata(const std::string& text) {
   const auto read = Json::read(text);
   return text.empty() || (text.size() <= 2048 && read && read->is_object());
 }
 
 }  // namespace
 
-Task<> upload(Call &call) {
-  auto refuse = [&](const Refusal &why) { call.refuse(why.status, why.error, why.message); };
+Task<> upload(Call& call) {
+  auto refuse = [&](const Refusal& why) { call.refuse(why.status, why.error, why.message); };
   if (!is_name(call.name)) co_return call.refuse(400, "InvalidKey", "An object can't have this name");
   Draft draft{.bucket = call.bucket, .name = call.name};
   draft.replaces = call.request.method == "PUT" || lower_case(call.header("x-upsert")) == "true";

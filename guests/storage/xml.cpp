@@ -11,7 +11,7 @@ struct Entity {
 };
 constexpr Entity entities[] = {{"amp", '&'}, {"lt", '<'}, {"gt", '>'}, {"quot", '"'}, {"apos", '\''}};
 
-void add_letter(std::string &text, std::uint32_t code) {
+void add_letter(std::string& text, std::uint32_t code) {
   if (code < 0x80) {
     text += char(code);
   } else if (code < 0x800) {
@@ -38,14 +38,14 @@ std::optional<std::string> plain(std::string_view source) {
     const std::string name(cut(source, ';'));
     if (name.starts_with('#')) {
       const bool hex = name.starts_with("#x");
-      char *end;
+      char* end;
       const unsigned long code = std::strtoul(name.c_str() + (hex ? 2 : 1), &end, hex ? 16 : 10);
       if (*end || !code || code > 0x10ffff) return {};
       add_letter(text, std::uint32_t(code));
       continue;
     }
     bool known = false;
-    for (const Entity &entity : entities)
+    for (const Entity& entity : entities)
       if (entity.name == name) text += entity.letter, known = true;
     if (!known) return {};
   }
@@ -57,12 +57,15 @@ std::optional<std::string> plain(std::string_view source) {
 std::string escaped(std::string_view text) {
   std::string out;
   for (const char c : text) {
-    const Entity *entity = nullptr;
-    for (const Entity &one : entities)
+    const Entity* entity = nullptr;
+    for (const Entity& one : entities)
       if (one.letter == c) entity = &one;
-    if (entity) out.append("&").append(entity->name) += ';';
-    else if (static_cast<unsigned char>(c) < ' ') out += "&#" + std::to_string(int(c)) + ";";
-    else out += c;
+    if (entity)
+      out.append("&").append(entity->name) += ';';
+    else if (static_cast<unsigned char>(c) < ' ')
+      out += "&#" + std::to_string(int(c)) + ";";
+    else
+      out += c;
   }
   return out;
 }

@@ -65,7 +65,7 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
   EXPECT_EQ(as("authenticated", one, "select text from notes"), "mine");
   EXPECT_EQ(as("authenticated", two, "select count(*) from notes"), "0");
   EXPECT_EQ(as("service_role", two, "select count(*) from notes"), "1");
-  EXPECT_EQ(as("authenticated", one, "select row_security_active('realtime.messages')"), "t");
+  EXPECT_EQ(as("authenticated", one, "select row_security_active('notes')"), "t");
   EXPECT_EQ(as("anon", one,
                "select has_table_privilege('secrets', 'select') or has_schema_privilege('storage', 'usage')"),
             "f");

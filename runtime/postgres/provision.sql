@@ -55,24 +55,8 @@ create schema if not exists _realtime authorization voveraze_admin;
 create schema if not exists realtime authorization voveraze_admin;
 set role voveraze_admin;
 
-create table if not exists realtime.messages (
-  id uuid not null default gen_random_uuid(),
-  topic text not null,
-  extension text not null,
-  event text,
-  payload jsonb,
-  private boolean default false,
-  inserted_at timestamp not null default now(),
-  updated_at timestamp not null default now(),
-  primary key (id, inserted_at)
-) partition by range (inserted_at);
-
 do $$
 begin
-  if not exists (select from pg_publication where pubname = 'voveraze_realtime') then
-    create publication voveraze_realtime;
-  end if;
-
   -- Which schemas the API shows, for those who look into that
   if not exists (select from pg_db_role_setting, unnest(setconfig) setting where setting like 'pgrst.db\_schemas=%') then
     alter database postgres set pgrst.db_schemas = 'public';
@@ -108,11 +92,6 @@ begin
   alter database postgres set search_path = "$user", public, extensions;
 
   grant usage on schema public, extensions, auth, storage, realtime to anon, authenticated, service_role;
-
-  -- Open to the API's roles, but closed row by row until the user's policies say otherwise.
-  alter table realtime.messages enable row level security;
-  grant select, insert, update, delete on realtime.messages
-    to anon, authenticated, service_role;
 
   -- The user's own tables are open to the API; who wants them closed turns on row level security.
   alter default privileges in schema public

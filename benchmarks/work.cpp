@@ -7,7 +7,7 @@
 #include <time.h>
 #include <unistd.h>
 
-#include "guests/old/crypto.h"
+#include "guests/lib/crypto.h"
 
 static uint32_t next_random(void) {
   static uint32_t state = 1;
@@ -17,13 +17,13 @@ static uint32_t next_random(void) {
 
 static uint32_t hash(void) {
   enum { size = 1 << 20, rounds = 64 };
-  uint8_t *data = malloc(size), hash[hash_size];
-  for (int i = 0; i < size; ++i) data[i] = (uint8_t)next_random();
+  std::string data(size, '\0'), hash;
+  for (char& byte : data) byte = char(next_random());
   for (int round = 0; round < rounds; ++round) {
-    sha256(data, size, hash);
+    hash = kivo::guests::sha256(data);
     data[0] ^= hash[0];
   }
-  return hash[0];
+  return uint8_t(hash[0]);
 }
 
 static void sort(uint32_t* from, uint32_t* to) {
@@ -45,7 +45,7 @@ static void sort(uint32_t* from, uint32_t* to) {
 
 static uint32_t sort_numbers(void) {
   enum { count = 4000000 };
-  uint32_t* numbers = malloc(count * sizeof *numbers);
+  uint32_t* numbers = new uint32_t[count];
   for (int i = 0; i < count; ++i) numbers[i] = next_random();
   sort(numbers, numbers + count);
   for (int i = 1; i < count; ++i)
@@ -55,7 +55,7 @@ static uint32_t sort_numbers(void) {
 
 static uint32_t read_file(const char* path) {
   enum { size = 256 << 10 };
-  uint8_t* buffer = malloc(size);
+  uint8_t* buffer = new uint8_t[size];
   uint32_t sum = 0;
   int file = open(path, O_RDONLY);
   if (file < 0) abort();

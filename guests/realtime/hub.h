@@ -1,0 +1,70 @@
+// Who is where: clients, the topics that they have joined, and who shows himself there.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "guests/lib/token.h"
+#include "guests/lib/websocket.h"
+#include "guests/realtime/message.h"
+
+namespace kivo::guests::realtime {
+
+// A wish to hear of changes: of which kind, in which tables, and of which rows.
+struct Wish {
+  std::int64_t id = 0;
+  std::string event, schema, table;            // "*", or "INSERT"; the table may be empty: all
+  std::string column, operation, value, type;  // of a filter; the column may be empty: none
+};
+
+// A client in a topic. Once it has left, it has no socket.
+struct Member {
+  WebSocket* socket = nullptr;
+  bool as_array = false;
+  std::string topic, join;  // as the client writes them
+  Caller caller;
+  std::int64_t end = 0;  // of its token, in seconds; 0: none
+  bool closed_topic = false, hears_itself = false, wants_answers = false;
+  bool speaks = true, sees = true, shows = true;  // what the policies allow: broadcast, and both of presence
+  std::string key;                                // under which it shows itself
+  std::string shown, shown_reference;             // what it shows; JSON
+  std::vector<Wish> wishes;
+
+  void tell(std::string event, std::string payload, std::string reference = "null") const;
+};
+using MemberPtr = std::shared_ptr<Member>;
+
+class Hub {
+ public:
+  void join(const MemberPtr& member);
+  void leave(const MemberPtr& member);  // tells the others, if it showed itself
+
+  // To everyone in a topic but `self`. Those who joined it as a private one are others than those who didn't.
+  void broadcast(const std::string& topic, bool closed, const std::string& payload,
+                 const Member* self = nullptr);
+
+  void show(const MemberPtr& member, std::string what);  // JSON object; "" no longer
+  std::string everyone(const Member& member) const;      // who shows himself where it is
+
+  bool empty() const { return topics_.empty(); }
+  template <class F>
+  void each(F&& call) const {  // which may let members leave
+    std::vector<MemberPtr> all;
+    for (const auto& [name, members] : topics_) all.insert(all.end(), members.begin(), members.end());
+    for (const MemberPtr& member : all)
+      if (member->socket) call(member);
+  }
+
+  Signal changed;  // when the first has come
+
+ private:
+  static std::string place(const std::string& topic, bool closed) {
+    return (closed ? "private " : "public ") + topic;
+  }
+  void tell_difference(const MemberPtr& member, const std::string& joins, const std::string& leaves) const;
+  std::unordered_map<std::string, std::vector<MemberPtr>> topics_;
+};
+
+}  // namespace kivo::guests::realtime

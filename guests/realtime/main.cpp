@@ -1,0 +1,354 @@
+// People who hear each other and the database at once, over WebSocket.
+#include <algorithm>
+#include <ctime>
+
+#include "guests/lib/crypto.h"
+#include "guests/lib/settings.h"
+#include "guests/lib/system.h"
+#include "guests/lib/text.h"
+#include "guests/realtime/changes.h"
+#include "guests/realtime/schema.h"
+
+namespace kivo::guests::realtime {
+namespace {
+
+struct Service {
+  Login login;
+  std::string secret;
+  Database database{{.login = login}};
+  Hub hub = {};
+  Follower follower{login, database, hub};
+  std::int64_t wishes = 0;  // so many were there
+};
+
+// A connection, which may be in many topics.
+struct Client {
+  Service& service;
+  WebSocket& socket;
+  std::string key;
+  bool as_array;
+  std::map<std::string, MemberPtr> members = {};  // by topic
+
+  void reply(const Message& to, bool fine, std::string response) const {
+    socket.send(
+        write({to.join, to.reference, to.topic, "phx_reply",
+               json::object({{"status", fine ? "ok" : "error"}, {"response", json::Source(response)}})},
+              as_array));
+  }
+  void refuse(const Message& to, std::string_view reason) const {
+    reply(to, false, json::object({{"reason", reason}}));
+  }
+};
+
+// Whom a token stands for; or why not.
+std::string set_caller(const Service& service, Member& member, const std::string& token) {
+  const Token read = read_token(token, service.secret);
+  if (!read.refusal.empty()) return read.refusal;
+  const Json claims = *Json::read(read.claims);
+  member.caller = {claims["role"].text().value_or("anon"), read.claims};
+  const std::string_view end = claims["exp"].source();
+  member.end = whole_number(end.substr(0, end.find('.'))).value_or(0);
+  return "";
+}
+
+// Refuses what isn't understood: the name of the first such member, or "".
+std::string unknown(Json object, std::string_view known) {
+  for (const auto& [name, value] : object.members()) {
+    bool found = false;
+    for (std::string_view rest = known; !rest.empty();) found |= cut(rest, ' ') == name;
+    if (!found) return name;
+  }
+  return "";
+}
+
+// "column=operation.value"
+bool read_filter(const std::string& text, Wish& wish) {
+  const size_t sign = text.find('='), dot = text.find('.', sign == text.npos ? 0 : sign);
+  if (text.empty()) return true;
+  if (sign == text.npos || dot == text.npos || !sign) return false;
+  wish.column = text.substr(0, sign);
+  wish.operation = text.substr(sign + 1, dot - sign - 1);
+  wish.value = text.substr(dot + 1);
+  if (wish.operation == "in") {
+    if (!wish.value.starts_with('(') || !wish.value.ends_with(')')) return false;
+    wish.value = "{" + wish.value.substr(1, wish.value.size() - 2) + "}";
+    return true;
+  }
+  constexpr std::string_view operations[] = {"eq", "neq", "lt", "lte", "gt", "gte"};
+  return std::ranges::find(operations, wish.operation) != std::end(operations);
+}
+
+// Reads the settings of a join. Gives what is wrong with them, or "".
+std::string read_config(Service& service, Json config, Member& member, std::string& wishes) {
+  const Json broadcast = config["broadcast"], presence = config["presence"],
+             changes = config["postgres_changes"];
+  for (const auto& [object, known] :
+       {std::pair<Json, const char*>{config, "broadcast presence postgres_changes private"},
+        {broadcast, "ack self"},
+        {presence, "key"}})
+    if (const std::string name = unknown(object, known); !name.empty()) return "Unknown setting: " + name;
+  member.closed_topic = config["private"].is_true();
+  member.wants_answers = broadcast["ack"].is_true();
+  member.hears_itself = broadcast["self"].is_true();
+  member.key = presence["key"].text().value_or("");
+  if (member.key.empty()) member.key = random_uuid();
+  for (Json one : changes) {
+    if (const std::string name = unknown(one, "event schema table filter"); !name.empty())
+      return "Unknown setting: " + name;
+    auto text = [&](const char* name, const char* otherwise) { return one[name].text().value_or(otherwise); };
+    Wish wish{.id = ++service.wishes,
+              .event = text("event", "*"),
+              .schema = text("schema", "public"),
+              .table = text("table", "")};
+    if (wish.table == "*") wish.table.clear();
+    constexpr std::string_view events[] = {"*", "INSERT", "UPDATE", "DELETE"};
+    if (std::ranges::find(events, wish.event) == std::end(events))
+      return "event is *, INSERT, UPDATE or DELETE";
+    if (!read_filter(text("filter", ""), wish)) return "A filter is column=operation.value";
+    wishes += (wishes.empty() ? "" : ",") + json::object({{"id", wish.id},
+                                                          {"event", wish.event},
+                                                          {"schema", wish.schema},
+                                                          {"table", text("table", "*")},
+                                                          {"filter", text("filter", "")}});
+    member.wishes.push_back(std::move(wish));
+  }
+  return "";
+}
+
+// Tells when changes are really followed, or why they can't be.
+Task<> begin_changes(Service& service, MemberPtr member) {
+  std::string trouble;
+  for (size_t at = 0; at < member->wishes.size(); ++at) {
+    Wish wish = member->wishes[at];
+    const std::string why = co_await check_wish(service.database, member->caller, wish);
+    if (at < member->wishes.size()) member->wishes[at] = wish;
+    if (!why.empty()) trouble = why;
+  }
+  if (!trouble.empty()) member->wishes.clear();
+  for (const Time until = now() + 30 * second; trouble.empty() && !service.follower.ready() && now() < until;)
+    co_await service.follower.became_ready.wait(until);
+  if (trouble.empty() && !service.follower.ready()) trouble = "The database doesn't tell its changes";
+  member->tell("system",
+               json::object({{"extension", "postgres_changes"},
+                             {"status", trouble.empty() ? "ok" : "error"},
+                             {"message", trouble.empty() ? "Changes are told from here on" : trouble},
+                             {"channel", plain_topic(member->topic)}}));
+}
+
+void leave(Client& client, const std::string& topic) {
+  const auto found = client.members.find(topic);
+  if (found == client.members.end()) return;
+  const MemberPtr member = found->second;
+  client.members.erase(found);
+  client.service.hub.leave(member);
+}
+
+Task<> join(Client& client, const Message& message, Json payload) {
+  Service& service = client.service;
+  if (!message.topic.starts_with("realtime:") || message.topic.size() == 9)
+    co_return client.refuse(message, "A topic is realtime:NAME");
+  if (const std::string name = unknown(payload, "config access_token"); !name.empty())
+    co_return client.refuse(message, "Unknown member: " + name);
+  const auto member = std::make_shared<Member>();
+  member->as_array = client.as_array;
+  member->topic = message.topic;
+  member->join = message.join;
+  const std::string token = payload["access_token"].text().value_or(client.key);
+  std::string wishes, why = set_caller(service, *member, token);
+  if (why.empty()) why = read_config(service, payload["config"], *member, wishes);
+  if (!why.empty()) co_return client.refuse(message, why);
+  if (!co_await set_rights(service.database, member))
+    co_return client.refuse(message, "The policies don't let you hear what is said in this private topic");
+
+  if (const auto before = client.members.find(message.topic); before != client.members.end())
+    before->second->tell("phx_close", "{}");
+  leave(client, message.topic);
+  member->socket = &client.socket;
+  client.members[message.topic] = member;
+  service.hub.join(member);
+  client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
+  if (member->sees) member->tell("presence_state", service.hub.everyone(*member));
+  if (!member->wishes.empty()) start(begin_changes(service, member));
+}
+
+Task<> take(Client& client, const Message& message) {
+  const auto payload = Json::read(message.payload);
+  if (message.topic == "phoenix" && message.event == "heartbeat") co_return client.reply(message, true, "{}");
+  if (message.event == "phx_join") co_return co_await join(client, message, *payload);
+  const auto found = client.members.find(message.topic);
+  if (found == client.members.end()) co_return client.refuse(message, "You aren't in this topic");
+  const MemberPtr member = found->second;
+
+  if (message.event == "phx_leave") {
+    leave(client, message.topic);
+    client.reply(message, true, "{}");
+    co_return client.socket.send(
+        write({message.join, message.reference, message.topic, "phx_close", "{}"}, client.as_array));
+  }
+  if (message.event == "access_token") {
+    Member next = *member;
+    const std::string why = set_caller(client.service, next, (*payload)["access_token"].text().value_or(""));
+    if (!why.empty()) co_return client.refuse(message, why);
+    member->caller = next.caller;
+    member->end = next.end;
+    if (co_await set_rights(client.service.database, member) || !member->socket) co_return;
+    member->tell("phx_close", "{}");
+    co_return leave(client, message.topic);
+  }
+  if (message.event == "broadcast") {
+    if (!member->speaks) co_return client.refuse(message, "The policies don't let you speak in this topic");
+    client.service.hub.broadcast(message.topic, member->closed_topic, message.payload,
+                                 member->hears_itself ? nullptr : member.get());
+    if (member->wants_answers) client.reply(message, true, "{}");
+    co_return;
+  }
+  if (message.event == "presence") {
+    const std::string event = lower_case((*payload)["event"].text().value_or(""));
+    const Json shown = (*payload)["payload"];
+    if (!member->shows)
+      co_return client.refuse(message, "The policies don't let you show yourself in this topic");
+    if ((event != "track" && event != "untrack") || (shown && !shown.is_object()))
+      co_return client.refuse(message, "presence is track, with an object, or untrack");
+    client.service.hub.show(member, event == "untrack" ? "" : shown ? std::string(shown.source()) : "{}");
+    co_return client.reply(message, true, "{}");
+  }
+  client.refuse(message, "Unknown event: " + message.event);
+}
+
+void answer_error(Response& response, int status, std::string_view message) {
+  response.status = status;
+  response.headers.set("Content-Type", "application/json");
+  response.body = json::object({{"message", message}});
+}
+
+Task<> talk(Service& service, Request& request, Response& response,
+            const std::vector<Parameter>& parameters) {
+  auto parameter = [&](const char* name) {
+    const std::string* value = find(parameters, name);
+    return value ? *value : std::string();
+  };
+  const std::string key =
+      parameter("apikey").empty() ? request.headers.get("x-api-key") : parameter("apikey");
+  if (const Token token = read_token(key, service.secret); !token.refusal.empty())
+    co_return answer_error(response, 403, token.refusal);
+  const std::string version = parameter("vsn");
+  if (!version.empty() && version != "1.0.0" && version != "2.0.0")
+    co_return answer_error(response, 400, "vsn is 1.0.0 or 2.0.0");
+  WebSocket socket(response);
+  if (!co_await socket.accept(request)) co_return;
+  Client client{service, socket, key, version == "2.0.0"};
+  while (const auto text = co_await socket.read(minute)) {
+    const auto message = read_message(*text);
+    if (message) {
+      co_await take(client, *message);
+    } else {
+      socket.close(1003, "This is no message");
+    }
+  }
+  while (!client.members.empty()) leave(client, client.members.begin()->first);
+}
+
+// Sends without a socket.
+Task<> send_all(Service& service, Request& request, Response& response) {
+  const auto text = co_await request.text(1 << 20);
+  if (!text)
+    co_return answer_error(response, request.trouble(),
+                           "The body didn't arrive, or has more than a megabyte");
+  Caller caller;
+  const std::string key = request.headers.get("apikey");
+  if (request.headers.find("authorization") || key.empty()) {
+    const Identity who = identify(request, service.secret);
+    if (!who.refusal.empty() || !request.headers.find("authorization"))
+      co_return answer_error(response, 401, who.refusal.empty() ? "This needs a key" : who.refusal);
+    caller = who.caller;
+  } else {
+    Member member;
+    if (const std::string why = set_caller(service, member, key); !why.empty())
+      co_return answer_error(response, 401, why);
+    caller = member.caller;
+  }
+  const auto body = Json::read(*text);
+  const Json messages = body ? (*body)["messages"] : Json();
+  if (!messages.is_array()) co_return answer_error(response, 422, "messages is a list");
+  for (Json one : messages) {
+    const std::string name = unknown(one, "topic event payload private");
+    if (!name.empty()) co_return answer_error(response, 422, "Unknown member: " + name);
+    if (one["topic"].text().value_or("").empty() || !one["event"].is_text())
+      co_return answer_error(response, 422, "A message has a topic and an event");
+  }
+  for (Json one : messages) {  // all of them may be sent, or none is
+    const std::string topic = plain_topic(*one["topic"].text());
+    if (one["private"].is_true() && !co_await may_write(service.database, caller, topic, "broadcast"))
+      co_return answer_error(response, 403, "The policies don't let you speak in " + topic);
+  }
+  for (Json one : messages)
+    service.hub.broadcast(
+        "realtime:" + plain_topic(*one["topic"].text()), one["private"].is_true(),
+        json::object({{"type", "broadcast"},
+                      {"event", one["event"]},
+                      {"payload", one["payload"] ? json::Value(one["payload"]) : json::Source("{}")}}));
+  response.status = 202;
+}
+
+Task<> handle(Service& service, Request& request, Response& response) {
+  const auto parameters = read_parameters(request.query);
+  if (!parameters) co_return answer_error(response, 400, "The parameters aren't well formed");
+  if (request.method == "GET" && request.path == "/socket/websocket")
+    co_return co_await talk(service, request, response, *parameters);
+  if (request.method == "POST" && request.path == "/api/broadcast")
+    co_return co_await send_all(service, request, response);
+  answer_error(response, 404, "There is no such address");
+}
+
+// Ends what tokens allowed once they have ended, and forgets old messages.
+Task<> tidy(Service& service) {
+  for (int turn = 0;; ++turn) {
+    while (service.hub.empty()) co_await service.hub.changed.wait();
+    service.hub.each([&](const MemberPtr& member) {
+      if (!member->end || member->end > time(nullptr)) return;
+      member->tell("system", json::object({{"extension", "system"},
+                                           {"status", "error"},
+                                           {"message", "The access token has ended"},
+                                           {"channel", plain_topic(member->topic)}}));
+      member->tell("phx_close", "{}");
+      service.hub.leave(member);
+    });
+    if (turn % 720 == 0)
+      co_await service.database.ask(
+          "delete from realtime.messages where inserted_at < now() - interval '3 days'");
+    co_await sleep_until(now() + 5 * second);
+  }
+}
+
+// What the release is asked to do, in the words of the platform's own.
+std::string expression(int count, char** arguments) {
+  for (int at = 1; at + 1 < count; ++at)
+    if (std::string_view(arguments[at]) == "--eval") return arguments[at + 1];
+  return "";
+}
+
+}  // namespace
+}  // namespace kivo::guests::realtime
+
+int main(int count, char** arguments) {
+  using namespace kivo::guests;
+  static realtime::Service service{.login = {.host = needed("DB_HOST"),
+                                             .port = int(number_setting("DB_PORT", 5432)),
+                                             .user = needed("DB_USER"),
+                                             .password = needed("DB_PASSWORD"),
+                                             .database = needed("DB_NAME"),
+                                             .settings = {{"application_name", "realtime"}}},
+                                   .secret = needed("API_JWT_SECRET")};
+  if (realtime::expression(count, arguments).find("migrate_only") != std::string::npos)
+    return run(migrate(service.login, realtime::schema), 1);
+  const int listener = sys::listen(int(number_setting("PORT", 4000)));
+  if (listener < 0) {
+    std::fprintf(stderr, "the port can't be listened on\n");
+    return 1;
+  }
+  start(service.follower.run());
+  start(tidy(service));
+  return run(serve({listener}, [](Request& request, Response& response) {
+    return realtime::handle(service, request, response);
+  }));
+}

@@ -1,0 +1,21 @@
+// What clients and the service say to each other: [join_ref, ref, topic, event, payload], or the same as an
+// object.
+#pragma once
+
+#include <string>
+
+#include "guests/lib/json.h"
+
+namespace kivo::guests::realtime {
+
+struct Message {
+  std::string join = "null", reference = "null";  // JSON
+  std::string topic, event;
+  std::string payload = "{}";  // JSON
+};
+
+// None if it is neither.
+std::optional<Message> read_message(const std::string& text);
+std::string write(const Message& message, bool as_array);
+
+}  // namespace kivo::guests::realtime

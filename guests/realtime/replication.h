@@ -1,0 +1,50 @@
+// Reads what PostgreSQL tells of changed rows (its logical replication, in the form of pgoutput).
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kivo::guests::realtime {
+
+struct Column {
+  std::string name;
+  std::uint32_t type;
+  bool key;
+};
+
+struct Table {
+  std::uint32_t id;
+  std::string schema, name;
+  std::vector<Column> columns;
+};
+
+struct Cell {
+  enum Kind : char { null = 'n', unchanged = 'u', text = 't' } kind = null;
+  std::string value;
+};
+using Row = std::vector<Cell>;  // in the order of the table's columns
+
+struct Change {
+  std::shared_ptr<const Table> table;
+  char kind;  // Insert, Update, Delete
+  Row row, old;
+  std::int64_t time = 0;  // of the commit, in microseconds since 2000
+};
+
+class ChangeReader {
+ public:
+  // Takes one message. Gives a change if it was one. `broken` if it makes no sense.
+  std::optional<Change> take(std::string_view message);
+  bool broken = false;
+
+ private:
+  std::map<std::uint32_t, std::shared_ptr<const Table>> tables_;
+  std::int64_t time_ = 0;
+};
+
+}  // namespace kivo::guests::realtime

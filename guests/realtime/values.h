@@ -1,0 +1,12 @@
+// Values of the database, which come as texts, in JSON.
+#pragma once
+
+#include "guests/realtime/replication.h"
+
+namespace kivo::guests::realtime {
+
+std::string to_json(const Cell& cell, std::uint32_t type);
+
+std::string time_text(std::int64_t microseconds);  // since 2000, as "2026-01-02T03:04:05.678Z"
+
+}  // namespace kivo::guests::realtime

@@ -1,0 +1,174 @@
+#!/usr/bin/python3 -u
+"""Listens to a project over WebSocket, as people's browsers do. KIVO_WASM names the program."""
+import base64, json, os, re, socket, struct, subprocess, time, unittest, urllib.request
+from accounts_test import Project, service, token
+
+user = lambda number: token({"role": "authenticated", "sub": "00000000-0000-0000-0000-%012d" % number,
+                             "exp": int(time.time()) + 600})
+
+
+class Socket:
+    """A WebSocket that speaks in arrays."""
+
+    def __init__(self, port, key):
+        self.socket, self.bytes, self.heard, self.count = socket.create_connection(("127.0.0.1", port), 30), b"", [], 0
+        self.socket.sendall(("GET /realtime/v1/websocket?vsn=2.0.0&apikey=%s HTTP/1.1\r\nHost: x\r\nUpgrade: websocket\r\n"
+                             "Connection: Upgrade\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: %s\r\n\r\n"
+                             % (key, base64.b64encode(os.urandom(16)).decode())).encode())
+        while b"\r\n\r\n" not in self.bytes: self.bytes += self.socket.recv(4096)
+        head, self.bytes = self.bytes.split(b"\r\n\r\n", 1)
+        self.status = int(head.split()[1])
+
+    def say(self, topic, event, payload):
+        self.count += 1
+        text = json.dumps(["1", str(self.count), topic, event, payload]).encode()
+        size = bytes([0x80 | len(text)]) if len(text) < 126 else b"\xfe" + struct.pack(">H", len(text))
+        self.socket.sendall(b"\x81" + size + bytes(4) + text)
+
+    def hear(self, event, limit=30):
+        """The payload of the next message of this kind; those before it are kept."""
+        end = time.monotonic() + limit
+        while True:
+            for at, message in enumerate(self.heard):
+                if message[3] == event: return self.heard.pop(at)[4]
+            self.socket.settimeout(max(end - time.monotonic(), 0.001))
+            try: self.bytes += self.socket.recv(65536)
+            except TimeoutError: return None
+            while len(self.bytes) > 1:
+                size, start = self.bytes[1] & 127, 2
+                if size > 125:
+                    start = 4 if size == 126 else 10
+                    if len(self.bytes) < start: break
+                    size = int.from_bytes(self.bytes[2:start], "big")
+                if len(self.bytes) < start + size: break
+                if self.bytes[0] == 0x81: self.heard.append(json.loads(self.bytes[start:start + size]))
+                self.bytes = self.bytes[start + size:]
+
+    def ask(self, topic, event, payload):
+        self.say(topic, event, payload)
+        return self.hear("phx_reply")
+
+    def join(self, topic, key=None, **config):
+        answer = self.ask("realtime:" + topic, "phx_join", {"config": config, **({"access_token": key} if key else {})})
+        assert answer["status"] == "ok", answer
+        if "postgres_changes" in config:
+            answer["system"] = self.hear("system")
+        return answer
+
+
+class Live(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.project = Project(KIVO_DB_PASSWORD="secret")
+        cls.addClassCleanup(cls.project.end)
+
+    def sql(self, text):
+        done = subprocess.run(["psql", "-qXAt", "-v", "ON_ERROR_STOP=1", "postgres://postgres:secret@127.0.0.1:%d/postgres"
+                               % self.project.database, "-c", text], stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+        self.assertEqual(done.stderr, "")
+        return done.stdout.strip()
+
+    def test_people_hear_each_other(self):
+        anyone = token({"role": "anon"})
+        self.assertEqual(Socket(self.project.port, "x").status, 403)
+        one, two, deaf = (Socket(self.project.port, anyone) for _ in range(3))
+        self.assertEqual(one.ask("phoenix", "heartbeat", {})["status"], "ok")
+        self.assertEqual(one.ask("realtime:room", "broadcast", {})["status"], "error")  # not there yet
+        self.assertIn("Unknown", one.ask("realtime:room", "phx_join", {"config": {"x": 1}})["response"]["reason"])
+        one.join("room", broadcast={"self": True, "ack": True}, presence={"key": "ann"})
+        two.join("room", presence={"key": "ben"})
+        deaf.join("other")
+        self.assertEqual(two.hear("presence_state"), {})
+        said = {"type": "broadcast", "event": "hello", "payload": {"ü": [1]}}
+        self.assertEqual(one.ask("realtime:room", "broadcast", said)["status"], "ok")
+        self.assertEqual([client.hear("broadcast") for client in (one, two)], [said, said])
+
+        one.ask("realtime:room", "presence", {"type": "presence", "event": "track", "payload": {"mood": "good"}})
+        self.assertEqual(two.hear("presence_diff")["joins"]["ann"]["metas"][0]["mood"], "good")
+        late = Socket(self.project.port, anyone)
+        late.join("room")
+        self.assertEqual(list(late.hear("presence_state")), ["ann"])
+        one.socket.close()
+        self.assertEqual(list(two.hear("presence_diff")["leaves"]), ["ann"])
+
+        body = json.dumps({"messages": [{"topic": "room", "event": "e", "payload": {"x": 1}}]}).encode()
+        request = urllib.request.Request("http://127.0.0.1:%d/realtime/v1/api/broadcast" % self.project.port, body,
+                                         {"apikey": anyone, "Content-Type": "application/json"})
+        self.assertEqual(urllib.request.urlopen(request).status, 202)
+        self.assertEqual(two.hear("broadcast")["payload"], {"x": 1})
+        self.assertIsNone(deaf.hear("broadcast", 0.2))
+
+    def test_changes_reach_those_who_may_see_them(self):
+        self.sql("""create table notes (id int primary key, owner uuid, text text, tags text[], data jsonb, n numeric,
+                      hidden text);
+                    alter table notes enable row level security;
+                    create policy own on notes using (owner = auth.uid());
+                    revoke select on notes from authenticated;
+                    grant select (id, owner, text, tags, data, n) on notes to authenticated;
+                    create table open (id int primary key, year int);
+                    alter publication voveraze_realtime add table notes, open""")
+        one, two, boss = (Socket(self.project.port, key) for key in (user(1), user(2), service))
+        all_notes = [{"event": "*", "schema": "public", "table": "notes"}]
+        for client in one, two, boss:
+            self.assertEqual(client.join("notes", postgres_changes=all_notes)["system"]["status"], "ok")
+        answer = two.join("open", postgres_changes=[{"event": "INSERT", "table": "open", "filter": "year=gt.1930"},
+                                                    {"event": "*", "table": "open", "filter": "year=in.(1,2)"}])
+        for change, why in (({"table": "none"}, "no table"), ({"table": "open", "filter": "year=eq.x"}, "no sense"),
+                            ({"table": "open", "filter": "x=eq.1"}, "no column")):
+            self.assertIn(why, boss.join(why, postgres_changes=[change])["system"]["message"])
+
+        mine = "'00000000-0000-0000-0000-000000000001'"
+        self.sql("insert into notes values (1, %s, 'ä', '{a,\"b,c\",NULL}', '{\"x\":[1]}', 1.50, 'secret')" % mine)
+        heard = one.hear("postgres_changes")["data"]
+        self.assertEqual((heard["type"], heard["record"]),
+                         ("INSERT", {"id": 1, "owner": mine.strip("'"), "text": "ä", "tags": ["a", "b,c", None],
+                                     "data": {"x": [1]}, "n": 1.5}))
+        self.assertEqual(boss.hear("postgres_changes")["data"]["record"]["hidden"], "secret")
+        self.sql("update notes set text = 'b'")
+        self.assertEqual(one.hear("postgres_changes")["data"]["record"]["text"], "b")
+        self.sql("update notes set owner = null")  # which nobody but the last may see
+        self.assertEqual([boss.hear("postgres_changes")["data"]["type"] for _ in range(2)], ["UPDATE"] * 2)
+        self.sql("delete from notes")
+        self.assertEqual(one.hear("postgres_changes")["data"]["type"], "DELETE")
+        self.assertEqual(two.hear("postgres_changes")["data"]["old_record"], {"id": 1})  # of a deleted one, the key
+
+        self.sql("insert into open values (1, 1900), (2, 1950), (3, 2)")
+        ids = [change["id"] for change in answer["response"]["postgres_changes"]]
+        self.assertEqual([two.hear("postgres_changes")["ids"] for _ in range(2)], [ids[:1], ids[1:]])
+
+    def test_private_topics_obey_policies(self):
+        self.sql("""create policy hear on realtime.messages for select to authenticated
+                      using (realtime.topic() = 'club' and extension = 'broadcast');
+                    create policy speak on realtime.messages for insert to authenticated
+                      with check (realtime.topic() = 'club' and auth.uid()::text like '%1')""")
+        one, two, guest = (Socket(self.project.port, key) for key in (user(1), user(2), token({"role": "anon"})))
+        one.join("club", private=True)
+        two.join("club", private=True)
+        for client, topic in (guest, "club"), (one, "elsewhere"):
+            self.assertEqual(client.ask("realtime:" + topic, "phx_join", {"config": {"private": True}})["status"], "error")
+        guest.join("club")  # another topic of that name, open to all
+        one.say("realtime:club", "broadcast", {"type": "broadcast", "event": "e", "payload": {}})
+        self.assertEqual(two.hear("broadcast")["event"], "e")
+        self.assertEqual(two.ask("realtime:club", "broadcast", {"event": "e"})["status"], "error")
+        self.sql("select realtime.send('{\"from\":\"the database\"}', 'news', 'club')")
+        self.assertEqual(two.hear("broadcast")["payload"], {"from": "the database"})
+        self.assertIsNone(guest.hear("broadcast", 0.3))
+        self.assertEqual(self.sql("select count(*) from realtime.messages"), "1")  # trials leave nothing behind
+
+    def test_a_token_ends(self):
+        client = Socket(self.project.port, token({"role": "anon"}))
+        client.join("short", token({"role": "anon", "exp": int(time.time()) - 27}))  # clocks may differ by 30 s
+        self.assertIn("ended", client.hear("system")["message"])
+        self.assertEqual(client.hear("phx_close"), {})
+
+    def test_the_database_sleeps_when_nobody_listens(self):
+        client = Socket(self.project.port, service)
+        client.join("x", postgres_changes=[{"schema": "public"}])
+        self.assertEqual(self.sql("select count(*) from pg_replication_slots where temporary"), "1")
+        client.socket.close()
+        end = time.monotonic() + 30
+        while self.sql("select count(*) from pg_replication_slots") != "0" and time.monotonic() < end: time.sleep(0.5)
+        self.assertEqual(self.sql("select count(*) from pg_replication_slots"), "0")
+
+
+if __name__ == "__main__": unittest.main(warnings="ignore")
