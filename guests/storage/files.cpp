@@ -15,6 +15,7 @@ const std::string root = "/data/";
 constexpr std::int64_t between_syncs = 16 << 20;  // so that none of them takes long
 
 std::string incoming(const std::string& name) { return root + "incoming/" + name; }
+std::string growing(const std::string& name) { return root + "uploads/" + name; }
 
 // "" for what is no version of ours: rows can be written by others, too.
 std::string place(const std::string& version) {
@@ -45,23 +46,26 @@ bool settle(const std::string& from, const std::string& version) {
   return true;
 }
 
-}  // namespace
-
-bool prepare_files() {
-  const std::string folder = incoming("");
+// Removes files that nobody has written to for so many hours. Another run may share this place.
+bool prepare(const std::string& folder, int hours) {
   if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return false;
   DIR* directory = opendir(folder.c_str());
   if (!directory) return false;
   while (const dirent* entry = readdir(directory)) {
-    const std::string path = incoming(entry->d_name);
+    const std::string path = folder + entry->d_name;
     struct stat about;
-    const std::int64_t week = 7 * 24 * 60 * 60;
-    if (entry->d_name[0] != '.' && !stat(path.c_str(), &about) && time(nullptr) - about.st_mtime > week)
+    if (entry->d_name[0] != '.' && !stat(path.c_str(), &about) &&
+        time(nullptr) - about.st_mtime > hours * 60 * 60)
       unlink(path.c_str());
   }
   closedir(directory);
   return true;
 }
+
+}  // namespace
+
+// Uploads that stall are ended within minutes; those that can be resumed last a day.
+bool prepare_files() { return prepare(incoming(""), 1) && prepare(growing(""), 48); }
 
 NewFile::NewFile() : file_(open(incoming(version).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600)) {}
 
@@ -83,30 +87,30 @@ bool NewFile::keep() { return kept_ = file_ >= 0 && !fsync(file_) && settle(inco
 
 std::int64_t Growing::size(const std::string& id) {
   struct stat about;
-  return stat(incoming(id).c_str(), &about) ? -1 : about.st_size;
+  return stat(growing(id).c_str(), &about) ? -1 : about.st_size;
 }
 
 bool Growing::begin(const std::string& id) {
-  const int file = open(incoming(id).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+  const int file = open(growing(id).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
   if (file >= 0) close(file);
   return file >= 0;
 }
 
 bool Growing::add(const std::string& id, std::string_view bytes) {
-  const int file = open(incoming(id).c_str(), O_WRONLY | O_APPEND);
+  const int file = open(growing(id).c_str(), O_WRONLY | O_APPEND);
   const bool fine = file >= 0 && write_all(file, bytes);
   if (file >= 0) close(file);
   return fine;
 }
 
 bool Growing::keep(const std::string& id) {
-  const int file = open(incoming(id).c_str(), O_WRONLY);
+  const int file = open(growing(id).c_str(), O_WRONLY);
   const bool fine = file >= 0 && !fsync(file);
   if (file >= 0) close(file);
-  return fine && settle(incoming(id), id);
+  return fine && settle(growing(id), id);
 }
 
-void Growing::remove(const std::string& id) { unlink(incoming(id).c_str()); }
+void Growing::remove(const std::string& id) { unlink(growing(id).c_str()); }
 
 OpenFile::OpenFile(const std::string& version) {
   const std::string path = place(version);
