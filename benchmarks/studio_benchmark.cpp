@@ -20,15 +20,18 @@ double milliseconds(const std::function<void()>& work) {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
 }
 
-// Medians of both, which take turns.
-std::pair<double, double> compare(int rounds, const std::function<void()>& ours,
-                                  const std::function<void()>& theirs) {
-  std::vector<double> first, second;
+// Medians of both, which take turns, and of what ours takes more each time.
+struct Times {
+  double ours, theirs, more;
+};
+Times compare(int rounds, const std::function<void()>& ours, const std::function<void()>& theirs) {
+  std::vector<double> first, second, more;
   for (int i = 0; i < rounds; i++) {
     first.push_back(milliseconds(ours));
     second.push_back(milliseconds(theirs));
+    more.push_back(first.back() - second.back());
   }
-  return {median(first), median(second)};
+  return {median(first), median(second), median(more)};
 }
 
 void check(bool good, const std::string& what) {
@@ -45,7 +48,7 @@ void run() {
     return text.size();
   };
 
-  const auto [api, libpq] = compare(
+  const Times small = compare(
       300, [&] { ask("select 1 as one"); },
       [&] {
         PGconn* connection = PQconnectdb(url.c_str());
@@ -54,7 +57,8 @@ void run() {
         PQclear(result);
         PQfinish(connection);
       });
-  std::cout << "a small query: " << api << " ms, by libpq " << libpq << " ms (at most 1 ms more is asked)\n";
+  std::cout << "a small query: " << small.ours << " ms, by libpq " << small.theirs << " ms, " << small.more
+            << " ms more (at most 1 is asked)\n";
 
   const std::string many =
       "select i as a, i + 1 as b, i * 2 as c, 'word' as d, i % 7 as e, 'x' || i as f, true as g, i::text as "
@@ -62,10 +66,11 @@ void run() {
       "null as i, 1.5 as j from generate_series(1, 100000) i";
   std::size_t size = 0;
   const Command command = {.program = "/usr/bin/psql", .arguments = {"-XAt", "-c", many, url}};
-  const auto [rows, psql] = compare(
+  const Times large = compare(
       9, [&] { size = ask(many); }, [&] { check(start(command).wait().success(), "psql failed"); });
-  std::cout << "100,000 rows (" << size / 1'000'000 << " MB of JSON): " << rows << " ms, psql " << psql
-            << " ms, ratio " << rows / psql << " (at most 1.2 is asked)" << std::endl;
+  std::cout << "100,000 rows (" << size / 1'000'000 << " MB of JSON): " << large.ours << " ms, psql "
+            << large.theirs << " ms, ratio " << large.ours / large.theirs << " (at most 1.2 is asked)"
+            << std::endl;
 }
 
 }  // namespace

@@ -49,24 +49,6 @@ Task<T> in_time(Duration limit, Task<T> task, const char* message, const char* c
   throw Error(message, code);
 }
 
-// One text at a time changes a database. Those who only read could take the lock, too, and keep it: their
-// sessions end for that.
-Task<> take_write_lock(DatabaseSession& session) {
-  const std::string text =
-      "select pg_catalog.set_config('lock_timeout', '5s', true); "
-      "select case when not pg_catalog.pg_try_advisory_lock(675820105) then "
-      "(select count(pg_catalog.pg_terminate_backend(pid)) from pg_catalog.pg_locks "
-      "join pg_catalog.pg_stat_activity using (pid) where locktype = 'advisory' and objid = 675820105 "
-      "and usename = '" +
-      std::string(ReaderRole::name) + "') end; select pg_catalog.pg_advisory_lock(675820105)";
-  for (int tries = 0; tries < 6; tries++) try {
-      co_return co_await session.execute(text);
-    } catch (const DatabaseError& error) {
-      if (error.code() != "55P03") throw;  // it isn't free yet
-    }
-  throw Error("SQL query timed out", "timed_out");
-}
-
 // Gives the rows, or throws once the session is ready for another text.
 Task<std::string> collect(DatabaseSession& session, const std::string& sql, Access access) {
   access == Access::write ? co_await session.begin(sql) : co_await session.begin_single(sql);
@@ -102,6 +84,25 @@ Task<std::string> collect(DatabaseSession& session, const std::string& sql, Acce
         co_return rows.take();
     }
   }
+}
+
+// One text at a time changes a database. Those who only read could take the lock, too, and keep it: their
+// sessions end for that.
+Task<> take_write_lock(DatabaseSession& session) {
+  const std::string free = "select pg_catalog.pg_try_advisory_lock(675820105) as taken";
+  if (co_await collect(session, free, Access::write) == R"([{"taken":true}])") co_return;
+  const std::string wait =
+      "select pg_catalog.set_config('lock_timeout', '5s', true); "
+      "select pg_catalog.pg_terminate_backend(pid) from pg_catalog.pg_locks "
+      "join pg_catalog.pg_stat_activity using (pid) where locktype = 'advisory' and objid = 675820105 "
+      "and usename = '" +
+      std::string(ReaderRole::name) + "'; select pg_catalog.pg_advisory_lock(675820105)";
+  for (int tries = 0; tries < 6; tries++) try {
+      co_return co_await session.execute(wait);
+    } catch (const DatabaseError& error) {
+      if (error.code() != "55P03") throw;  // it isn't free yet
+    }
+  throw Error("SQL query timed out", "timed_out");
 }
 
 Task<> end_process(DatabaseAccount owner, int process) {
