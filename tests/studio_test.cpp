@@ -9,6 +9,7 @@
 
 #include "common/async/signal.h"
 #include "service/studio/catalogue.h"
+#include "service/studio/migrations.h"
 
 namespace kivo::studio {
 namespace {
@@ -238,6 +239,20 @@ TEST_F(Studio, AnswersItsPages) {
   const std::string tables = look(tables_sql({"public"}));
   EXPECT_THAT(tables, HasSubstr(R"("name":"made")"));
   EXPECT_THAT(tables, HasSubstr(R"("columns":[{"table_id")"));
+}
+
+// Who may make functions can't have them run as the owner, by names that the system's functions have, too.
+TEST_F(Studio, TakesNobodysFunctionsForTheSystems) {
+  ASSERT_EQ(sql("create table called (x int); "
+                "create function obj_description(oid, text) returns text language sql as 'select "
+                "current_user::text'; "
+                "create function pg_advisory_xact_lock(int) returns void language sql as "
+                "'insert into called values (1)'"),
+            "[]");
+  EXPECT_THAT(run(catalogue_sql("tables", "included_schemas=public"), Access::look),
+              HasSubstr(R"("comment":null)"));
+  EXPECT_EQ(sql(migration_sql("create table applied (x int)", "")), "[]");
+  EXPECT_EQ(sql("select count(*) from called"), R"([{"count":0}])");
 }
 
 // The last one, since it does away with the project.

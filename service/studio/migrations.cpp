@@ -9,7 +9,7 @@
 namespace kivo::studio {
 
 const std::string_view migration_start =
-    "begin; do $lock$ begin perform pg_advisory_xact_lock(675820105); end $lock$; "
+    "begin; do $lock$ begin perform pg_catalog.pg_advisory_xact_lock(675820105); end $lock$; "
     "create schema if not exists voveraze_migrations; "
     "create table if not exists voveraze_migrations.schema_migrations (version text primary key); "
     "alter table voveraze_migrations.schema_migrations add column if not exists name text; "
@@ -28,7 +28,7 @@ std::string migration_sql(const std::string& query, const std::string& name) {
   tag = "$kivo_" + tag + "$";
   return std::string(migration_start) + query +
          "\n; insert into voveraze_migrations.schema_migrations(version,name,statements) "
-         "values(to_char(clock_timestamp(),'YYYYMMDDHH24MISSUS')," +
+         "values(pg_catalog.to_char(pg_catalog.clock_timestamp(),'YYYYMMDDHH24MISSUS')," +
          tag + name + tag + ",array[" + tag + query + tag + "]); commit;";
 }
 

@@ -92,11 +92,10 @@ Task<> take_write_lock(DatabaseSession& session) {
   const std::string free = "select pg_catalog.pg_try_advisory_lock(675820105) as taken";
   if (co_await collect(session, free, Access::write) == R"([{"taken":true}])") co_return;
   const std::string wait =
-      "select pg_catalog.set_config('lock_timeout', '5s', true); "
-      "select pg_catalog.pg_terminate_backend(pid) from pg_catalog.pg_locks "
-      "join pg_catalog.pg_stat_activity using (pid) where locktype = 'advisory' and objid = 675820105 "
-      "and usename = '" +
-      std::string(ReaderRole::name) + "'; select pg_catalog.pg_advisory_lock(675820105)";
+      "set local search_path = pg_catalog; set local lock_timeout = '5s'; "
+      "select pg_terminate_backend(pid) from pg_locks join pg_stat_activity using (pid) "
+      "where locktype = 'advisory' and objid = 675820105 and usename = '" +
+      std::string(ReaderRole::name) + "'; select pg_advisory_lock(675820105)";
   for (int tries = 0; tries < 6; tries++) try {
       co_return co_await session.execute(wait);
     } catch (const DatabaseError& error) {
@@ -189,7 +188,9 @@ Task<std::unique_ptr<DatabaseSession>> Queries::State::prepare(DatabaseAccount o
       throw Error::because("Cannot connect with read-only identity", "unreachable");
     }
   }
-  co_await session->execute("begin read only");
+  // Functions that somebody has made to look like the system's must not run as the owner.
+  co_await session->execute(access == Access::look ? "begin read only; set local search_path = pg_catalog"
+                                                   : "begin read only");
   co_return session;
 }
 

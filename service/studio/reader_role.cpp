@@ -8,27 +8,28 @@ namespace {
 
 // $role is its name, $password what the server keeps of its password.
 constexpr std::string_view upkeep = R"(
+set local search_path = pg_catalog;
 do $kivo$
 declare
   given record;
 begin
-  if exists (select from pg_catalog.pg_authid where rolname = '$role' and rolpassword = $password
+  if exists (select from pg_authid where rolname = '$role' and rolpassword = $password
              and rolcanlogin and rolinherit and rolbypassrls and not rolsuper and not rolcreatedb
              and not rolcreaterole and not rolreplication and rolconnlimit = -1
              and rolvaliduntil is not distinct from 'infinity')
-     and (select pg_catalog.array_agg(roleid::pg_catalog.regrole::text) from pg_catalog.pg_auth_members
-          where member = pg_catalog.to_regrole('$role')) = array['pg_read_all_data'] then
+     and (select array_agg(roleid::regrole::text) from pg_auth_members
+          where member = to_regrole('$role')) = array['pg_read_all_data'] then
     return;
   end if;
-  perform pg_catalog.pg_advisory_xact_lock(675820106);
-  if not exists (select from pg_catalog.pg_roles where rolname = '$role') then
+  perform pg_advisory_xact_lock(675820106);
+  if not exists (select from pg_roles where rolname = '$role') then
     create role $role;
   end if;
   alter role $role login nosuperuser nocreatedb nocreaterole inherit noreplication bypassrls
     connection limit -1 valid until 'infinity' password $password;
-  for given in select roleid::pg_catalog.regrole as role from pg_catalog.pg_auth_members
-               where member = pg_catalog.to_regrole('$role') loop
-    execute pg_catalog.format('revoke %s from $role cascade', given.role);
+  for given in select roleid::regrole as role from pg_auth_members
+               where member = to_regrole('$role') loop
+    execute format('revoke %s from $role cascade', given.role);
   end loop;
   grant pg_read_all_data to $role with inherit true, set false;
 end $kivo$)";
