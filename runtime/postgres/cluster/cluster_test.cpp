@@ -96,7 +96,7 @@ TEST(Alarms, RingOnceOrAgainAndAgain) {
   EXPECT_EQ(alarms.set(1, {1ms}, ring(1)).interval, 5us);
   alarms.set(2, {2ms, 1ms}, ring(2));
   std::unique_lock guard(lock);
-  changed.wait(guard, [&] { return std::count(rung.begin(), rung.end(), 2) == 3; });
+  changed.wait(guard, [&] { return std::count(rung.begin(), rung.end(), 2) >= 3; });
   EXPECT_EQ(std::count(rung.begin(), rung.end(), 1), 1);
   EXPECT_EQ(alarms.get(1).left, 0s);
 }
