@@ -64,6 +64,12 @@ std::optional<Found> open_below(const std::filesystem::path& root, const std::st
 
 }  // namespace
 
+Body file_body(Fd file) {
+  struct stat about;
+  if (::fstat(file.get(), &about) != 0) throw Error::system("Cannot read a file that is to be sent");
+  return Body(std::make_shared<FileBody>(std::move(file), static_cast<std::uint64_t>(about.st_size)));
+}
+
 std::string_view media_type(std::string_view name) {
   constexpr std::pair<std::string_view, std::string_view> types[] = {
       {".html", "text/html; charset=utf-8"},

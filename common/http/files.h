@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <string_view>
 
+#include "common/fd.h"
 #include "common/http/message.h"
 
 namespace kivo::http {
@@ -13,6 +14,9 @@ namespace kivo::http {
 // path or a link would lead out of `root`.
 Task<Response> serve_file(const Request& request, std::filesystem::path root, std::string_view path,
                           std::string_view cache_control = "no-cache");
+
+// The whole of an open file, read by pieces while it is sent.
+Body file_body(Fd file);
 
 // "text/html; charset=utf-8" for "index.html"; "application/octet-stream" for what is unknown.
 std::string_view media_type(std::string_view file_name);

@@ -131,21 +131,6 @@ std::optional<std::string> OpenFile::read(std::int64_t at, std::int64_t most) co
   return bytes;
 }
 
-std::optional<std::string> copy_version(const std::string& version) {
-  // No file changes once it is a version, so both can be the same.
-  const std::string copy = random_name(), from = place(version), folder = root + copy.substr(0, 2);
-  if (from.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return {};
-  if (!link(from.c_str(), place(copy).c_str())) return copy;
-  const OpenFile old(version);
-  NewFile made;
-  for (std::int64_t at = 0; at < old.size; at = made.size()) {
-    const auto piece = old.read(at, 1 << 20);
-    if (!piece || !made.write(*piece)) return {};
-  }
-  if (!old || !made.keep()) return {};
-  return made.version;
-}
-
 void remove_version(const std::string& version) {
   if (const std::string path = place(version); !path.empty()) unlink(path.c_str());
 }

@@ -53,7 +53,6 @@ struct OpenFile {
   std::optional<std::string> read(std::int64_t at, std::int64_t most) const;  // none after a failure
 };
 
-std::optional<std::string> copy_version(const std::string& version);  // the new one
 void remove_version(const std::string& version);
 
 }  // namespace kivo::guests::storage

@@ -1,6 +1,6 @@
 #include "guests/storage/objects.h"
 
-#include "guests/storage/files.h"
+#include <algorithm>
 
 namespace kivo::guests::storage {
 namespace {
@@ -120,15 +120,27 @@ Task<Found> find_object(Service& service, Caller caller, std::string bucket, std
                   .metadata = row.text(0, 5)};
 }
 
+Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::int64_t end) {
+  const OpenFile from(version);
+  if (!from || end > from.size) co_return false;
+  while (first < end) {
+    const auto piece = from.read(first, std::min<std::int64_t>(end - first, 1 << 20));
+    if (!piece || !file.write(*piece)) co_return false;
+    first += std::int64_t(piece->size());
+    co_await next_turn();
+  }
+  co_return true;
+}
+
 Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, std::string name, Draft draft) {
   const Found found = co_await find_object(service, caller, bucket, name);
   if (found.refusal) co_return Stored{found.refusal, ""};
-  const OpenFile file(found.version);
-  const auto copy = file ? copy_version(found.version) : std::nullopt;
-  if (!copy) co_return Stored{{500, "InternalError", "The file can't be copied"}, ""};
-  draft.version = *copy;
-  draft.size = file.size;
-  draft.etag = found.etag.size() > 2 ? found.etag.substr(1, found.etag.size() - 2) : *copy;
+  NewFile copy;
+  if (!co_await append(copy, found.version, 0, OpenFile(found.version).size) || !copy.keep())
+    co_return Stored{{500, "InternalError", "The file can't be copied"}, ""};
+  draft.version = copy.version;
+  draft.size = copy.size();
+  draft.etag = found.etag.size() > 2 ? found.etag.substr(1, found.etag.size() - 2) : copy.version;
   if (draft.type.empty()) {
     draft.type = found.type;
     draft.cache_control = found.cache_control;

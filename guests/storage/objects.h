@@ -2,6 +2,7 @@
 #pragma once
 
 #include "guests/storage/call.h"
+#include "guests/storage/files.h"
 
 namespace kivo::guests::storage {
 
@@ -31,6 +32,9 @@ struct Found {
   std::string version = {}, type = {}, cache_control = {}, etag = {}, date = {}, metadata = {};
 };
 Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name);
+
+// Appends a part of a version to a file, and lets others have their turns.
+Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::int64_t end);
 
 Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, std::string name, Draft draft);
 

@@ -396,19 +396,6 @@ Task<> put_part(Call& call, SignedBody& body) {
   co_await keep_part(call, file.version, file.size(), file.md5());
 }
 
-// Appends a part of a version to a file, and lets others have their turns.
-Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::int64_t end) {
-  const OpenFile from(version);
-  if (!from || end > from.size) co_return false;
-  while (first < end) {
-    const auto piece = from.read(first, std::min<std::int64_t>(end - first, 1 << 20));
-    if (!piece || !file.write(*piece)) co_return false;
-    first += std::int64_t(piece->size());
-    co_await next_turn();
-  }
-  co_return true;
-}
-
 Task<> copy_part(Call& call, SignedBody&) {
   std::string bucket, name;
   if (!is_part_number(call) || !read_source(call, bucket, name) || !co_await has_upload(call)) co_return;

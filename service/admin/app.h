@@ -13,6 +13,7 @@
 #include "service/admin/auth.h"
 #include "service/admin/guard.h"
 #include "service/admin/metrics.h"
+#include "service/admin/transfers.h"
 #include "service/operations/runner.h"
 #include "service/studio/bundle.h"
 #include "service/studio/queries.h"
@@ -37,6 +38,7 @@ struct App {
   Metrics& metrics;
   Auth& auth;
   mcp::Server& assistants;
+  Transfers* transfers;
   LaunchAtLogin launch_at_login;              // none outside of the desktop
   std::shared_ptr<studio::Bundle> bundle;     // of the Studio's pages, where there is one
   http::Client client = http::Client();       // to projects' services, by way of the gateway
@@ -48,12 +50,19 @@ using Change = std::function<Task<Json>(std::shared_ptr<projects::Manager>)>;
 Task<http::Response> begin_change(App& app, const http::Request& request, std::string kind,
                                   std::optional<std::string> project, Json body, Change change);
 
+Task<http::Response> begin_operation(App& app, const http::Request& request, std::string kind,
+                                     std::optional<std::string> project, Json body, operations::Action action);
+
+// An operation's document, and whether the backup that it made can still be downloaded.
+Json with_download_state(App& app, Json operation);
+
 // The routes under /api/admin/v1/. The app must outlast them.
 void add_session_routes(http::Router& router, App& app);
 void add_settings_routes(http::Router& router, App& app);
 void add_project_routes(http::Router& router, App& app);
 void add_operation_routes(http::Router& router, App& app);
 void add_assistant_routes(http::Router& router, App& app);
+void add_backup_routes(http::Router& router, App& app);
 
 // The routes of the Studio, which works in one project at a time.
 void add_platform_routes(http::Router& router, App& app);  // projects and organizations

@@ -76,24 +76,32 @@ Task<Response> delete_project(App& app, Request& request) {
 Task<Response> show_operation(App& app, Request& request) {
   const std::string& id = request.parameter("id");
   try {
-    co_return answer(co_await blocking([&] { return app.operations->get(id); }));
+    co_return answer(with_download_state(app, co_await blocking([&] { return app.operations->get(id); })));
   } catch (const std::exception&) {
     throw ApiError(404, Error::current().message());
   }
 }
 
 Task<Response> list_operations(App& app, Request&) {
-  co_return answer(co_await blocking([&] { return app.operations->list(); }));
+  std::vector<Json> all = co_await blocking([&] { return app.operations->list(); });
+  for (Json& operation : all) operation = with_download_state(app, std::move(operation));
+  co_return answer(all);
 }
 
 }  // namespace
 
 Task<Response> begin_change(App& app, const Request& request, std::string kind,
                             std::optional<std::string> project, Json body, Change change) {
+  co_return co_await begin_operation(
+      app, request, std::move(kind), std::move(project), std::move(body),
+      [manager = app.manager, change = std::move(change)](Reporter) { return change(manager); });
+}
+
+Task<Response> begin_operation(App& app, const Request& request, std::string kind,
+                               std::optional<std::string> project, Json body, Action action) {
   const auto key = request.headers.find("idempotency-key");
   if (key && !http::is_visible(*key)) throw ApiError(400, "Invalid Idempotency-Key");
   const std::string id = key ? std::string(*key) : new_uuid();
-  Action action = [manager = app.manager, change = std::move(change)](Reporter) { return change(manager); };
   try {
     co_await app.runner.start(id, std::move(kind), std::move(project), std::move(body), std::move(action));
   } catch (const std::exception&) {

@@ -41,6 +41,7 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
       queries_(options.manager),
       bundle_(options.studio_bundle ? std::make_shared<studio::Bundle>(*options.studio_bundle) : nullptr),
       metrics_(runtime, options.manager, operations_, bundle_),
+      transfers_(options.manager->registry().data_directory() / "cache" / "backup-transfers", runtime.next()),
       assistants_(runtime, options.manager, queries_, runner_, *operations_,
                   options.manager->registry().data_directory() / "administration", origin.text,
                   options.online),
@@ -53,6 +54,7 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
            metrics_,
            auth_,
            assistants_,
+           &transfers_,
            options.launch_at_login,
            bundle_},
       server_(runtime, handler(), server) {}
@@ -89,6 +91,7 @@ http::Handler AdminServer::handler() {
   add_service_routes(router, app_);
   add_gateway_routes(router, app_);
   add_assistant_routes(router, app_);
+  add_backup_routes(router, app_);
   router.otherwise(pages(app_));
   return with_security_headers(guarded(router, app_.origin, auth_));
 }

@@ -53,6 +53,7 @@ class AdminServer {
   studio::Queries queries_;
   std::shared_ptr<studio::Bundle> bundle_;
   Metrics metrics_;
+  Transfers transfers_;
   mcp::Server assistants_;
   App app_;
   http::Server server_;

@@ -1,0 +1,252 @@
+#include "core/backups/archive.h"
+
+#include <fcntl.h>
+#include <openssl/crypto.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "common/clock.h"
+#include "common/desktop_protocol.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/utf8.h"
+#include "core/backups/age.h"
+#include "core/backups/gzip.h"
+#include "core/backups/tar.h"
+#include "core/records/rules.h"
+
+namespace kivo::backups {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr std::uint64_t largest_content = 100ull << 30;
+constexpr std::size_t most_entries = 1'000'000, most_headers = 2'000'000, largest_manifest = 64 * 1024,
+                      largest_path = 4095, longest_link = 4096, deepest_path = 64, most_trailing = 1 << 20;
+constexpr std::string_view parts[] = {"postgres", "storage", "studio"};
+
+// Overwrites a secret when it is done with.
+struct Forget {
+  std::string& secret;
+  ~Forget() { OPENSSL_cleanse(secret.data(), secret.size()); }
+};
+
+// ------------------------------------------------------------------------------------------ Writing
+
+class Tree {
+ public:
+  Tree(TarWriter& archive, const fs::path& root) : archive_(archive), root_(root) {}
+
+  void add(const std::string& path) {
+    struct stat about;
+    const fs::path place = root_ / path;
+    if (lstat(place.c_str(), &about)) throw Error::system("cannot read " + place.string());
+    const bool file = S_ISREG(about.st_mode);
+    if (!file && !S_ISDIR(about.st_mode)) throw Error("Backups cannot contain links or special files");
+    check_archive_path(path);
+    if (file && about.st_nlink != 1) throw Error("Backups cannot contain hard links");
+    if (++entries_ > most_entries) throw Error("Backup contains too many files or nested directories");
+    if (file) return add_file(path, place);
+    archive_.begin(path, about);
+    for (const fs::directory_entry& entry : fs::directory_iterator(place))
+      add(path + "/" + entry.path().filename().string());
+  }
+
+ private:
+  void add_file(const std::string& path, const fs::path& place) {
+    const Fd file(open(place.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat about;
+    if (!file || fstat(file.get(), &about)) throw Error::system("cannot read " + place.string());
+    const auto size = static_cast<std::uint64_t>(about.st_size);
+    if ((bytes_ += size) > largest_content) throw Error("Backup exceeds the 100 GiB expanded size limit");
+    archive_.begin(path, about);
+    FileSource source(file);
+    for (std::uint64_t left = size; left;) {
+      const std::size_t count = source.read(buffer_, std::min<std::uint64_t>(left, sizeof buffer_));
+      if (!count) throw Error(place.string() + " has become shorter meanwhile");
+      archive_.data({buffer_, count});
+      left -= count;
+    }
+    archive_.end();
+  }
+
+  TarWriter& archive_;
+  const fs::path& root_;
+  std::size_t entries_ = 0;
+  std::uint64_t bytes_ = 0;
+  char buffer_[64 * 1024];
+};
+
+// ------------------------------------------------------------------------------------------ Reading
+
+Manifest read_manifest(const std::string& text) {
+  Manifest manifest = within("Invalid backup manifest", [&] { return record::from_text<Manifest>(text); });
+  if (manifest.format != 1) throw Error("Unsupported backup format");
+  if (manifest.runtime != desktop::runtime_build_tag ||
+      manifest.project.runtime_build != desktop::runtime_build_tag)
+    throw Error("Backup requires a different runtime version");
+  if (manifest.os != "macos" || manifest.arch != "aarch64")
+    throw Error("Backup requires the same operating system and architecture");
+  records::validate_site_url(manifest.project.site_url);
+  if (manifest.project.public_api_url) records::validate_public_api(*manifest.project.public_api_url);
+  records::validate_origins(manifest.project.allowed_origins);
+  records::validate(manifest.project.auth, manifest.secrets);
+  return manifest;
+}
+
+bool is_manifest(std::string_view path) {
+  while (path.ends_with('/')) path.remove_suffix(1);
+  return path == "manifest.json";
+}
+
+void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::path& target) {
+  const Fd file(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!file) throw Error::system("cannot unpack " + target.string());
+  char bytes[64 * 1024];
+  std::uint64_t size = 0;
+  while (const std::size_t count = archive.read(bytes, sizeof bytes)) {
+    files::write(file, {bytes, count});
+    size += count;
+  }
+  if (size != header.size) throw Error("Truncated archive entry");
+}
+
+class Unpacker {
+ public:
+  Unpacker(TarReader& archive, const fs::path& destination) : archive_(archive), destination_(destination) {}
+
+  Manifest run() {
+    while (auto header = archive_.next()) take(*header);
+    if (long_path_) throw Error("Dangling archive path header");
+    if (!manifest_) throw Error("Backup manifest missing");
+    return std::move(*manifest_);
+  }
+
+ private:
+  void take(TarReader::Header& header) {
+    if (++headers_ > most_headers) throw Error("Excessive archive headers");
+    if (header.type == 'L') return take_long_path(header);
+    const std::string path = long_path_ ? std::move(*long_path_) : std::move(header.path);
+    long_path_.reset();
+    if (seen_.size() == most_entries || !seen_.insert(path).second)
+      throw Error("Duplicate or excessive archive entries");
+    if (header.size > largest_content || (bytes_ += header.size) > largest_content)
+      throw Error("Archive exceeds 100 GiB expanded");
+    if (header.type != '0' && header.type != '5')
+      throw Error("Links and special archive entries are forbidden");
+    if (is_manifest(path)) {
+      if (header.size > largest_manifest || header.type != '0' || seen_.size() != 1)
+        throw Error("Invalid backup manifest");
+      manifest_ = read_manifest(archive_.read_all());
+      return;
+    }
+    if (!manifest_) throw Error("The manifest must be first");
+    check_archive_path(path);
+    const fs::path target = destination_ / path;
+    if (header.type == '5') {
+      if (header.size) throw Error("Directory entry contains data");
+      return files::private_dir(target);
+    }
+    if (target.parent_path() != made_) files::private_dir(made_ = target.parent_path());
+    unpack_file(archive_, header, target);
+  }
+
+  void take_long_path(const TarReader::Header& header) {
+    if (long_path_ || !manifest_ || header.size > longest_link) throw Error("Invalid long archive path");
+    std::string path = archive_.read_all();
+    if (path.empty() || path.back() != '\0') throw Error("Unterminated archive path");
+    path.pop_back();
+    check_archive_path(path);
+    long_path_ = std::move(path);
+  }
+
+  TarReader& archive_;
+  const fs::path& destination_;
+  fs::path made_;
+  std::optional<Manifest> manifest_;
+  std::optional<std::string> long_path_;
+  std::unordered_set<std::string> seen_;
+  std::size_t headers_ = 0;
+  std::uint64_t bytes_ = 0;
+};
+
+// What follows the archive proves that nothing before it was changed, so it is read to its end.
+void read_rest(Source& source) {
+  char bytes[8192];
+  std::size_t size = 0;
+  while (const std::size_t count = source.read(bytes, sizeof bytes))
+    if ((size += count) > most_trailing) throw Error("Excessive trailing archive data");
+}
+
+}  // namespace
+
+void check_archive_path(std::string_view path) {
+  if (path.empty() || path.size() > largest_path) throw Error("Invalid archive path");
+  std::string_view first;
+  std::size_t components = path.starts_with('/') ? 1 : 0;
+  bool unsafe = components > 0;
+  for (std::size_t at = 0; at < path.size();) {
+    const std::size_t end = std::min(path.find('/', at), path.size());
+    const std::string_view part = path.substr(at, end - at);
+    if (part == ".." || (part == "." && at == 0)) unsafe = true;
+    if (!part.empty() && (part != "." || at == 0) && ++components == 1) first = part;
+    at = end + 1;
+  }
+  if (components > deepest_path) throw Error("Invalid archive path");
+  if (unsafe) throw Error("Unsafe archive path");
+  if (std::find(std::begin(parts), std::end(parts), first) == std::end(parts))
+    throw Error("Unexpected archive entry");
+  if (!is_utf8(path)) throw Error("Archive paths must be UTF-8");
+  for (std::size_t at = 0; at < path.size(); ++at) {
+    const auto byte = static_cast<unsigned char>(path[at]),
+               next = static_cast<unsigned char>(path[at + 1 < path.size() ? at + 1 : at]);
+    if (byte == '\\' || byte == ':' || byte < 0x20 || byte == 0x7f || (byte == 0xc2 && next < 0xa0))
+      throw Error("Unsafe archive path");
+  }
+}
+
+void encode(const fs::path& project, const Manifest& manifest, std::string passphrase, Fd output) {
+  const Forget forget{passphrase};
+  FileSink file(output, largest_archive);
+  const auto encrypted = encrypt(passphrase, file);
+  const auto packed = gzip(*encrypted);
+  TarWriter archive(*packed);
+
+  const std::string text = record::to_text(manifest);
+  if (text.size() > largest_manifest) throw Error("Backup manifest too large");
+  struct stat about {};
+  about.st_mode = S_IFREG | 0600;
+  about.st_size = static_cast<off_t>(text.size());
+  archive.begin("manifest.json", about);
+  archive.data(text);
+  archive.end();
+
+  const auto tree = std::make_unique<Tree>(archive, project);
+  for (const std::string_view part : parts)
+    if (std::error_code none; fs::exists(project / part, none)) tree->add(std::string(part));
+  archive.finish();
+  files::flush(output);
+}
+
+Manifest decode(Fd input, std::string passphrase, const fs::path& destination) {
+  const Forget forget{passphrase};
+  struct stat about;
+  if (fstat(input.get(), &about)) throw Error::system("cannot read the backup");
+  if (static_cast<std::uint64_t>(about.st_size) > largest_archive) throw Error("Archive exceeds 10 GiB");
+  FileSource file(input);
+  const auto plain = decrypt(passphrase, file);
+  const auto unpacked = gunzip(*plain);
+  TarReader archive(*unpacked);
+  Manifest manifest = Unpacker(archive, destination).run();
+  read_rest(*unpacked);
+  if (!fs::is_regular_file(fs::symlink_status(destination / "postgres" / "PG_VERSION")))
+    throw Error("Backup contains no initialized database");
+  // All at once: a flush for each file would take many times as long.
+  const Fd directory(open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!directory || syncfs(directory.get()))
+    throw Error::system("cannot write the restored files to the disk");
+  return manifest;
+}
+
+}  // namespace kivo::backups

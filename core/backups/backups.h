@@ -1,0 +1,31 @@
+// Projects leave in one encrypted file, and come back as new ones.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "core/projects/manager.h"
+
+namespace kivo::backups {
+
+// Told what happens now: "waiting_for_project", "encrypting", "validating_archive", "verifying_services",
+// "finishing_restore".
+using Progress = std::function<void(const std::string& phase)>;
+
+// Writes a stopped project to an empty file. Until then nobody else can change any project.
+Task<> export_project(std::shared_ptr<projects::Manager> manager, std::string project, std::string passphrase,
+                      Fd file, Progress progress);
+
+struct RestoreRequest {
+  std::optional<std::int64_t> organization_id;
+  std::string name, passphrase, database_password;
+  bool snapshot =
+      false;  // for a look at the project as it was: nobody is signed out, and its functions stay off
+};
+
+// Makes a new project of a backup: with its own name, password and keys, and with sign-in providers switched
+// off. It is proven by a start, and stopped again. After a failure there is none.
+Task<projects::ProjectView> restore_project(std::shared_ptr<projects::Manager> manager,
+                                            RestoreRequest request, Fd archive, Progress progress);
+
+}  // namespace kivo::backups

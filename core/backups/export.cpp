@@ -1,0 +1,48 @@
+#include <openssl/crypto.h>
+
+#include "common/async/blocking.h"
+#include "common/clock.h"
+#include "common/desktop_protocol.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/version.h"
+#include "core/backups/archive.h"
+#include "core/backups/backups.h"
+
+namespace kivo::backups {
+namespace fs = std::filesystem;
+using projects::Manager;
+
+// Refuses what couldn't be read whole, or not without changing meanwhile.
+static fs::path settled_directory(Manager& manager, const projects::Project& project) {
+  if (project.state != projects::State::stopped || project.restoring)
+    throw Error("Stop the project before exporting a backup");
+  if (manager.registry().pending(project.id))
+    throw Error("Finish the pending settings update before exporting");
+  const fs::path directory = manager.registry().project_directory(project.id);
+  if (!fs::is_regular_file(fs::symlink_status(directory / "postgres" / "PG_VERSION")))
+    throw Error("Start this project once before exporting a backup");
+  return directory;
+}
+
+Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::string passphrase, Fd file,
+                      Progress progress) {
+  if (passphrase.size() < 12 || passphrase.size() > 256)
+    throw Error("Use a backup passphrase between 12 and 256 bytes");
+  progress("waiting_for_project");
+  const auto turn = co_await manager->turn();
+  const projects::Project project = manager->registry().get(id);
+  const fs::path directory = settled_directory(*manager, project);
+  const Fd lock = files::private_file(directory / "postgres.lock");
+  if (!files::try_lock(lock)) throw Error("A runtime still owns this database");
+  const auto secrets = co_await blocking([&] { return manager->secrets().get(project.credential_ref); });
+  const Manifest manifest{.app = std::string(version),
+                          .runtime = std::string(desktop::runtime_build_tag),
+                          .created_at = unix_seconds(),
+                          .project = project,
+                          .secrets = secrets};
+  progress("encrypting");
+  co_await blocking([&] { encode(directory, manifest, std::move(passphrase), std::move(file)); });
+}
+
+}  // namespace kivo::backups

@@ -1,0 +1,126 @@
+#include <sys/stat.h>
+
+#include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/clock.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "core/backups/archive.h"
+#include "core/backups/backups.h"
+#include "core/projects/password_check.h"
+#include "core/records/rules.h"
+
+namespace kivo::backups {
+namespace fs = std::filesystem;
+using projects::Manager, projects::Project, projects::ProjectView;
+namespace {
+
+// A folder that goes with its owner, unless it has been moved away.
+class Workplace {
+ public:
+  explicit Workplace(const fs::path& parent) {
+    std::string name = parent / "restore-XXXXXX";
+    if (!mkdtemp(name.data())) throw Error::system("cannot make a folder for the restored project");
+    path_ = name;
+  }
+  Workplace(const Workplace&) = delete;
+  ~Workplace() {
+    std::error_code ignored;
+    fs::remove_all(path_, ignored);
+  }
+  const fs::path& path() const { return path_; }
+
+ private:
+  fs::path path_;
+};
+
+void check(RestoreRequest& request) {
+  records::validate_name(request.name);
+  request.database_password = records::validate_password(request.database_password);
+  if (request.passphrase.size() < 12 || request.passphrase.size() > 256)
+    throw Error("Use a backup passphrase between 12 and 256 bytes");
+}
+
+// The project of the archive as a new one.
+Project renewed(Project project, const RestoreRequest& request) {
+  project.id = records::new_id();
+  project.name = records::validate_name(request.name);
+  project.hostname = records::hostname_of(project.id);
+  project.sql_port = 0;
+  project.auto_start = false;
+  project.public_api_url.reset();
+  project.created_at = unix_seconds();
+  project.configuration_revision = 0;
+  project.last_error.reset();
+  project.credential_ref = records::new_id();
+  project.state = projects::State::stopped;
+  project.restoring = true;
+  for (auto& [name, provider] : project.auth.providers) provider.enabled = false;
+  return project;
+}
+
+secrets::Secrets renewed(const secrets::Secrets& old, const std::string& password) {
+  secrets::Secrets next = secrets::make_secrets(password);
+  next.smtp_password = old.smtp_password;
+  next.oauth = old.oauth;
+  next.functions = old.functions;
+  return next;
+}
+
+// Puts everything in its place and proves that it works.
+Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn, Project project,
+              secrets::Secrets secrets, const fs::path& content, bool snapshot, const Progress& progress) {
+  projects::Registry& registry = manager->registry();
+  co_await blocking([&] {
+    manager->secrets().put(project.credential_ref, secrets);
+    const fs::path directory = registry.project_directory(project.id);
+    fs::rename(content, directory);
+    files::flush_directory(directory.parent_path());
+  });
+  progress("verifying_services");
+  co_await manager->start(turn, project.id);
+  if (!snapshot)
+    co_await projects::verify_database_password(registry.get(project.id).sql_port, secrets.password,
+                                                "BEGIN; DELETE FROM auth.refresh_tokens; DELETE FROM "
+                                                "auth.sessions; DELETE FROM auth.flow_state; COMMIT;");
+  progress("finishing_restore");
+  co_await manager->stop(turn, project.id);
+  Project proven = registry.get(project.id);
+  proven.restoring = false;
+  registry.save(proven);
+}
+
+}  // namespace
+
+Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreRequest request, Fd archive,
+                                  Progress progress) {
+  progress("waiting_for_project");
+  check(request);
+  const auto turn = co_await manager->turn();
+  projects::Registry& registry = manager->registry();
+  const std::int64_t organization =
+      registry.organization(request.organization_id.value_or(projects::Organization::default_id)).id;
+
+  progress("validating_archive");
+  const Workplace work(registry.data_directory() / "cache" / "backup-transfers");
+  const Manifest manifest = co_await blocking([&] {
+    Manifest manifest = decode(std::move(archive), std::move(request.passphrase), work.path());
+    const fs::path functions = work.path() / "studio" / "functions";
+    if (request.snapshot && fs::is_directory(functions))
+      files::atomic_write(functions / "settings.json", R"({"enabled":false,"revision":0})");
+    return manifest;
+  });
+
+  const Project project = renewed(manifest.project, request);
+  registry.retire({project.credential_ref, project.id});  // found again, should we end before they are in use
+  registry.add(project, organization);
+  const auto failure =
+      co_await outcome(settle(manager, turn, project, renewed(manifest.secrets, request.database_password),
+                              work.path(), request.snapshot, progress));
+  if (!failure) co_return manager->get(project.id);
+  if (const auto trouble = co_await outcome(manager->remove(turn, project.id)))
+    within("Restore failed; cleanup is pending and will retry at startup", [&] { throw *trouble; });
+  throw *failure;
+}
+
+}  // namespace kivo::backups

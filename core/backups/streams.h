@@ -1,0 +1,45 @@
+// Bytes that go through several hands, a piece at a time: packed, encrypted, written.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "common/fd.h"
+
+namespace kivo::backups {
+
+class Sink {
+ public:
+  virtual ~Sink() = default;
+  virtual void write(std::string_view bytes) = 0;
+  virtual void finish() {}  // after the last byte; passes it on
+};
+
+class Source {
+ public:
+  virtual ~Source() = default;
+  virtual std::size_t read(char* bytes, std::size_t most) = 0;  // 0 at the end
+};
+
+// Writes to a file, up to a limit.
+class FileSink : public Sink {
+ public:
+  FileSink(const Fd& file, std::uint64_t most) : file_(file), left_(most) {}
+  void write(std::string_view bytes) override;
+
+ private:
+  const Fd& file_;
+  std::uint64_t left_;
+};
+
+class FileSource : public Source {
+ public:
+  explicit FileSource(const Fd& file) : file_(file) {}
+  std::size_t read(char* bytes, std::size_t most) override;
+
+ private:
+  const Fd& file_;
+};
+
+}  // namespace kivo::backups

@@ -1,0 +1,92 @@
+#include "service/admin/transfers.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "common/async/signal.h"
+#include "common/clock.h"
+#include "common/error.h"
+#include "common/ids.h"
+
+namespace kivo::admin {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t most_kept = 4;
+constexpr int most_active = 2;
+constexpr std::uint64_t lifetime = 3600;  // seconds
+
+TransferFile::TransferFile(const std::filesystem::path& folder) {
+  std::string name = folder / ".tmpXXXXXX";
+  file_ = Fd(::mkostemp(name.data(), O_CLOEXEC));
+  if (!file_) throw Error::system("cannot make a file for the backup");
+  path_ = name;
+}
+
+TransferFile::~TransferFile() {
+  std::error_code ignored;
+  std::filesystem::remove(path_, ignored);
+}
+
+Fd TransferFile::open() const {
+  Fd again(::open(path_.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+  struct stat mine, found;
+  if (!again || ::fstat(file_.get(), &mine) || ::fstat(again.get(), &found) || mine.st_ino != found.st_ino ||
+      mine.st_dev != found.st_dev)
+    throw Error("The backup's file is gone: " + path_.string());
+  return again;
+}
+
+Transfers::Transfers(std::filesystem::path folder, Executor where) : folder_(std::move(folder)) {
+  tasks_.start(where, "removing old backups", sweep());
+}
+
+Task<> Transfers::sweep() {
+  while (true) {
+    co_await sleep_for(1min);
+    const std::lock_guard guard(mutex_);
+    prune();
+  }
+}
+
+void Transfers::prune() {
+  std::erase_if(entries_, [now = unix_seconds()](const auto& entry) { return entry.second.end <= now; });
+}
+
+Transfers::Permit Transfers::begin() {
+  const std::lock_guard guard(mutex_);
+  prune();
+  if (entries_.size() >= most_kept)
+    throw Error("Download or restore your existing transfers first; temporary files expire after one hour");
+  if (writing_.use_count() > most_active) throw Error("Two backup transfers are already active");
+  return writing_;
+}
+
+std::string Transfers::keep(std::shared_ptr<TransferFile> file, Kind kind) {
+  const std::lock_guard guard(mutex_);
+  if (entries_.size() >= most_kept)
+    throw Error("Too many retained backup transfers; retry after they expire");
+  std::string id = new_uuid();
+  entries_[id] = {std::move(file), unix_seconds() + lifetime, kind};
+  return id;
+}
+
+std::shared_ptr<TransferFile> Transfers::find_download(const std::string& id) {
+  const std::lock_guard guard(mutex_);
+  prune();
+  const auto found = entries_.find(id);
+  return found == entries_.end() || found->second.kind != Kind::download ? nullptr : found->second.file;
+}
+
+std::shared_ptr<TransferFile> Transfers::take_upload(const std::string& id) {
+  const std::lock_guard guard(mutex_);
+  prune();
+  const auto found = entries_.find(id);
+  if (found == entries_.end()) throw Error("Upload missing or expired; upload the backup again");
+  if (found->second.kind != Kind::upload) throw Error("An uploaded backup is required");
+  auto file = std::move(found->second.file);
+  entries_.erase(found);
+  return file;
+}
+
+}  // namespace kivo::admin

@@ -1,0 +1,64 @@
+// Backups on their way: uploaded and not yet restored, or exported and not yet downloaded. They stay for an
+// hour.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "common/async/runtime.h"
+#include "common/fd.h"
+
+namespace kivo::admin {
+
+// A file that is gone with its owner.
+class TransferFile {
+ public:
+  explicit TransferFile(const std::filesystem::path& folder);
+  TransferFile(const TransferFile&) = delete;
+  ~TransferFile();
+
+  Fd open() const;  // from its beginning, and independent of others who do
+
+ private:
+  std::filesystem::path path_;
+  Fd file_;
+};
+
+class Transfers {
+ public:
+  // Sweeps on `where`.
+  Transfers(std::filesystem::path folder, Executor where);
+
+  // Whoever writes one holds a permit meanwhile. Throws when there are too many.
+  using Permit = std::shared_ptr<void>;
+  Permit begin();
+  std::shared_ptr<TransferFile> make_file() const { return std::make_shared<TransferFile>(folder_); }
+
+  enum class Kind { upload, download };
+  std::string keep(std::shared_ptr<TransferFile> file, Kind kind);  // gives its identifier
+
+  std::shared_ptr<TransferFile> find_download(const std::string& id);
+  std::shared_ptr<TransferFile> take_upload(
+      const std::string& id);  // which is used up; throws if there is none
+
+ private:
+  struct Entry {
+    std::shared_ptr<TransferFile> file;
+    std::uint64_t end;
+    Kind kind;
+  };
+  void prune();
+  Task<> sweep();
+
+  const std::filesystem::path folder_;
+  std::mutex mutex_;
+  std::map<std::string, Entry> entries_;
+  const std::shared_ptr<int> writing_ = std::make_shared<int>(0);  // guarded by the mutex while one begins
+  Tasks tasks_;
+};
+
+}  // namespace kivo::admin

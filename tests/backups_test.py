@@ -1,0 +1,139 @@
+#!/usr/bin/python3 -u
+"""Takes a project out of the real application and back in, and reads the file with other people's programs on the way.
+The environment names both programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
+import http.client, json, os, pty, re, signal, socket, subprocess, tempfile, time, unittest, urllib.parse
+
+phrase, password = "a passphrase with ü", "a database password"
+
+
+class Application:
+    def __init__(self):
+        self.folder = tempfile.TemporaryDirectory(prefix="kivo-backups-")
+        home = self.home = self.folder.name + "/"
+        os.mkdir(home + "run", 0o700)
+        with socket.socket() as free:
+            free.bind(("127.0.0.1", 0))
+            port = str(free.getsockname()[1])
+        self.environment = {
+            "PATH": os.environ["PATH"], "HOME": home, "XDG_RUNTIME_DIR": home + "run", "KIVO_DESKTOP_DATA_DIR": home + "data",
+            "DBUS_SESSION_BUS_ADDRESS": "disabled:", "KIVO_DESKTOP_RUNTIME": os.environ["KIVO_DESKTOP_RUNTIME"],
+            "KIVO_DESKTOP_ADMIN_PORT": "0", "KIVO_DESKTOP_API_PORT": port}
+        self.start()
+
+    def start(self):
+        self.process = subprocess.Popen([os.environ["KIVO_DESKTOP"]], env=self.environment, stdout=subprocess.PIPE, text=True)
+        for line in self.process.stdout:
+            if found := re.search(r"http://(\S+)/#launch=(\S+)", line): break
+        self.address, self.headers = found[1], {}
+        answer = self.ask("POST", "login", {"launchToken": found[2]})
+        self.headers |= {"Cookie": self.cookie, "x-kivo-csrf": answer["csrf"]}
+
+    def call(self, method, path, body=None, kind="application/json"):
+        connection = http.client.HTTPConnection(self.address, timeout=120)
+        connection.request(method, path, body, {"Origin": "http://" + self.address, "Content-Type": kind, **self.headers})
+        answer = connection.getresponse()
+        self.cookie = (answer.getheader("Set-Cookie") or "").split(";")[0]
+        return answer.status, answer.read()
+
+    def ask(self, method, path, body=None):
+        status, text = self.call(method, "/api/admin/v1/" + path, json.dumps(body))
+        assert status < 300, text
+        return json.loads(text or "null")
+
+    def do(self, method, path, body=None):
+        """Starts a long action, and gives its result or its error."""
+        operation = self.ask(method, path, body)["operationId"]
+        while (state := self.ask("GET", "operations/" + operation))["status"] in ("pending", "running"): time.sleep(0.05)
+        return state["result"] if state["status"] == "complete" else state["error"]
+
+    def sql(self, project, text):
+        url = self.ask("POST", "projects/%s/credentials/reveal" % project["id"])["databaseUrl"]
+        done = subprocess.run(["psql", "-qXAt", "-v", "ON_ERROR_STOP=1", url], input=text, text=True, stdout=subprocess.PIPE,
+                              stderr=subprocess.PIPE)
+        assert not done.returncode, done.stderr
+        return done.stdout.strip()
+
+    def end(self, how=signal.SIGTERM):
+        self.process.send_signal(how)
+        self.process.wait()
+
+
+def age(*command):
+    """Runs age, which asks for its passphrase on a terminal only."""
+    process, terminal = pty.fork()
+    if not process: os.execvp("age", ["age", *command])
+    said = b""
+    try:
+        while piece := os.read(terminal, 1000):
+            said += piece
+            if piece.rstrip().endswith(b":"): os.write(terminal, phrase.encode() + b"\n")
+    except OSError: pass
+    assert os.waitpid(process, 0)[1] == 0, said
+
+
+contents = """select count(*), md5(string_agg(t::text, '' order by id)) from things t;
+              select email, encrypted_password from auth.users; select polname from pg_policy;"""
+
+
+class Backups(unittest.TestCase):
+    def test_a_project_comes_back_equal(self):
+        application = Application()
+        self.addCleanup(application.folder.cleanup)
+        self.addCleanup(lambda: application.process.poll() is None and application.end())
+        do, home = application.do, application.home
+        project = do("POST", "projects", {"name": "Shop", "databasePassword": password})
+        place = "projects/" + project["id"]
+        application.sql(project, """create table things as select id, md5(id::text) as text from generate_series(1, 50000) id;
+            alter table things enable row level security; create policy mine on things using (true);
+            insert into auth.users (id, email, encrypted_password) values (gen_random_uuid(), 'a@x.test', '$2a$10$x');
+            insert into auth.sessions (id, user_id, aal) select gen_random_uuid(), id, 'aal1' from auth.users""")
+        before = application.sql(project, contents)
+        self.assertEqual(do("POST", place + "/backup", {"passphrase": phrase}), "Stop the project before exporting a backup")
+        do("POST", place + "/stop")
+        self.assertIn("between 12 and 256", do("POST", place + "/backup", {"passphrase": "short"}))
+        url = do("POST", place + "/backup", {"passphrase": phrase})["downloadUrl"]
+        status, file = application.call("GET", url)
+        self.assertEqual((status, file[:21]), (200, b"age-encryption.org/v1"))
+
+        # Other programs open it, and what they make is taken too.
+        with open(home + "backup", "wb") as out: out.write(file)
+        age("-d", "-o", home + "plain", home + "backup")
+        os.mkdir(home + "tree")
+        subprocess.run(["tar", "-xzf", home + "plain", "-C", home + "tree"], check=True)
+        self.assertEqual(json.load(open(home + "tree/manifest.json"))["project"]["name"], "Shop")
+        subprocess.run(["tar", "-czf", home + "again", "--format=gnu", "-C", home + "tree", "manifest.json", "postgres"]
+                       + [part for part in ("storage", "studio") if os.path.exists(home + "tree/" + part)], check=True)
+        age("-p", "-o", home + "other", home + "again")
+
+        for name in "backup", "other":
+            with open(home + name, "rb") as backup:
+                status, answer = application.call("POST", "/api/admin/v1/backups/upload", backup, "application/octet-stream")
+            self.assertEqual(status, 200, answer)
+            restored = do("POST", "backups/restore", {"uploadId": json.loads(answer)["uploadId"], "name": name,
+                                                      "passphrase": phrase, "databasePassword": "another password"})
+            self.assertIsInstance(restored, dict, restored)
+            self.assertEqual((restored["state"], restored["name"]), ("stopped", name))
+            do("POST", "projects/" + restored["id"] + "/start")
+            self.assertEqual(application.sql(restored, contents), before)
+            self.assertEqual(application.sql(restored, "select count(*) from auth.sessions"), "0")
+            do("POST", "projects/" + restored["id"] + "/stop")
+
+        # A wrong passphrase and a death in the middle leave nothing behind.
+        for kill in False, True:
+            projects = application.ask("GET", "projects")
+            status, answer = application.call("POST", "/api/admin/v1/backups/upload", file, "application/octet-stream")
+            request = {"uploadId": json.loads(answer)["uploadId"], "name": "x", "databasePassword": password,
+                       "passphrase": phrase if kill else "wrong passphrase"}
+            if not kill:
+                self.assertIn("check the passphrase", do("POST", "backups/restore", request))
+            else:
+                operation = application.ask("POST", "backups/restore", request)["operationId"]
+                while application.ask("GET", "operations/" + operation)["phase"] != "verifying_services": time.sleep(0.01)
+                application.end(signal.SIGKILL)
+                application.start()
+            self.assertEqual([one["id"] for one in application.ask("GET", "projects")], [one["id"] for one in projects])
+            self.assertEqual(len(os.listdir(home + "data/cache/backup-transfers")), 0 if kill else 1)  # the export
+        self.assertEqual(len(os.listdir(home + "data/projects")), 3)
+
+
+if __name__ == "__main__": unittest.main(warnings="ignore")
