@@ -65,7 +65,15 @@ function SecretField({
 
 const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
   <Section title="Email" hint="What your users get to confirm an address or choose a new password.">
-    <Switch label="New users must confirm their address" {...bind.truth("confirmEmail")} />
+    <Switch
+      label="New users must confirm their address"
+      hint={
+        bind.truth("confirmEmail").checked &&
+        !bind.truth("smtp.enabled").checked &&
+        "Nobody can sign up until email is sent through an SMTP server."
+      }
+      {...bind.truth("confirmEmail")}
+    />
     <Switch
       label="Users must confirm a new address twice"
       hint="At both the old and the new address."
