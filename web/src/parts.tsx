@@ -7,6 +7,7 @@ import {
   useState,
   type ComponentProps,
   type ReactNode,
+  type SyntheticEvent,
 } from "react";
 import "./parts.css";
 import { inPlainWords } from "./plain_words";
@@ -27,6 +28,16 @@ const drawings = {
   settings:
     "M2 4.5h6M12 4.5h2M2 11.5h2M8 11.5h6M10 2.7a1.8 1.8 0 100 3.6 1.8 1.8 0 000-3.6zM6 9.7a1.8 1.8 0 100 3.6 1.8 1.8 0 000-3.6z",
   close: "M4 4l8 8M12 4l-8 8",
+  next: "M6.5 3.5L11 8l-4.5 4.5",
+  up: "M8 13V3M4 7l4-4 4 4",
+  down: "M8 3v10M4 9l4 4 4-4",
+  again: "M13 8a5 5 0 11-1.5-3.6M13 2v3h-3",
+  edit: "M3 13l.6-3.1L10.6 3 13 5.4l-6.9 7z",
+  key: "M10.5 2.5a3 3 0 100 6 3 3 0 000-6zM8.4 7.6l-6 6M4.5 11.5l2 2",
+  refers: "M3 3.5v5h9.5M9.5 5.5l3 3-3 3",
+  folder: "M1.5 3.5h5l1.5 2h6.5v7h-13z",
+  file: "M4 1.5h5.5l3 3v10H4zM9.5 1.5v3h3",
+  view: "M2 3h12v10H2zM2 6.5h12",
 };
 
 export const Icon = ({ name }: { name: keyof typeof drawings }) => (
@@ -103,6 +114,28 @@ export function Reason({ text, project }: { text: string; project?: Project }) {
         {text}
       </details>
     </>
+  );
+}
+
+// Lies over the page, which has the focus again afterwards.
+export function Dialog({ title, onClose, children }: { title: ReactNode; onClose: () => void; children: ReactNode }) {
+  const id = useId();
+  const dialog = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const shown = dialog.current!;
+    shown.showModal();
+    return () => shown.close();
+  }, []);
+  const cancel = (event: SyntheticEvent) => {
+    if (event.target !== dialog.current) return; // a choice of files
+    event.preventDefault();
+    onClose();
+  };
+  return (
+    <dialog ref={dialog} aria-labelledby={id} onCancel={cancel}>
+      <h2 id={id}>{title}</h2>
+      {children}
+    </dialog>
   );
 }
 
@@ -249,7 +282,13 @@ async function putOnClipboard(text: Promise<string>) {
   }
 }
 
-export function Copy({ what, text }: { what: string; text: () => Promise<string> | string }) {
+interface CopyProps {
+  what: string;
+  text: () => Promise<string> | string;
+  title?: string; // on the button, where the place allows it
+}
+
+export function Copy({ what, text, title }: CopyProps) {
   const [said, say] = useState("");
   useEffect(() => {
     const timer = setTimeout(() => say(""), 2000);
@@ -265,8 +304,15 @@ export function Copy({ what, text }: { what: string; text: () => Promise<string>
   };
   return (
     <>
-      <button type="button" className="quiet" aria-label={"Copy " + what} title="Copy" onClick={copy}>
+      <button
+        type="button"
+        className={title ? undefined : "quiet"}
+        aria-label={"Copy " + what}
+        title={title ? undefined : "Copy"}
+        onClick={copy}
+      >
         <Icon name={said === "Copied" ? "check" : "copy"} />
+        {title}
       </button>
       <span className={said && said !== "Copied" ? "trouble" : "unseen"} role="status">
         {said}

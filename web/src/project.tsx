@@ -1,12 +1,13 @@
-import { useEffect, useLayoutEffect, useRef, useState, type FormEvent } from "react";
+import { useState, type FormEvent } from "react";
 import { Connect } from "./connect";
 import { History } from "./history";
-import { Back, Field, Notice, Title } from "./parts";
+import { Back, Dialog, Field, Notice, Title } from "./parts";
 import { ProjectSettings } from "./project_settings";
-import { StateBadge, Toggle, Trouble } from "./projects";
-import type { Project, State } from "./records";
+import type { Project } from "./records";
 import { goOn, linkTo, type Tab } from "./route";
+import { Progress, StateBadge, Toggle, Trouble } from "./state";
 import { act, backend, isBusy } from "./store";
+import { inWindow } from "./window";
 
 const tabs: [Tab, string][] = [
   ["connect", "Connect"],
@@ -14,51 +15,22 @@ const tabs: [Tab, string][] = [
   ...(backend.history ? [["history", "History"] as [Tab, string]] : []),
 ];
 
-const explanations: Partial<Record<State, string>> = {
-  creating: "Creating the project’s folder and keys.",
-  starting: "Starting the database and its services. The first start takes a little longer.",
-  stopping: "Saving everything to disk.",
-  updating: "Restarting with the new settings.",
-  deleting: "Stopping the project and removing its files.",
-};
-
-function Progress({ state }: { state: State }) {
-  const [seconds, count] = useState(0);
-  useEffect(() => {
-    const timer = setInterval(() => count((seconds) => seconds + 1), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  return (
-    <div className="progress">
-      <div role="progressbar" aria-label={explanations[state]} />
-      <p>
-        {explanations[state]}
-        {seconds > 2 && <span aria-hidden="true"> {seconds} s</span>}
-      </p>
-    </div>
-  );
-}
-
 function DeleteDialog({ project }: { project: Project }) {
-  const dialog = useRef<HTMLDialogElement>(null);
   const [typed, type] = useState("");
-  useLayoutEffect(() => {
-    const shown = dialog.current!;
-    shown.showModal();
-    return () => shown.close(); // gives the focus back
-  }, []);
   const close = () => goOn(linkTo(project.id, "settings"));
   const remove = (event: FormEvent) => {
     event.preventDefault();
     act(project, backend.remove);
     goOn("#/");
   };
+  const title = (
+    <>
+      Delete <bdi>{project.name}</bdi>?
+    </>
+  );
   return (
-    <dialog ref={dialog} aria-labelledby="delete-title" onCancel={close}>
+    <Dialog title={title} onClose={close}>
       <form onSubmit={remove}>
-        <h2 id="delete-title">
-          Delete <bdi>{project.name}</bdi>?
-        </h2>
         <p>This removes its database, users and files from this computer. It can’t be undone.</p>
         <Field label={`Type “${project.name}” to confirm`} value={typed} onChange={type} autoFocus />
         <footer>
@@ -70,7 +42,7 @@ function DeleteDialog({ project }: { project: Project }) {
           </button>
         </footer>
       </form>
-    </dialog>
+    </Dialog>
   );
 }
 
@@ -84,6 +56,11 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
           <Title>{project.name}</Title>
           <StateBadge project={project} />
         </div>
+        {!inWindow && (
+          <a className={"button" + (project.state === "running" ? " primary" : "")} href={"/project/" + project.id}>
+            Open Studio
+          </a>
+        )}
         <Toggle project={project} primary />
       </header>
       {isBusy(project) && !project.lastError && <Progress key={project.state} state={project.state} />}

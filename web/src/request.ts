@@ -9,30 +9,41 @@ export class Unavailable extends Error {}
 // Proves that a change comes from these pages. A sign-in in another tab renews it.
 const csrf = () => /(?:^|; )kivo_csrf=([^;]*)/.exec(document.cookie)?.[1] ?? "";
 
-// Fails with an Error whose message is a sentence for people.
-export async function request<T>(method: string, path: string, body?: unknown, headers = {}): Promise<T> {
+// Gives whatever the application answers, refusals too.
+export async function send(method: string, path: string, more: Omit<RequestInit, "method"> = {}) {
   let response: Response;
   try {
     response = await fetch(path, {
+      ...more,
       method,
-      headers: {
-        ...(method !== "GET" && { "x-kivo-csrf": csrf() }),
-        ...(body !== undefined && { "content-type": "application/json" }),
-        ...headers,
-      },
-      body: JSON.stringify(body),
-      signal: method === "GET" ? AbortSignal.timeout(10_000) : null, // an answer is always at hand
+      headers: { ...(method !== "GET" && { "x-kivo-csrf": csrf() }), ...more.headers },
     });
-  } catch {
+  } catch (error) {
+    if ((error as Error).name === "AbortError") throw error; // as the page wanted
     throw new Unavailable("Kivo Desktop isn’t responding. Start it if it isn’t running.");
   }
-  const text = await response.text();
-  if (response.ok) return JSON.parse(text || "null");
-  let message = text;
+  if (response.status === 401) throw new SignedOut(reasonIn(await response.text()));
+  return response;
+}
+
+// The sentence in a refusal, wherever it stands.
+export function reasonIn(text: string): string {
   try {
-    message = JSON.parse(text).error;
+    const { message, msg, error } = JSON.parse(text);
+    return message ?? msg ?? error ?? text;
   } catch {
-    // a sentence already
+    return text; // a sentence already
   }
-  throw response.status === 401 ? new SignedOut(message) : new Error(message);
+}
+
+// Fails with an Error whose message is a sentence for people.
+export async function request<T>(method: string, path: string, body?: unknown, headers = {}): Promise<T> {
+  const response = await send(method, path, {
+    headers: { ...(body !== undefined && { "content-type": "application/json" }), ...headers },
+    body: JSON.stringify(body),
+    signal: method === "GET" ? AbortSignal.timeout(10_000) : null, // an answer is always at hand
+  });
+  const text = await response.text();
+  if (!response.ok) throw new Error(reasonIn(text));
+  return JSON.parse(text || "null");
 }

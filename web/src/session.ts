@@ -14,8 +14,10 @@ export async function enter(here = "#/") {
   if (token) history.replaceState(null, "", selection ? linkOf(selection) : here);
   try {
     await signIn(token);
-    if (location.pathname === "/sign-in")
-      return location.replace(ownPage(new URLSearchParams(location.search).get("returnTo")) ?? "/");
+    if (location.pathname === "/sign-in") {
+      const page = ownPage(new URLSearchParams(location.search).get("returnTo"));
+      return location.replace(page ? page + (token ? "" : location.hash) : "/");
+    }
   } catch (error) {
     if (error instanceof SignedOut) return show({ signedOut: true, ...(token && { refused: true }) });
   }

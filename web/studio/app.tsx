@@ -1,0 +1,90 @@
+import { Suspense, useEffect } from "react";
+import { Logo, Notice, Title } from "../src/parts";
+import type { Project } from "../src/records";
+import { linkTo } from "../src/route";
+import { SignIn } from "../src/sign_in";
+import { Progress, StateBadge, Toggle, Trouble } from "../src/state";
+import { isBusy, useView } from "../src/store";
+import { readCatalogue } from "./catalogue";
+import { link, project as id, usePlace } from "./place";
+import { sections } from "./sections";
+
+const Resting = ({ project }: { project: Project }) => (
+  <div className="resting">
+    <Title>{project.name}</Title>
+    {isBusy(project) ? (
+      <Progress key={project.state} state={project.state} />
+    ) : (
+      <>
+        <p>Start the project to see its tables, users and files.</p>
+        <Toggle project={project} primary />
+      </>
+    )}
+    <Trouble project={project} />
+  </div>
+);
+
+function Pages({ project }: { project: Project }) {
+  const [name, ...path] = usePlace();
+  const { trouble } = useView();
+  const { Page, ...shown } = sections.find((section) => section.name === name) ?? sections[0]!;
+  const runs = project.state === "running";
+  useEffect(() => void (runs && readCatalogue()), [runs]);
+  return (
+    <>
+      <header className="bar">
+        <a href={"/" + linkTo(project.id)} title="Connection details and settings">
+          <Logo />
+          {project.name}
+        </a>
+        <StateBadge project={project} />
+        <nav className="tabs" aria-label="Studio">
+          {sections.map(({ name, title }) => (
+            <a key={name} href={link(name)} aria-current={name === shown.name ? "page" : undefined}>
+              {title}
+            </a>
+          ))}
+        </nav>
+      </header>
+      <main>
+        {trouble && (
+          <Notice tone="bad">
+            <p>{trouble}</p>
+          </Notice>
+        )}
+        {runs ? (
+          <Suspense>
+            <Page path={path} />
+          </Suspense>
+        ) : (
+          <Resting project={project} />
+        )}
+      </main>
+    </>
+  );
+}
+
+const Gone = () => (
+  <main className="resting">
+    <Title>Project not found</Title>
+    <p>
+      It may have been deleted. <a href="/">Show all projects</a>
+    </p>
+  </main>
+);
+
+// The pages outlive the session, with all that somebody has typed into them.
+export function App() {
+  const { projects, signedOut } = useView();
+  const project = projects?.find((project) => project.id === id);
+  return (
+    <>
+      {signedOut && <SignIn />}
+      {projects && (
+        <div className="studio" hidden={signedOut}>
+          {project ? <Pages project={project} /> : <Gone />}
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,85 @@
+// The tables of the project's database, and what can be read like one.
+import { database } from "./database";
+import { ask, shared } from "./tasks";
+
+export interface Column {
+  name: string;
+  format: string; // "int8", "_text" for lists of texts
+  data_type: string; // "bigint"
+  default_value: string | null;
+  is_identity: boolean;
+  identity_generation: "ALWAYS" | "BY DEFAULT" | null;
+  is_generated: boolean;
+  is_nullable: boolean;
+  is_unique: boolean;
+  check: string | null;
+  enums: string[];
+  comment: string | null;
+}
+
+export interface ForeignKey {
+  constraint_name: string;
+  source_schema: string;
+  source_table_name: string;
+  source_columns: string[];
+  target_table_schema: string;
+  target_table_name: string;
+  target_columns: string[];
+}
+
+export interface Table {
+  id: number;
+  schema: string;
+  name: string;
+  kind: "table" | "view" | "materialized view" | "foreign table";
+  columns: Column[];
+  comment: string | null;
+  primary_keys: { name: string }[];
+  relationships: ForeignKey[];
+  rls_enabled?: boolean;
+  live_rows_estimate?: number;
+  size?: string;
+}
+
+interface Catalogue {
+  tables: Table[] | null; // null until they were read
+  failure: string;
+}
+
+const known = shared<Catalogue>({ tables: null, failure: "" });
+export const useCatalogue = known.use;
+
+const lists: [list: string, kind: Table["kind"]][] = [
+  ["tables", "table"],
+  ["views", "view"],
+  ["materialized-views", "materialized view"],
+  ["foreign-tables", "foreign table"],
+];
+
+const noKeys: Partial<Table> = { primary_keys: [], relationships: [] };
+
+export async function readCatalogue() {
+  const read = async ([list, kind]: (typeof lists)[number]) => {
+    const found = await ask<Table[]>("GET", `${database}${list}?include_columns=true`);
+    return found.map((table) => ({ ...noKeys, ...table, kind })); // which only tables have
+  };
+  try {
+    const tables = (await Promise.all(lists.map(read))).flat();
+    tables.sort((a, b) => a.schema.localeCompare(b.schema) || a.name.localeCompare(b.name));
+    known.set({ tables, failure: "" });
+  } catch (error) {
+    known.set({ ...known.get(), failure: (error as Error).message });
+  }
+}
+
+// The foreign keys that lead from this table to others.
+export const referencesOf = (table: Table) =>
+  table.relationships.filter(
+    (key) => key.source_schema === table.schema && key.source_table_name === table.name,
+  );
+
+export const isKey = (table: Table, column: Column) =>
+  table.primary_keys.some(({ name }) => name === column.name);
+
+export const typeOf = ({ data_type, format }: Column) =>
+  data_type === "ARRAY" ? format.slice(1) + "[]" : data_type === "USER-DEFINED" ? format : data_type;

@@ -1,0 +1,99 @@
+// SQL for the project's database.
+import { reasonIn, send } from "../src/request";
+import { project } from "./place";
+import { signedIn } from "./tasks";
+
+export const database = `/api/platform/pg-meta/${project}/`;
+
+// Names and values as SQL has them. Backslashes are ordinary characters in every session.
+export const name = (text: string) => '"' + text.replaceAll('"', '""') + '"';
+export const literal = (text: string | null) =>
+  text === null ? "null" : "'" + text.replaceAll("'", "''") + "'";
+
+export type Row = Record<string, unknown>;
+
+export interface Result {
+  columns: string[]; // in their order; none where there are no rows
+  rows: Row[];
+}
+
+// What the database refused, with the place in the text where it found the fault.
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly more: { detail?: string; hint?: string; column?: string },
+    readonly position?: number, // as JavaScript counts
+  ) {
+    super(message);
+  }
+}
+
+const meanings: Record<string, string> = {
+  "result limit": "The result is larger than 32 MB. Select fewer rows or columns.",
+  "SQL query timed out": "This took longer than 30 seconds, so it was stopped.",
+  "A running project is required": "The project isn’t running.",
+};
+
+export function refusal(text: string, sql: string) {
+  const message = reasonIn(text);
+  let more: Record<string, string> = {};
+  try {
+    more = JSON.parse(text);
+  } catch {
+    // a mere sentence
+  }
+  const { position, detail, hint, column } = more;
+  const before = position && Array.from(sql).slice(0, Number(position) - 1);
+  return new Refusal(
+    meanings[message] ?? message,
+    { detail, hint, column },
+    before ? before.join("").length : undefined,
+  );
+}
+
+// JavaScript moves members whose names are whole numbers to the front, so their order is read from the text.
+function columnsIn(text: string, first: Row): string[] {
+  const names = Object.keys(first);
+  if (!names.some((name) => /^\d+$/.test(name))) return names;
+  const found: string[] = [];
+  let depth = 0;
+  for (const [token] of text.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*":?|[[\]{}]/g)) {
+    if (token === "[" || token === "{") depth++;
+    else if (token === "]" || token === "}") {
+      if (--depth === 1) break;
+    } else if (depth === 2 && token.endsWith(":")) found.push(JSON.parse(token.slice(0, -1)));
+  }
+  return found;
+}
+
+// Gives the rows of the last statement that has any. Ending the signal ends the statement, too.
+export async function run(sql: string, signal?: AbortSignal): Promise<Result> {
+  const answer = await signedIn(
+    send("POST", database + "query", {
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ query: sql }),
+      signal,
+    }),
+  );
+  const text = await answer.text();
+  if (!answer.ok) throw refusal(text, sql);
+  const rows: Row[] = JSON.parse(text);
+  return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [] };
+}
+
+// A value as people read it, and none for null.
+export function textOf(value: unknown): string | null {
+  if (value === null || value === undefined) return null;
+  if (typeof value !== "object") return String(value);
+  const { type, data } = value as { type?: unknown; data?: unknown };
+  if (type !== "Buffer" || !Array.isArray(data)) return JSON.stringify(value);
+  return "\\x" + data.map((byte: number) => byte.toString(16).padStart(2, "0")).join("");
+}
+
+// Null is nothing at all, and an empty text a pair of quotes.
+export function csvOf({ columns, rows }: Result) {
+  const field = (text: string | null) =>
+    text === null ? "" : text === "" || /[",\r\n]|^\s|\s$/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+  const line = (texts: (string | null)[]) => texts.map(field).join(",") + "\r\n";
+  return line(columns) + rows.map((row) => line(columns.map((column) => textOf(row[column])))).join("");
+}

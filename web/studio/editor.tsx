@@ -1,0 +1,182 @@
+// Where people write SQL: with the project's tables and columns at hand.
+import {
+  acceptCompletion,
+  autocompletion,
+  closeBrackets,
+  closeBracketsKeymap,
+  closeCompletion,
+  completionKeymap,
+} from "@codemirror/autocomplete";
+import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
+import { PostgreSQL, SQLDialect, sql, type SQLNamespace } from "@codemirror/lang-sql";
+import { HighlightStyle, bracketMatching, syntaxHighlighting } from "@codemirror/language";
+import { setDiagnostics } from "@codemirror/lint";
+import { highlightSelectionMatches, searchKeymap } from "@codemirror/search";
+import { Compartment, EditorState } from "@codemirror/state";
+import { EditorView, drawSelection, highlightActiveLine, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
+import { tags } from "@lezer/highlight";
+import { useEffect, useRef, type MutableRefObject } from "react";
+import { useCatalogue, type Table } from "./catalogue";
+
+// The words that make up statements. The database knows many more, but nearly all of those are names, too.
+const dialect = SQLDialect.define({
+  ...PostgreSQL.spec,
+  keywords:
+    "add all alter analyze and any as asc begin between by cascade case cast check collate column comment commit " +
+    "concurrently conflict constraint create cross current_date current_timestamp current_user database default " +
+    "deferrable delete desc distinct do drop else enable end except exists explain extension false fetch filter " +
+    "first following for foreign from full function generated grant group having identity if ilike in index inner " +
+    "insert intersect into is join key language last lateral left like limit materialized merge natural not nothing " +
+    "null nulls offset on only or order outer over owner partition policy preceding primary references refresh " +
+    "rename replace restrict returning returns revoke right rollback row rows schema security select sequence " +
+    "session set setof show similar some table temporary then to trigger truncate type union unique update using " +
+    "vacuum values view volatile when where window with",
+  builtin:
+    "abs age array_agg array_length avg ceil coalesce concat count date_trunc dense_rank extract floor gen_random_uuid " +
+    "generate_series greatest json_agg jsonb_agg jsonb_build_object lag lead least left length lower max md5 min now " +
+    "nullif random rank regexp_replace replace round row_number split_part string_agg strpos substring sum to_char " +
+    "to_date to_timestamp trim unnest upper",
+});
+
+const colours = HighlightStyle.define([
+  { tag: [tags.keyword, tags.bool, tags.null], color: "var(--accent)", fontWeight: "600" },
+  { tag: [tags.string, tags.special(tags.string)], color: "var(--good)" },
+  { tag: tags.number, color: "var(--busy)" },
+  { tag: [tags.comment, tags.punctuation], color: "var(--soft)" },
+  { tag: tags.typeName, color: "var(--accent)" },
+]);
+
+const look = EditorView.theme({
+  "&": { height: "100%", color: "var(--text)", backgroundColor: "var(--surface)" },
+  "&.cm-focused": { outline: "none" }, // the frame has it
+  ".cm-scroller": { font: "0.87rem/1.55 var(--code)" },
+  ".cm-content": { caretColor: "var(--text)", padding: "0.6rem 0" },
+  ".cm-cursor": { borderLeftColor: "var(--text)" },
+  ".cm-gutters": { color: "var(--edge)", backgroundColor: "transparent", border: "none" },
+  ".cm-activeLine": { backgroundColor: "color-mix(in srgb, var(--accent) 5%, transparent)" },
+  "&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground": {
+    backgroundColor: "color-mix(in srgb, var(--accent) 25%, transparent)",
+  },
+  ".cm-selectionMatch, &.cm-focused .cm-matchingBracket": {
+    backgroundColor: "color-mix(in srgb, var(--accent) 18%, transparent)",
+  },
+  ".cm-tooltip, .cm-panels": {
+    color: "var(--text)",
+    backgroundColor: "var(--surface)",
+    border: "1px solid var(--line)",
+    borderRadius: "8px",
+  },
+  ".cm-tooltip-autocomplete ul li[aria-selected]": {
+    color: "var(--on-accent)",
+    backgroundColor: "var(--accent)",
+  },
+  ".cm-diagnostic-error": { borderLeftColor: "var(--bad)" },
+  ".cm-lintRange-error": {
+    backgroundImage: "none",
+    textDecoration: "underline wavy var(--bad)",
+    textUnderlineOffset: "3px",
+  },
+});
+
+function languageWith(tables: Table[]) {
+  const schema: Record<string, Record<string, SQLNamespace>> = {};
+  for (const table of tables)
+    (schema[table.schema] ??= {})[table.name] = table.columns.map(({ name, data_type, format }) => ({
+      label: name,
+      type: "property",
+      detail: data_type === "USER-DEFINED" ? format : data_type,
+    }));
+  return sql({ dialect, schema, defaultSchema: "public" });
+}
+
+interface EditorProps {
+  view: MutableRefObject<EditorView | null>;
+  label: string;
+  text: string; // to begin with
+  onChange: (text: string) => void;
+  onSelect?: (selects: boolean) => void;
+  keys: Record<string, () => void>; // "Mod-Enter"
+  focus?: boolean;
+}
+
+export function Editor({ view, label, text, ...more }: EditorProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const now = useRef(more);
+  now.current = more;
+  const { tables } = useCatalogue();
+  const language = useRef(new Compartment());
+
+  useEffect(() => {
+    const keys = Object.keys(more.keys).map((key) => ({
+      key,
+      preventDefault: true,
+      run: () => (now.current.keys[key]!(), true),
+    }));
+    const follow = EditorView.updateListener.of(({ docChanged, selectionSet, state }) => {
+      if (docChanged) now.current.onChange(state.doc.toString());
+      if (docChanged || selectionSet) now.current.onSelect?.(!state.selection.main.empty);
+    });
+    const editor = new EditorView({
+      parent: place.current!,
+      state: EditorState.create({
+        doc: text,
+        extensions: [
+          keymap.of([
+            ...keys,
+            { key: "Tab", run: acceptCompletion }, // which else leads to the next part of the page
+            ...closeBracketsKeymap,
+            ...defaultKeymap,
+            ...searchKeymap,
+            ...historyKeymap,
+            ...completionKeymap,
+          ]),
+          EditorView.contentAttributes.of({ "aria-label": label }),
+          lineNumbers(),
+          highlightSpecialChars(),
+          history(),
+          drawSelection(),
+          bracketMatching(),
+          closeBrackets(),
+          autocompletion({ icons: false }),
+          highlightActiveLine(),
+          highlightSelectionMatches(),
+          EditorView.lineWrapping,
+          syntaxHighlighting(colours),
+          look,
+          language.current.of(languageWith([])),
+          follow,
+        ],
+      }),
+    });
+    view.current = editor;
+    if (more.focus) editor.focus();
+    return () => {
+      view.current = null;
+      editor.destroy();
+    };
+  }, []);
+
+  useEffect(() => {
+    if (tables) view.current?.dispatch({ effects: language.current.reconfigure(languageWith(tables)) });
+  }, [tables]);
+
+  return <div ref={place} className="editor" />;
+}
+
+// The selected text, or all where none is, and where it begins: to be run now.
+export function takeText(view: EditorView) {
+  closeCompletion(view);
+  view.dispatch(setDiagnostics(view.state, []));
+  const { state } = view;
+  const { from, to } = state.selection.main;
+  const selected = state.sliceDoc(from, to);
+  return selected.trim() ? { sql: selected, start: from } : { sql: state.doc.toString(), start: 0 };
+}
+
+// Underlines the word at that place, and leads there.
+export function markFault(view: EditorView, place: number, message: string) {
+  const from = Math.min(place, view.state.doc.length);
+  const word = /^(\w+|\S)?/.exec(view.state.sliceDoc(from, from + 100))![0];
+  const fault = { from, to: from + word.length, severity: "error" as const, message };
+  view.dispatch(setDiagnostics(view.state, [fault]), { effects: EditorView.scrollIntoView(from) });
+}

@@ -1,0 +1,141 @@
+// One file: looked at, linked to, moved and deleted.
+import { useState, type FormEvent } from "react";
+import { Button, Copy, Dialog, Field, Icon } from "../src/parts";
+import { useView } from "../src/store";
+import { Choice, Failure, sizeText } from "./parts";
+import { project } from "./place";
+import { ask, useAction, useLoaded } from "./tasks";
+import { encodePath, gateway } from "./uploads";
+
+export interface Bucket {
+  id: string;
+  public: boolean;
+}
+
+export interface Entry {
+  name: string;
+  id: string | null; // null for a folder
+  updated_at: string | null;
+  metadata: { size: number; mimetype: string } | null;
+}
+
+export const buckets = `/api/platform/storage/${project}/buckets`;
+
+const longest = 100_000; // bytes of a text that are shown
+
+function Preview({ address, type }: { address: string; type: string }) {
+  const isText = /^text\/|json|xml|javascript|yaml|sql/.test(type) && !type.startsWith("image/");
+  const { value } = useLoaded(
+    async (signal) =>
+      isText ? (await fetch(address, { headers: { range: `bytes=0-${longest - 1}` }, signal })).text() : null,
+    [address],
+  );
+  if (type.startsWith("image/")) return <img className="preview" src={address} alt="" />;
+  if (type.startsWith("video/")) return <video className="preview" src={address} controls />;
+  if (type.startsWith("audio/")) return <audio className="preview" src={address} controls />;
+  if (typeof value === "string")
+    return (
+      <pre className="whole" tabIndex={0}>
+        {value}
+      </pre>
+    );
+  return isText ? null : <p className="hint">There is no preview for this kind of file.</p>;
+}
+
+const spans: [seconds: string, title: string][] = [
+  ["3600", "for an hour"],
+  ["86400", "for a day"],
+  ["604800", "for a week"],
+  ["31536000", "for a year"],
+];
+
+// A link that works outside of this browser, too.
+function Link({ bucket, path }: { bucket: Bucket; path: string }) {
+  const [span, setSpan] = useState(spans[0]![0]);
+  const { apiUrl = "" } = useView().projects?.find(({ id }) => id === project) ?? {};
+  const fetchLink = async () => {
+    const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects/`;
+    const { publicUrl, signedUrl } = await ask<{ publicUrl?: string; signedUrl?: string }>(
+      "POST",
+      objects + (bucket.public ? "public-url" : "sign"),
+      bucket.public ? { path } : { path, expiresIn: Number(span) },
+    );
+    const url = (publicUrl ?? signedUrl)!;
+    return apiUrl + url.slice(url.indexOf("/storage/v1/"));
+  };
+  return (
+    <div className="linked">
+      {bucket.public ? (
+        <p className="hint">Anyone with the link can open it.</p>
+      ) : (
+        <Choice label="Link that works" value={span} options={spans} onChange={setSpan} />
+      )}
+      <Copy what="link" text={fetchLink} title="Copy link" />
+    </div>
+  );
+}
+
+interface FileDialogProps {
+  bucket: Bucket;
+  path: string; // whole
+  entry: Entry;
+  onClose: (changed: boolean) => void;
+}
+
+export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
+  const [to, setTo] = useState(path);
+  const [deleting, setDeleting] = useState(false);
+  const { act, busy, failure } = useAction();
+  const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
+  const address = `${gateway}/storage/v1/object/${encodePath(`${bucket.id}/${path}`)}`;
+  const end = (action: Promise<unknown>) => action.then(() => onClose(true));
+  const move = (event: FormEvent) => {
+    event.preventDefault();
+    act(() => end(ask("POST", objects + "/move", { from: path, to: to.trim() })));
+  };
+  const { size = 0, mimetype = "" } = entry.metadata ?? {};
+  return (
+    <Dialog title={entry.name} onClose={() => onClose(false)}>
+      <form onSubmit={move}>
+        <Preview address={address} type={mimetype} />
+        <p className="hint">
+          {sizeText(size)}, {mimetype}
+        </p>
+        <Link bucket={bucket} path={path} />
+        <Field label="Name" hint="A slash puts it into a folder." value={to} onChange={setTo} required>
+          {to.trim() !== path && <Button busy={busy}>Move</Button>}
+        </Field>
+        <Failure text={failure} />
+        {deleting ? (
+          <footer>
+            <span>Delete this file?</span>
+            <Button
+              type="button"
+              className="danger"
+              busy={busy}
+              autoFocus
+              onClick={() => act(() => end(ask("DELETE", objects, { paths: [path] })))}
+            >
+              Delete
+            </Button>
+            <button type="button" onClick={() => setDeleting(false)}>
+              Keep
+            </button>
+          </footer>
+        ) : (
+          <footer>
+            <a className="button" href={address} download={entry.name}>
+              <Icon name="down" /> Download
+            </a>
+            <button type="button" onClick={() => onClose(false)}>
+              Close
+            </button>
+            <button type="button" className="danger last" onClick={() => setDeleting(true)}>
+              Delete file
+            </button>
+          </footer>
+        )}
+      </form>
+    </Dialog>
+  );
+}

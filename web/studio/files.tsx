@@ -1,0 +1,305 @@
+// The files that the project's storage keeps, in buckets and folders.
+import { useState, type DragEvent, type FormEvent } from "react";
+import { Button, Dialog, Field, Icon, Notice, Switch, Title } from "../src/parts";
+import { FileDialog, buckets, type Bucket, type Entry } from "./file_dialog";
+import { Failure, Split, Time, sizeText } from "./parts";
+import { link, replace as replacePlace, type SectionProps } from "./place";
+import { ask, useAction, useLoaded } from "./tasks";
+import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "./uploads";
+
+// ------------------------------------------------------------------------------------------ Buckets
+
+function BucketDialog({ bucket, onClose }: { bucket: Bucket | null; onClose: (name?: string) => void }) {
+  const [name, setName] = useState("");
+  const [open, setOpen] = useState(bucket?.public ?? false);
+  const [deleting, setDeleting] = useState(false);
+  const { act, busy, failure } = useAction();
+  const one = `${buckets}/${encodeURIComponent(bucket?.id ?? "")}`;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    act(async () => {
+      if (bucket) await ask("PATCH", one, { public: open });
+      else await ask("POST", buckets, { id: name.trim(), public: open });
+      onClose(bucket?.id ?? name.trim());
+    });
+  };
+  const remove = async () => {
+    await ask("POST", one + "/empty", {});
+    await ask("DELETE", one, {});
+    onClose("");
+  };
+  return (
+    <Dialog title={bucket ? bucket.id : "New bucket"} onClose={() => onClose()}>
+      <form onSubmit={submit}>
+        {!bucket && <Field label="Name" value={name} onChange={setName} required />}
+        <Switch
+          label="Public"
+          hint="Anyone who has a file’s link can open it, without a key."
+          checked={open}
+          onChange={setOpen}
+        />
+        <Failure text={failure} />
+        {deleting ? (
+          <footer>
+            <span>Delete the bucket with all its files?</span>
+            <Button type="button" className="danger" busy={busy} autoFocus onClick={() => act(remove)}>
+              Delete
+            </Button>
+            <button type="button" onClick={() => setDeleting(false)}>
+              Keep
+            </button>
+          </footer>
+        ) : (
+          <footer>
+            <Button className="primary" busy={busy}>
+              {bucket ? "Save" : "Create bucket"}
+            </Button>
+            <button type="button" onClick={() => onClose()}>
+              Cancel
+            </button>
+            {bucket && (
+              <button type="button" className="danger last" onClick={() => setDeleting(true)}>
+                Delete bucket
+              </button>
+            )}
+          </footer>
+        )}
+      </form>
+    </Dialog>
+  );
+}
+
+// ------------------------------------------------------------------------------------------ Uploads
+
+function UploadLine({ upload, onDone }: { upload: Upload; onDone: () => void }) {
+  const { name, file, sent, state, failure, exists } = upload;
+  return (
+    <li>
+      <span>{name}</span>
+      {state === "failed" ? (
+        <span className="trouble">{exists ? "There is already a file of this name." : failure}</span>
+      ) : (
+        <progress aria-label={name} max={file.size || 1} value={state === "sending" && !sent ? undefined : sent} />
+      )}
+      {exists && <button onClick={() => replace(upload).then(onDone)}>Replace it</button>}
+      <button className="quiet" aria-label={`Cancel ${name}`} onClick={() => forget(upload)}>
+        <Icon name="close" />
+      </button>
+    </li>
+  );
+}
+
+// -------------------------------------------------------------------------------------------- Files
+
+const usual = 200; // entries that are read at once
+
+async function namesBelow(bucket: string, folder: string) {
+  const names: string[] = [];
+  let cursor: string | null = "";
+  do {
+    const page: { hasNext: boolean; nextCursor: string | null; objects: { name: string }[] } = await ask(
+      "POST",
+      `${buckets}/${encodeURIComponent(bucket)}/objects/list-v2`,
+      { prefix: folder + "/", limit: 1000, ...(cursor && { cursor }) },
+    );
+    names.push(...page.objects.map(({ name }) => name));
+    cursor = page.hasNext ? page.nextCursor : null;
+  } while (cursor);
+  return names;
+}
+
+function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
+  const [count, setCount] = useState(usual);
+  const [shown, show] = useState<Entry | null>(null);
+  const [chosen, choose] = useState<string[]>([]);
+  const [over, setOver] = useState(false);
+  const [deleting, setDeleting] = useState(false);
+  const { act, busy, failure, forget: dismiss } = useAction();
+  const uploads = useUploads().filter((upload) => upload.bucket === bucket.id && upload.state !== "done");
+  const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
+  const folder = path.join("/");
+  const whole = (name: string) => (folder ? `${folder}/${name}` : name);
+  const { value, failure: unread, reload } = useLoaded(
+    () => ask<Entry[]>("POST", objects + "/list", { path: folder, options: { limit: count + 1 } }),
+    [folder, count],
+  );
+  const entries = value?.slice(0, count);
+
+  const add = (files: { name: string; file: File }[]) =>
+    upload(bucket.id, files.map(({ name, file }) => ({ name: whole(name), file }))).then(reload);
+  const drop = (event: DragEvent) => {
+    event.preventDefault();
+    setOver(false);
+    act(async () => void add(await droppedFiles(event.dataTransfer)));
+  };
+  const remove = async () => {
+    for (const name of chosen) {
+      const isFolder = entries?.some((entry) => entry.name === name && !entry.id);
+      const names = isFolder ? await namesBelow(bucket.id, whole(name)) : [whole(name)];
+      while (names.length) await ask("DELETE", objects, { paths: names.splice(0, 1000) });
+    }
+    choose([]);
+    setDeleting(false);
+    reload();
+  };
+
+  return (
+    <div
+      className={over ? "drop over" : "drop"}
+      onDragOver={(event) => {
+        event.preventDefault();
+        setOver(true);
+      }}
+      onDragLeave={(event) => event.currentTarget.contains(event.relatedTarget as Node) || setOver(false)}
+      onDrop={drop}
+    >
+      <div className="tools">
+        <label className="button primary">
+          <Icon name="up" /> Upload files
+          <input
+            className="unseen"
+            type="file"
+            multiple
+            onChange={({ target }) => {
+              add([...target.files!].map((file) => ({ name: file.name, file })));
+              target.value = "";
+            }}
+          />
+        </label>
+        {chosen.length > 0 &&
+          (deleting ? (
+            <>
+              <Button className="danger" busy={busy} autoFocus onClick={() => act(remove)}>
+                Delete {chosen.length === 1 ? `“${chosen[0]}”` : `these ${chosen.length}`}
+              </Button>
+              <button onClick={() => setDeleting(false)}>Keep</button>
+            </>
+          ) : (
+            <button className="danger" onClick={() => setDeleting(true)}>
+              Delete…
+            </button>
+          ))}
+        <span className="hint">or drop them here</span>
+      </div>
+      <Failure text={failure} onClose={dismiss} />
+      <Failure text={unread} />
+      <ul className="entries uploads">
+        {uploads.map((upload) => (
+          <UploadLine key={upload.id} upload={upload} onDone={reload} />
+        ))}
+      </ul>
+      {entries?.length === 0 && <p className="hint">Nothing here yet.</p>}
+      <ul className="entries">
+        {entries?.map((entry) => (
+          <li key={entry.name}>
+            <input
+              type="checkbox"
+              aria-label={`Select ${entry.name}`}
+              checked={chosen.includes(entry.name)}
+              onChange={({ target }) =>
+                choose(target.checked ? [...chosen, entry.name] : chosen.filter((name) => name !== entry.name))
+              }
+            />
+            {entry.id ? (
+              <button className="entry" onClick={() => show(entry)}>
+                <Icon name="file" /> {entry.name}
+              </button>
+            ) : (
+              <a className="entry" href={link("files", bucket.id, ...path, entry.name)}>
+                <Icon name="folder" /> {entry.name}
+              </a>
+            )}
+            <span className="hint">{entry.metadata && sizeText(entry.metadata.size)}</span>
+            <span className="hint">{entry.updated_at && <Time at={new Date(entry.updated_at)} />}</span>
+          </li>
+        ))}
+      </ul>
+      {value && value.length > count && <button onClick={() => setCount(count + usual)}>Show more</button>}
+      {shown && (
+        <FileDialog
+          bucket={bucket}
+          path={whole(shown.name)}
+          entry={shown}
+          onClose={(changed) => {
+            show(null);
+            if (changed) reload();
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+// --------------------------------------------------------------------------------------------- Page
+
+export default function Files({ path: [id, ...path] }: SectionProps) {
+  const { value, failure, reload } = useLoaded(() => ask<Bucket[]>("GET", buckets), []);
+  const [dialog, show] = useState<"new" | "change" | null>(null);
+  const bucket = value?.find((bucket) => bucket.id === id);
+  const close = (name?: string) => {
+    show(null);
+    if (name === undefined) return;
+    reload();
+    if (name !== id) replacePlace(name ? link("files", name) : link("files"));
+  };
+  const list = (
+    <>
+      <button onClick={() => show("new")}>
+        <Icon name="plus" /> New bucket
+      </button>
+      <ul>
+        {value?.map((bucket) => (
+          <li key={bucket.id}>
+            <a href={link("files", bucket.id)} aria-current={bucket.id === id ? "page" : undefined}>
+              {bucket.id}
+              {bucket.public && <span className="hint">public</span>}
+            </a>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+  return (
+    <Split title="Buckets" home={link("files")} chosen={Boolean(id)} list={list}>
+      <Failure text={failure} />
+      {bucket ? (
+        <>
+          <header className="top">
+            <Title>{path.at(-1) ?? bucket.id}</Title>
+            <button onClick={() => show("change")}>Bucket settings…</button>
+          </header>
+          {path.length > 0 && (
+            <nav className="way" aria-label="Folders above">
+              {[bucket.id, ...path.slice(0, -1)].map((name, depth) => (
+                <a key={depth} href={link("files", bucket.id, ...path.slice(0, depth))}>
+                  {name}
+                </a>
+              ))}
+            </nav>
+          )}
+          <Folder key={[id, ...path].join("/")} bucket={bucket} path={path} />
+        </>
+      ) : (
+        value &&
+        (id ? (
+          <Notice title={`There is no bucket “${id}”.`} />
+        ) : (
+          <div className="nothing">
+            <Title>Files</Title>
+            {value.length ? (
+              <p>Choose a bucket to see its files.</p>
+            ) : (
+              <>
+                <p>Files lie in buckets, each open to everyone or only to some.</p>
+                <button className="primary" onClick={() => show("new")}>
+                  <Icon name="plus" /> Create a bucket
+                </button>
+              </>
+            )}
+          </div>
+        ))
+      )}
+      {dialog && <BucketDialog bucket={dialog === "change" ? bucket! : null} onClose={close} />}
+    </Split>
+  );
+}

@@ -1,0 +1,215 @@
+// A table that stays quick with hundreds of thousands of rows, since it draws only those in view.
+import {
+  memo,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+} from "react";
+import { Icon } from "../src/parts";
+import { textOf, type Row } from "./database";
+
+export interface GridColumn {
+  member: string; // of each row
+  title: string;
+  icon?: "key" | "refers";
+  hint?: string;
+  isNumber?: boolean;
+  order?: "ascending" | "descending";
+}
+
+interface GridProps {
+  label: string;
+  columns: GridColumn[];
+  rows: Row[];
+  editable?: boolean;
+  onSort?: (column: number) => void;
+  onOpen: (row: number, column: number) => void;
+}
+
+const height = 30; // of a row, as in studio.css
+const most = 500_000; // browsers can't scroll further than some millions of pixels
+const longest = 400; // characters of a value that are shown
+
+interface LineProps {
+  id: string;
+  index: number;
+  row: Row;
+  columns: GridColumn[];
+  active: number; // column, if it is in this row
+  editable?: boolean;
+}
+
+const Line = memo(({ id, index, row, columns, active, editable }: LineProps) => (
+  <div role="row" aria-rowindex={index + 2} data-row={index} className={active >= 0 ? "row active" : "row"}>
+    <div role="rowheader" data-column={-1}>
+      {editable ? <Icon name="edit" /> : index + 1}
+    </div>
+    {columns.map(({ member, isNumber }, column) => {
+      const text = textOf(row[member]);
+      return (
+        <div
+          key={column}
+          id={`${id}${index}.${column}`}
+          role="gridcell"
+          data-column={column}
+          aria-selected={column === active}
+          className={text === null ? "null" : isNumber ? "number" : undefined}
+        >
+          {text === null ? "null" : text.slice(0, longest)}
+        </div>
+      );
+    })}
+  </div>
+));
+
+export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridProps) {
+  const id = useId();
+  const box = useRef<HTMLDivElement>(null);
+  const [view, setView] = useState({ first: 0, count: 0 });
+  const [active, setActive] = useState({ row: 0, column: 0 });
+  const moved = useRef(false); // by the keyboard, so that the place has to come into view
+  const count = Math.min(rows.length, most);
+
+  const look = () => {
+    const { scrollTop, clientHeight } = box.current!;
+    const next = { first: Math.floor(scrollTop / height), count: Math.ceil(clientHeight / height) };
+    setView((view) => (view.first === next.first && view.count === next.count ? view : next));
+  };
+  useLayoutEffect(() => {
+    const size = new ResizeObserver(look);
+    size.observe(box.current!);
+    return () => size.disconnect();
+  }, []);
+
+  useLayoutEffect(() => {
+    if (!moved.current) return;
+    moved.current = false;
+    const place = document.getElementById(`${id}${active.row}.${active.column}`);
+    place?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [active]);
+
+  const template = useMemo(() => {
+    const widths = columns.map(({ member, title, icon }) => {
+      const lengths = rows.slice(0, 200).map((row) => (textOf(row[member]) ?? "null").length);
+      const widest = Math.max(4, title.length + (icon ? 5 : 2), ...lengths);
+      return `calc(${Math.min(widest, 48)}ch + 1.5rem)`;
+    });
+    return `${editable ? 2.2 : 1.4 + String(count).length * 0.55}rem ${widths.join(" ")} 1fr`;
+  }, [columns, rows]);
+
+  const go = (row: number, column: number) => {
+    const to = {
+      row: Math.max(onSort ? -1 : 0, Math.min(row, count - 1)),
+      column: Math.max(0, Math.min(column, columns.length - 1)),
+    };
+    const { scrollTop, clientHeight } = box.current!;
+    const top = to.row * height;
+    if (to.row >= 0 && top < scrollTop) box.current!.scrollTop = top;
+    if (top + 2 * height > scrollTop + clientHeight) box.current!.scrollTop = top + 2 * height - clientHeight;
+    look();
+    moved.current = true;
+    setActive(to);
+  };
+  const press = (event: KeyboardEvent) => {
+    const { row, column } = active;
+    const all = event.ctrlKey || event.metaKey;
+    const page = Math.max(1, view.count - 2);
+    const ways: Record<string, [row: number, column: number]> = {
+      ArrowUp: [all ? 0 : row - 1, column],
+      ArrowDown: [all ? count : row + 1, column],
+      ArrowLeft: [row, all ? 0 : column - 1],
+      ArrowRight: [row, all ? columns.length : column + 1],
+      PageUp: [Math.max(0, row - page), column],
+      PageDown: [row + page, column],
+      Home: [all ? 0 : row, 0],
+      End: [all ? count : row, columns.length],
+    };
+    const way = ways[event.key];
+    if (way) go(...way);
+    else if (event.key !== "Enter") return;
+    else if (row < 0) onSort!(column);
+    else if (row < count) onOpen(row, column);
+    event.preventDefault();
+  };
+
+  const placeOf = (event: MouseEvent) => {
+    const cell = (event.target as Element).closest<HTMLElement>("[data-column]");
+    const row = cell?.closest<HTMLElement>("[data-row]");
+    return row && { row: Number(row.dataset.row), column: Number(cell!.dataset.column) };
+  };
+  const click = (event: MouseEvent) => {
+    const place = placeOf(event);
+    if (!place) return;
+    setActive({ row: place.row, column: Math.max(0, place.column) });
+    if (place.row < 0) onSort?.(place.column);
+    else if (place.column < 0) onOpen(place.row, 0);
+  };
+  const open = (event: MouseEvent) => {
+    const place = placeOf(event);
+    if (place && place.row >= 0 && place.column >= 0) onOpen(place.row, place.column);
+  };
+  const copy = (event: ClipboardEvent) => {
+    const column = columns[active.column];
+    if (getSelection()?.toString() || active.row < 0 || !column) return;
+    event.clipboardData.setData("text/plain", textOf(rows[active.row]?.[column.member]) ?? "");
+    event.preventDefault();
+  };
+
+  const first = Math.max(0, view.first - 8);
+  const drawn = rows.slice(first, Math.min(count, view.first + view.count + 8));
+  return (
+    <div
+      ref={box}
+      className="grid"
+      role="grid"
+      aria-label={label}
+      aria-rowcount={rows.length + 1}
+      aria-colcount={columns.length}
+      aria-activedescendant={`${id}${active.row}.${active.column}`}
+      tabIndex={0}
+      style={{ "--columns": template } as React.CSSProperties}
+      onScroll={look}
+      onKeyDown={press}
+      onClick={click}
+      onDoubleClick={open}
+      onCopy={copy}
+    >
+      <div role="row" className="row titles" aria-rowindex={1} data-row={-1}>
+        <div role="columnheader" aria-label={editable ? "Edit" : "Number"} />
+        {columns.map(({ title, icon, hint, order }, column) => (
+          <div
+            key={column}
+            id={`${id}-1.${column}`}
+            role="columnheader"
+            title={hint}
+            data-column={column}
+            aria-sort={order}
+            className={active.row < 0 && column === active.column ? "active" : undefined}
+          >
+            {icon && <Icon name={icon} />}
+            <span>{title}</span>
+            {order && <Icon name={order === "ascending" ? "up" : "down"} />}
+          </div>
+        ))}
+      </div>
+      <div role="rowgroup" style={{ height: count * height, paddingTop: first * height }}>
+        {drawn.map((row, index) => (
+          <Line
+            key={first + index}
+            id={id}
+            index={first + index}
+            row={row}
+            columns={columns}
+            active={active.row === first + index ? active.column : -1}
+            editable={editable}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}

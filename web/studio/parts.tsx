@@ -1,0 +1,87 @@
+// What the sections of the Studio have in common.
+import { useId, type ReactNode } from "react";
+import { Icon, Notice, Reason } from "../src/parts";
+import type { Refusal } from "./database";
+
+interface SplitProps {
+  title: string;
+  home: string; // the address of the list alone
+  chosen: boolean; // something in the list
+  list: ReactNode;
+  children: ReactNode;
+}
+
+// A list beside what was chosen in it. A small screen shows one or the other.
+export const Split = ({ title, home, chosen, list, children }: SplitProps) => (
+  <div className={chosen ? "split chosen" : "split"}>
+    <nav className="side" aria-label={title}>
+      {list}
+    </nav>
+    <div className="pane">
+      <a className="back" href={home}>
+        <Icon name="back" /> {title}
+      </a>
+      {children}
+    </div>
+  </div>
+);
+
+// Why something didn't work, if it didn't.
+export const Failure = ({ text, onClose }: { text?: string; onClose?: () => void }) =>
+  text ? (
+    <Notice tone="bad" onClose={onClose}>
+      <Reason text={text} />
+    </Notice>
+  ) : null;
+
+// What the database said against some SQL.
+export const Fault = ({ failure }: { failure: Refusal }) => (
+  <Notice tone="bad" title={failure.message}>
+    {failure.more?.detail && <p>{failure.more.detail}</p>}
+    {failure.more?.hint && <p>{failure.more.hint}</p>}
+  </Notice>
+);
+
+interface ChoiceProps {
+  label: string;
+  value: string;
+  options: [value: string, title: string][];
+  onChange: (value: string) => void;
+  hint?: ReactNode;
+  name?: string;
+}
+
+export function Choice({ label, value, options, onChange, hint, name }: ChoiceProps) {
+  const id = useId();
+  return (
+    <div className="field">
+      <label htmlFor={id}>{label}</label>
+      <select id={id} name={name} value={value} onChange={(event) => onChange(event.target.value)}>
+        {options.map(([value, title]) => (
+          <option key={value} value={value}>
+            {title}
+          </option>
+        ))}
+      </select>
+      {hint && <p className="hint">{hint}</p>}
+    </div>
+  );
+}
+
+const dates = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+export const Time = ({ at }: { at: Date }) => <time dateTime={at.toISOString()}>{dates.format(at)}</time>;
+
+const units = ["bytes", "KB", "MB", "GB", "TB"];
+export function sizeText(bytes: number) {
+  const unit = Math.min(Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1024)), units.length - 1);
+  return `${(bytes / 1024 ** unit).toLocaleString(undefined, { maximumFractionDigits: unit ? 1 : 0 })} ${units[unit]}`;
+}
+
+// Hands a file to the browser, which saves it.
+export function saveFile(name: string, type: string, text: string) {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(new Blob([text], { type }));
+  link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}

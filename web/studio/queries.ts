@@ -1,0 +1,175 @@
+// The queries that the user has opened, with what they gave. They stay while he looks at other pages, and what
+// he typed outlives a reload.
+import { readCatalogue } from "./catalogue";
+import { run, type Refusal, type Result } from "./database";
+import { link, project, replace } from "./place";
+import { ask, shared } from "./tasks";
+
+const content = `/api/platform/projects/${project}/content`;
+
+export interface Snippet {
+  id: string;
+  name: string;
+  folder_id: string | null;
+  content: { sql: string };
+}
+
+export interface Folder {
+  id: string;
+  name: string;
+}
+
+// ------------------------------------------------------------------------------------ What is saved
+
+export interface Library {
+  folders: Folder[];
+  snippets: Omit<Snippet, "content">[];
+}
+
+const library = shared<{ saved: Library | null; failure: string }>({ saved: null, failure: "" });
+export const useLibrary = library.use;
+
+async function readFolder(path: string): Promise<Library> {
+  const found: Library = { folders: [], snippets: [] };
+  let cursor: string | null = "";
+  do {
+    const parameters = new URLSearchParams({ sort_by: "name", sort_order: "asc", limit: "1000" });
+    if (cursor) parameters.set("cursor", cursor);
+    const page: { cursor: string | null; data: { folders: Folder[]; contents: Snippet[] } } = await ask(
+      "GET",
+      `${content}/folders${path}?${parameters}`,
+    );
+    found.folders = page.data.folders;
+    found.snippets.push(...page.data.contents);
+    cursor = page.cursor;
+  } while (cursor);
+  return found;
+}
+
+export async function readLibrary() {
+  try {
+    const { folders, snippets } = await readFolder("");
+    folders.sort((a, b) => a.name.localeCompare(b.name));
+    const inside = await Promise.all(folders.map(({ id }) => readFolder("/" + id)));
+    const saved = { folders, snippets: [...snippets, ...inside.flatMap((folder) => folder.snippets)] };
+    library.set({ saved, failure: "" });
+  } catch (error) {
+    library.set({ ...library.get(), failure: (error as Error).message });
+  }
+}
+
+// The folder of that name, which is made if there is none; null without a name.
+async function folderNamed(name: string) {
+  if (!name) return null;
+  const known = library.get().saved?.folders.find((folder) => folder.name === name);
+  return (known ?? (await ask<Folder>("POST", content + "/folders", { name }))).id;
+}
+
+export async function renameFolder(id: string, name: string) {
+  await ask("PATCH", `${content}/folders/${id}`, { name });
+  await readLibrary();
+}
+
+export async function deleteFolder(id: string) {
+  await ask("DELETE", `${content}/folders?ids=${id}`);
+  await readLibrary();
+}
+
+// ------------------------------------------------------------------------------------- What is open
+
+export interface Query {
+  key: number; // the same even when it is saved and gets an identifier
+  saved: Snippet | null;
+  text: string;
+  running: AbortController | null;
+  result: (Result & { time: number }) | null; // in milliseconds
+  failure: Refusal | null;
+}
+
+const queries = shared<Record<string, Query>>({});
+export const useQueries = queries.use;
+export const isChanged = ({ saved, text }: Query) => text !== (saved?.content.sql ?? "");
+
+let last = 0;
+const draftOf = (id: string) => sessionStorage.getItem(`query ${project} ${id}`);
+function keepDraft(id: string, text: string | null) {
+  try {
+    if (text === null) sessionStorage.removeItem(`query ${project} ${id}`);
+    else sessionStorage.setItem(`query ${project} ${id}`, text);
+  } catch {
+    // too long for that
+  }
+}
+
+const add = (id: string, saved: Snippet | null) => {
+  const text = draftOf(id) ?? saved?.content.sql ?? "";
+  const query = { key: ++last, saved, text, running: null, result: null, failure: null };
+  queries.set({ ...queries.get(), [id]: query });
+};
+
+// Of the one that has this key, whatever its identifier is by now.
+function change(key: number, changes: Partial<Query>) {
+  const found = Object.entries(queries.get()).find(([, query]) => query.key === key);
+  if (found) queries.set({ ...queries.get(), [found[0]]: { ...found[1], ...changes } });
+}
+
+export async function open(id: string) {
+  if (id === "new") return queries.get()[id] || add(id, null);
+  const saved = await ask<Snippet>("GET", `${content}/item/${id}`);
+  const query = queries.get()[id];
+  if (!query || (!isChanged(query) && query.text !== saved.content.sql)) add(id, saved);
+  else change(query.key, { saved });
+}
+
+export function type(id: string, text: string) {
+  const query = queries.get()[id]!;
+  change(query.key, { text });
+  keepDraft(id, isChanged({ ...query, text }) ? text : null);
+}
+
+// Puts a text into the new query, below what is there.
+export function begin(text: string) {
+  const before = (queries.get().new?.text ?? draftOf("new") ?? "").trimEnd();
+  keepDraft("new", before ? `${before}\n\n${text}` : text);
+  add("new", null);
+}
+
+export async function execute(key: number, sql: string) {
+  const running = new AbortController();
+  const began = performance.now();
+  change(key, { running, failure: null });
+  try {
+    const result = await run(sql, running.signal);
+    change(key, { running: null, result: { ...result, time: performance.now() - began } });
+  } catch (error) {
+    const stopped = running.signal.aborted;
+    change(key, { running: null, ...(!stopped && { failure: error as Refusal, result: null }) });
+    if (!stopped) throw error;
+  } finally {
+    if (/\b(create|alter|drop|comment)\b/i.test(sql)) readCatalogue();
+  }
+}
+
+// A new query moves to a page of its own.
+export async function save(id: string, name: string, folder: string) {
+  const query = queries.get()[id]!;
+  const saved = await ask<Snippet>("PUT", content, {
+    id: query.saved?.id ?? crypto.randomUUID(),
+    name,
+    content: { sql: query.text, schema_version: "1.0" },
+    folder_id: await folderNamed(folder),
+  });
+  const { [id]: moved, ...others } = queries.get();
+  queries.set({ ...others, [saved.id]: { ...moved!, saved } });
+  if (saved.id !== id) replace(link("sql", saved.id));
+  keepDraft(id, null);
+  await readLibrary();
+}
+
+export async function remove(id: string) {
+  await ask("DELETE", `${content}?ids=${id}`);
+  const { [id]: _, ...others } = queries.get();
+  queries.set(others);
+  keepDraft(id, null);
+  await readLibrary();
+}

@@ -1,0 +1,107 @@
+// Reading and writing the rows of one table. All values are texts here, as the database writes them, so that
+// nothing gets lost on the way.
+import { isKey, type Column, type Table } from "./catalogue";
+import { Refusal, literal, name, run, type Row } from "./database";
+
+const nameOf = (table: Table) => name(table.schema) + "." + name(table.name);
+
+// ----------------------------------------------------------------------------------------- Reading
+
+export const operators: Record<string, (column: string, value: string) => string> = {
+  "=": (column, value) => `${column} = ${value}`,
+  "≠": (column, value) => `${column} <> ${value}`,
+  "<": (column, value) => `${column} < ${value}`,
+  "≤": (column, value) => `${column} <= ${value}`,
+  ">": (column, value) => `${column} > ${value}`,
+  "≥": (column, value) => `${column} >= ${value}`,
+  contains: (column, value) => `strpos(lower(${column}::text), lower(${value})) > 0`,
+  "is null": (column) => `${column} is null`,
+  "is not null": (column) => `${column} is not null`,
+};
+export const takesValue = (operator: string) => !operator.startsWith("is ");
+
+export interface Filter {
+  column: string;
+  operator: string;
+  value: string;
+}
+
+export interface Wanted {
+  filters: Filter[];
+  order: { column: string; descending: boolean } | null;
+  page: number; // from 0 on
+}
+
+const conditions = (filters: Filter[]) => {
+  const real = filters.filter(({ operator, value }) => value || !takesValue(operator));
+  const texts = real.map(({ column, operator, value }) =>
+    operators[operator]!("t." + name(column), literal(value)),
+  );
+  return texts.length ? " where " + texts.join(" and ") : "";
+};
+
+export interface Page {
+  rows: Row[]; // with the members "0", "1"… for the columns, and those that find the row again
+  first: number;
+  more: boolean; // rows behind these
+}
+
+const usual = 500; // rows of a page
+export const member = (index: number) => "c" + index;
+
+export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal): Promise<Page> {
+  const values = table.columns.map(({ name: column }, index) => `t.${name(column)}::text as ${member(index)}`);
+  if (table.kind === "table") values.push("md5(row(t.*)::text) as seen, t.tableoid::text as part, t.ctid::text as place");
+  const order = table.primary_keys.map(({ name: column }) => "t." + name(column));
+  if (wanted.order) order.unshift(`t.${name(wanted.order.column)} ${wanted.order.descending ? "desc" : "asc"}`);
+  const text =
+    `select ${values.join(", ") || "1 as nothing"} from ${nameOf(table)} t${conditions(wanted.filters)}` +
+    (order.length ? ` order by ${order.join(", ")}` : "");
+  const first = wanted.page * usual;
+  const { rows } = await run(`${text} limit ${usual + 1} offset ${first}`, signal);
+  return { rows: rows.slice(0, usual), first, more: rows.length > usual };
+}
+
+// ----------------------------------------------------------------------------------------- Writing
+
+export type Values = Record<string, string | null>; // by column; those that are missing stay as they are
+
+// Only that very row, and only as the user saw it.
+function sameRow(table: Table, row: Row) {
+  const keys = table.columns
+    .map((column, index) => [column, row[member(index)] as string] as const)
+    .filter(([column]) => isKey(table, column))
+    .map(([column, value]) => `t.${name(column.name)} = ${literal(value)}`);
+  if (!keys.length) keys.push(`t.ctid = ${literal(row.place as string)}`, `t.tableoid = ${literal(row.part as string)}`);
+  return ` where ${keys.join(" and ")} and md5(row(t.*)::text) = ${literal(row.seen as string)}`;
+}
+
+async function changeOne(sql: string) {
+  const { rows } = await run(`with changed as (${sql} returning 1) select count(*)::int as number from changed`);
+  if (!rows[0]?.number)
+    throw new Refusal("Nothing was changed, since this row was changed or deleted elsewhere meanwhile.", {
+      hint: "Close this and look at the row again.",
+    });
+}
+
+export const updateRow = (table: Table, row: Row, values: Values) => {
+  const changes = Object.entries(values).map(([column, value]) => `${name(column)} = ${literal(value)}`);
+  return changeOne(`update ${nameOf(table)} t set ${changes.join(", ")}${sameRow(table, row)}`);
+};
+
+export const deleteRow = (table: Table, row: Row) =>
+  changeOne(`delete from ${nameOf(table)} t${sameRow(table, row)}`);
+
+export const insertRow = (table: Table, values: Values) => {
+  const columns = Object.keys(values);
+  const content = columns.length
+    ? `(${columns.map(name).join(", ")}) values (${Object.values(values).map(literal).join(", ")})`
+    : "default values";
+  return run(`insert into ${nameOf(table)} ${content}`);
+};
+
+export const isWritable = (column: Column) =>
+  !column.is_generated && column.identity_generation !== "ALWAYS";
+
+// Whether an empty text is a value of its own there.
+export const isText = ({ format }: Column) => /^(text|varchar|bpchar|citext|name|char)$/.test(format);

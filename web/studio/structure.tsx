@@ -1,0 +1,165 @@
+// How a table is built: its columns, keys, indexes, policies and triggers.
+import type { ReactNode } from "react";
+import { Icon, Section } from "../src/parts";
+import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
+import { database, run } from "./database";
+import { Failure } from "./parts";
+import { link } from "./place";
+import { begin } from "./queries";
+import { ask, useLoaded } from "./tasks";
+
+interface Policy {
+  id: number;
+  table_id: number;
+  name: string;
+  action: string;
+  roles: string[];
+  command: string;
+  definition: string | null;
+  check: string | null;
+}
+
+interface Trigger {
+  id: number;
+  table_id: number;
+  name: string;
+  definition: string;
+}
+
+const List = ({ titles, rows }: { titles: string[]; rows: ReactNode[][] }) => (
+  <div className="list" tabIndex={0}>
+    <table>
+      <thead>
+        <tr>
+          {titles.map((title) => (
+            <th key={title}>{title}</th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {rows.map((cells, row) => (
+          <tr key={row}>
+            {cells.map((cell, column) => (
+              <td key={column}>{cell}</td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  </div>
+);
+
+const Code = ({ text }: { text: string | null }) => (text ? <code>{text}</code> : null);
+
+async function readMore(table: Table) {
+  const below = (list: string) =>
+    ask<(Policy & Trigger)[]>("GET", `${database}${list}?included_schemas=${encodeURIComponent(table.schema)}`);
+  const [indexes, policies, triggers] = await Promise.all([
+    run(
+      "select i.relname as name, pg_get_indexdef(i.oid) as definition from pg_index x " +
+        `join pg_class i on i.oid = x.indexrelid where x.indrelid = ${Number(table.id)} order by 1`,
+    ),
+    below("policies"),
+    below("triggers"),
+  ]);
+  const ofTable = <T extends { table_id: number }>(all: T[]) => all.filter(({ table_id }) => table_id === table.id);
+  return {
+    indexes: indexes.rows as { name: string; definition: string }[],
+    policies: ofTable<Policy>(policies),
+    triggers: ofTable<Trigger>(triggers),
+  };
+}
+
+export function Structure({ table }: { table: Table }) {
+  const { value, failure } = useLoaded(() => readMore(table), [table]);
+  const leading = referencesOf(table);
+  const coming = table.relationships.filter((key) => !leading.includes(key));
+  const isTable = table.kind === "table";
+  const key = (key: ForeignKey, outwards: boolean) => {
+    const [schema, name, there, here] = outwards
+      ? [key.target_table_schema, key.target_table_name, key.target_columns, key.source_columns]
+      : [key.source_schema, key.source_table_name, key.source_columns, key.target_columns];
+    return [
+      here.join(", "),
+      <a href={link("tables", schema, name)}>{`${name} (${there.join(", ")})`}</a>,
+      key.constraint_name,
+    ];
+  };
+  return (
+    <div className="structure">
+      <Failure text={failure} />
+      <Section title="Columns" hint={table.comment}>
+        <List
+          titles={["Name", "Type", "Null", "Default", "Check"]}
+          rows={table.columns.map((column) => [
+            <span className="named">
+              {column.name} {isKey(table, column) && <Icon name="key" />}
+            </span>,
+            typeOf(column),
+            column.is_nullable ? "yes" : "no",
+            <Code text={column.is_identity ? "identity" : column.is_generated ? "generated" : column.default_value} />,
+            <Code text={column.check} />,
+          ])}
+        />
+        {isTable && (
+          <a
+            className="button"
+            href={link("sql", "new")}
+            onClick={() => begin(`alter table "${table.schema}"."${table.name}"\n  add column `)}
+          >
+            Change with SQL
+          </a>
+        )}
+      </Section>
+      {leading.length > 0 && (
+        <Section title="Foreign keys">
+          <List titles={["Column", "Refers to", "Name"]} rows={leading.map((each) => key(each, true))} />
+        </Section>
+      )}
+      {coming.length > 0 && (
+        <Section title="Referred to by">
+          <List titles={["Column", "From", "Name"]} rows={coming.map((each) => key(each, false))} />
+        </Section>
+      )}
+      {value && isTable && (
+        <>
+          <Section title="Indexes">
+            {value.indexes.length ? (
+              <List titles={["Name", "Definition"]} rows={value.indexes.map(({ name, definition }) => [name, <Code text={definition} />])} />
+            ) : (
+              <p className="hint">None.</p>
+            )}
+          </Section>
+          <Section
+            title="Policies"
+            hint={
+              table.rls_enabled
+                ? "Row-level security is on: the API gives only what these policies allow."
+                : "Row-level security is off: these policies don’t apply, and whoever has a key can use all rows."
+            }
+          >
+            {value.policies.length ? (
+              <List
+                titles={["Name", "For", "Roles", "Rows", "New rows"]}
+                rows={value.policies.map(({ name, command, action, roles, definition, check }) => [
+                  name,
+                  command.toLowerCase() + (action === "RESTRICTIVE" ? ", restrictive" : ""),
+                  roles.join(", "),
+                  <Code text={definition} />,
+                  <Code text={check} />,
+                ])}
+              />
+            ) : (
+              <p className="hint">None.</p>
+            )}
+          </Section>
+          {value.triggers.length > 0 && (
+            <Section title="Triggers">
+              <List titles={["Name", "Definition"]} rows={value.triggers.map(({ name, definition }) => [name, <Code text={definition} />])} />
+            </Section>
+          )}
+        </>
+      )}
+    </div>
+  );
+}

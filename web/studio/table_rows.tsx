@@ -1,0 +1,141 @@
+// The rows of a table: looked through, filtered, sorted and changed.
+import { useState } from "react";
+import { Icon } from "../src/parts";
+import { isKey, referencesOf, typeOf, type Table } from "./catalogue";
+import type { Row } from "./database";
+import { Grid } from "./grid";
+import { Failure } from "./parts";
+import { RowEditor } from "./row_editor";
+import { member, operators, readRows, takesValue, type Filter, type Wanted } from "./rows";
+import { useLoaded } from "./tasks";
+
+interface FiltersProps {
+  table: Table;
+  filters: Filter[];
+  onChange: (filters: Filter[]) => void;
+}
+
+function Filters({ table, filters, onChange }: FiltersProps) {
+  const set = (index: number, change: Partial<Filter>) =>
+    onChange(filters.map((filter, at) => (at === index ? { ...filter, ...change } : filter)));
+  return filters.map(({ column, operator, value }, index) => (
+    <div key={index} className="filter" role="group" aria-label={`Filter ${index + 1}`}>
+      <select aria-label="Column" value={column} onChange={(event) => set(index, { column: event.target.value })}>
+        {table.columns.map(({ name }) => (
+          <option key={name}>{name}</option>
+        ))}
+      </select>
+      <select aria-label="Comparison" value={operator} onChange={(event) => set(index, { operator: event.target.value })}>
+        {Object.keys(operators).map((operator) => (
+          <option key={operator}>{operator}</option>
+        ))}
+      </select>
+      {takesValue(operator) && (
+        <input aria-label="Value" value={value} onChange={(event) => set(index, { value: event.target.value })} autoFocus={!value} />
+      )}
+      <button className="quiet" aria-label="Remove filter" onClick={() => onChange(filters.filter((_, at) => at !== index))}>
+        <Icon name="close" />
+      </button>
+    </div>
+  ));
+}
+
+export function TableRows({ table, filter }: { table: Table; filter?: Filter }) {
+  const [wanted, want] = useState<Wanted>({ filters: filter ? [filter] : [], order: null, page: 0 });
+  const [edited, edit] = useState<{ row: Row | null; column: number } | null>(null);
+  const { filters, order, page } = wanted;
+  const { value, failure, loading, reload } = useLoaded(
+    async (signal) => {
+      await new Promise((resolve) => setTimeout(resolve, filters.length ? 150 : 0)); // somebody may still type
+      signal.throwIfAborted();
+      return readRows(table, wanted, signal);
+    },
+    [table, wanted],
+  );
+  const editable = table.kind === "table";
+  const references = referencesOf(table);
+  const columns = table.columns.map((column, index) => {
+    const key = references.find(({ source_columns }) => source_columns.includes(column.name));
+    return {
+      member: member(index),
+      title: column.name,
+      icon: isKey(table, column) ? ("key" as const) : key && ("refers" as const),
+      hint: typeOf(column) + (key ? `, refers to ${key.target_table_name}` : ""),
+      isNumber: /^(int\d|float\d|numeric)$/.test(column.format),
+      order: order?.column === column.name ? (order.descending ? ("descending" as const) : ("ascending" as const)) : undefined,
+    };
+  });
+  const sort = (index: number) => {
+    const column = table.columns[index]!.name;
+    const next = order?.column !== column ? { column, descending: false } : order.descending ? null : { column, descending: true };
+    want({ ...wanted, order: next, page: 0 });
+  };
+  const guess = table.live_rows_estimate ?? 0;
+  const last = value ? value.first + value.rows.length : 0;
+
+  return (
+    <>
+      <div className="tools">
+        {editable && (
+          <button onClick={() => edit({ row: null, column: table.columns.findIndex(({ default_value, is_identity }) => !default_value && !is_identity) })}>
+            <Icon name="plus" /> Insert row
+          </button>
+        )}
+        <button
+          onClick={() =>
+            want({ ...wanted, filters: [...filters, { column: table.columns[0]!.name, operator: "=", value: "" }] })
+          }
+        >
+          Filter
+        </button>
+        <button className="quiet" aria-label="Reload" title="Reload" onClick={reload}>
+          <Icon name="again" />
+        </button>
+        {value && (
+          <div className="pages">
+            <span role="status">
+              {page || value.more
+                ? `Rows ${(value.first + 1).toLocaleString()} to ${last.toLocaleString()}`
+                : ["No rows", "1 row"][last] ?? `${last} rows`}
+              {value.more && !filters.length && guess > last && ` of about ${guess.toLocaleString()}`}
+            </span>
+            {(page > 0 || value.more) && (
+              <>
+                <button className="quiet" aria-label="Previous rows" disabled={!page} onClick={() => want({ ...wanted, page: page - 1 })}>
+                  <Icon name="back" />
+                </button>
+                <button className="quiet" aria-label="Next rows" disabled={!value.more} onClick={() => want({ ...wanted, page: page + 1 })}>
+                  <Icon name="next" />
+                </button>
+              </>
+            )}
+          </div>
+        )}
+      </div>
+      <Filters table={table} filters={filters} onChange={(filters) => want({ ...wanted, filters, page: 0 })} />
+      <Failure text={loading ? "" : failure} />
+      {value && (
+        <Grid
+          key={value.first}
+          label={table.name}
+          columns={columns}
+          rows={value.rows}
+          editable={editable}
+          onSort={sort}
+          onOpen={(row, column) => editable && edit({ row: value.rows[row]!, column })}
+        />
+      )}
+      {edited && (
+        <RowEditor
+          table={table}
+          row={edited.row}
+          column={Math.max(0, edited.column)}
+          onClose={(changed) => {
+            edit(null);
+            if (changed) reload();
+          }}
+        />
+      )}
+    </>
+  );
+}

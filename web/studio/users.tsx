@@ -1,0 +1,239 @@
+// The people who have an account in the project's own sign-in.
+import { useState, type FormEvent } from "react";
+import { Button, Dialog, Field, Icon, Switch, Title } from "../src/parts";
+import { linkTo } from "../src/route";
+import { literal, run } from "./database";
+import { Choice, Failure, Time } from "./parts";
+import { project, type SectionProps } from "./place";
+import { ask, useAction, useLoaded } from "./tasks";
+
+const address = `/api/platform/auth/${project}/`;
+
+interface User {
+  id: string;
+  email: string | null;
+  created: number; // this and those below in seconds since 1970
+  signed_in: number | null;
+  confirmed: number | null;
+  invited: number | null;
+  banned: number | null; // until then
+  providers: string | null;
+}
+
+const orders: Record<string, string> = {
+  "Newest first": "created_at desc",
+  "Oldest first": "created_at",
+  "By email": "email",
+  "Last signed in": "last_sign_in_at desc nulls last",
+};
+const usual = 100; // users of a page
+
+async function readUsers(wanted: string, order: string, page: number, signal: AbortSignal) {
+  const seconds = (time: string) => `extract(epoch from ${time})::float8`;
+  const { rows } = await run(
+    `select id, email, ${seconds("created_at")} as created, ${seconds("last_sign_in_at")} as signed_in, ` +
+      `${seconds("email_confirmed_at")} as confirmed, ${seconds("invited_at")} as invited, ` +
+      `case when banned_until > now() then ${seconds("banned_until")} end as banned, ` +
+      "(select string_agg(provider, ', ' order by provider) from auth.identities where user_id = users.id) as providers " +
+      "from auth.users where deleted_at is null " +
+      `and (strpos(lower(email), lower(${literal(wanted)})) > 0 or id::text = ${literal(wanted)} or ${literal(wanted)} = '') ` +
+      `order by ${orders[order]}, id limit ${usual + 1} offset ${page * usual}`,
+    signal,
+  );
+  return { users: rows.slice(0, usual) as unknown as User[], more: rows.length > usual };
+}
+
+const At = ({ seconds, otherwise }: { seconds: number | null; otherwise: string }) =>
+  seconds === null ? <>{otherwise}</> : <Time at={new Date(seconds * 1000)} />;
+
+function stateOf({ banned, confirmed, invited }: User) {
+  if (banned) return "Banned";
+  if (confirmed) return "Active";
+  return invited ? "Invited" : "Email not confirmed";
+}
+
+// ------------------------------------------------------------------------------------------ Dialogs
+
+type Done = (changed: boolean) => void;
+
+function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
+  const [email, setEmail] = useState("");
+  const [password, setPassword] = useState("");
+  const [confirm, setConfirm] = useState(true);
+  const { act, busy, failure } = useAction();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const user = invites ? { email } : { email, password, email_confirm: confirm };
+    act(() => ask("POST", address + (invites ? "invite" : "users"), user).then(() => onClose(true)));
+  };
+  const withoutMail = failure.includes("no mail server");
+  return (
+    <Dialog title={invites ? "Invite a user" : "Create a user"} onClose={() => onClose(false)}>
+      <form onSubmit={submit}>
+        <Field
+          label="Email"
+          type="email"
+          required
+          value={email}
+          onChange={setEmail}
+          hint={invites ? "They get a link by email to accept the invitation." : undefined}
+        />
+        {!invites && (
+          <>
+            <Field label="Password" type="password" autoComplete="new-password" required value={password} onChange={setPassword} />
+            <Switch
+              label="The address is confirmed"
+              hint="Otherwise they have to confirm it before they can sign in."
+              checked={confirm}
+              onChange={setConfirm}
+            />
+          </>
+        )}
+        <Failure text={withoutMail ? "This project can’t send email yet." : failure} />
+        {withoutMail && <a href={"/" + linkTo(project, "settings")}>Set up an SMTP server in the project’s settings</a>}
+        <footer>
+          <Button className="primary" busy={busy}>
+            {invites ? "Send invitation" : "Create user"}
+          </Button>
+          <button type="button" onClick={() => onClose(false)}>
+            Cancel
+          </button>
+        </footer>
+      </form>
+    </Dialog>
+  );
+}
+
+const bans: [duration: string, title: string][] = [
+  ["24h", "for a day"],
+  ["168h", "for a week"],
+  ["720h", "for 30 days"],
+  ["876000h", "for good"],
+];
+
+function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
+  const [duration, setDuration] = useState(bans[0]![0]);
+  const [deleting, setDeleting] = useState(false);
+  const { act, busy, failure } = useAction();
+  const one = `${address}users/${user.id}`;
+  const end = (action: Promise<unknown>) => action.then(() => onClose(true));
+  const ban = (ban_duration: string) => act(() => end(ask("PATCH", one, { ban_duration })));
+  return (
+    <Dialog title={user.email ?? "User without an email address"} onClose={() => onClose(false)}>
+      <dl>
+        {(
+          [
+            ["State", stateOf(user)],
+            ["Created", <At seconds={user.created} otherwise="" />],
+            ["Last sign-in", <At seconds={user.signed_in} otherwise="Never" />],
+            ["Signs in with", user.providers ?? "–"],
+            ["ID", <code>{user.id}</code>],
+            ...(user.banned ? [["Banned until", <At seconds={user.banned} otherwise="" />] as const] : []),
+          ] as const
+        ).map(([name, value]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+      </dl>
+      <Failure text={failure} />
+      {deleting ? (
+        <footer>
+          <span>Delete this user? It can’t be undone.</span>
+          <Button className="danger" busy={busy} autoFocus onClick={() => act(() => end(ask("DELETE", one, {})))}>
+            Delete
+          </Button>
+          <button onClick={() => setDeleting(false)}>Keep</button>
+        </footer>
+      ) : (
+        <>
+          {!user.banned && <Choice label="Ban" value={duration} options={bans} onChange={setDuration} />}
+          <footer>
+            <Button busy={busy} onClick={() => ban(user.banned ? "none" : duration)}>
+              {user.banned ? "Lift ban" : "Ban user"}
+            </Button>
+            <button onClick={() => onClose(false)}>Close</button>
+            <button className="danger last" onClick={() => setDeleting(true)}>
+              Delete user
+            </button>
+          </footer>
+        </>
+      )}
+    </Dialog>
+  );
+}
+
+// --------------------------------------------------------------------------------------------- List
+
+export default function Users(_: SectionProps) {
+  const [wanted, setWanted] = useState("");
+  const [order, setOrder] = useState(Object.keys(orders)[0]!);
+  const [page, setPage] = useState(0);
+  const [dialog, show] = useState<"create" | "invite" | User | null>(null);
+  const { value, failure, reload } = useLoaded(
+    (signal) => readUsers(wanted.trim(), order, page, signal),
+    [wanted, order, page],
+  );
+  const close = (changed: boolean) => {
+    show(null);
+    if (changed) reload();
+  };
+  return (
+    <div className="page">
+      <Title>Users</Title>
+      <div className="tools">
+        <button className="primary" onClick={() => show("create")}>
+          <Icon name="plus" /> Create user
+        </button>
+        <button onClick={() => show("invite")}>Invite…</button>
+        <input
+          type="search"
+          aria-label="Search users"
+          placeholder="Search by email"
+          value={wanted}
+          onChange={(event) => {
+            setWanted(event.target.value);
+            setPage(0);
+          }}
+        />
+        <select aria-label="Order" value={order} onChange={(event) => setOrder(event.target.value)}>
+          {Object.keys(orders).map((order) => (
+            <option key={order}>{order}</option>
+          ))}
+        </select>
+      </div>
+      <Failure text={failure} />
+      {value && !value.users.length && (
+        <p className="hint">
+          {wanted ? "Nobody found." : "Nobody has an account yet. Users appear here when they sign up in your program, or when you create them."}
+        </p>
+      )}
+      <ul className="entries">
+        {value?.users.map((user) => (
+          <li key={user.id}>
+            <button className="entry" onClick={() => show(user)}>
+              {user.email ?? user.id}
+            </button>
+            <span className="hint">{stateOf(user)}</span>
+            <span className="hint">
+              <At seconds={user.created} otherwise="" />
+            </span>
+          </li>
+        ))}
+      </ul>
+      {(page > 0 || value?.more) && (
+        <div className="tools">
+          <button disabled={!page} onClick={() => setPage(page - 1)}>
+            Previous
+          </button>
+          <button disabled={!value?.more} onClick={() => setPage(page + 1)}>
+            Next
+          </button>
+        </div>
+      )}
+      {(dialog === "create" || dialog === "invite") && <NewUser invites={dialog === "invite"} onClose={close} />}
+      {dialog && typeof dialog === "object" && <UserDialog user={dialog} onClose={close} />}
+    </div>
+  );
+}
