@@ -1,69 +1,14 @@
-// Uses the pages in a browser, with the real application behind them and a runtime that starts
-// in milliseconds. The environment names both programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME.
+// Uses the administration pages in a browser, with the real application behind them and a runtime that starts
+// in milliseconds.
 import assert from "node:assert/strict";
-import { execFile, execFileSync, spawn } from "node:child_process";
-import { mkdtempSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
-import { tmpdir } from "node:os";
+import { rmSync, writeFileSync } from "node:fs";
 import { after, before, test } from "node:test";
-import { promisify } from "node:util";
-import { chromium } from "playwright-core";
 import { call, startAssistant } from "./stand_in_assistant.mjs";
+import { freePort, startApplication } from "./test_application.mjs";
 
-const folder = mkdtempSync(tmpdir() + "/kivo-pages-");
-let application, environment, browser, page, base;
-
-async function freePort() {
-  const server = createServer().listen(0, "127.0.0.1");
-  await new Promise((resolve) => server.once("listening", resolve));
-  const { port } = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
-
-// Starting the application again gives a fresh address.
-const launchAddress = async () =>
-  (await promisify(execFile)(process.env.KIVO_DESKTOP, [], { env: environment })).stdout.trim();
-
-before(async () => {
-  mkdirSync(folder + "/run", { mode: 0o700 });
-  environment = {
-    PATH: process.env.PATH,
-    HOME: folder,
-    XDG_RUNTIME_DIR: folder + "/run",
-    DBUS_SESSION_BUS_ADDRESS: "disabled:",
-    KIVO_DESKTOP_DATA_DIR: folder + "/data",
-    KIVO_DESKTOP_RUNTIME: process.env.KIVO_DESKTOP_RUNTIME,
-    KIVO_DESKTOP_ADMIN_PORT: "0",
-    KIVO_DESKTOP_API_PORT: String(await freePort()),
-  };
-  application = spawn(process.env.KIVO_DESKTOP, { env: environment, stdio: ["ignore", "pipe", "inherit"] });
-  let printed = "";
-  for await (const text of application.stdout.iterator({ destroyOnReturn: false }))
-    if ((printed += text).includes("#launch=")) break;
-  application.stdout.resume();
-  base = /http:\S+\//.exec(printed)[0];
-
-  browser = await chromium.launch({
-    executablePath: execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
-    args: ["--no-sandbox"], // which root can't have
-  });
-  page = await (await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] })).newPage();
-  page.setDefaultTimeout(15_000);
-  page.on("request", (request) =>
-    assert(request.url().startsWith(base), "asked elsewhere: " + request.url()),
-  );
-  page.on("pageerror", (error) => assert.fail(error));
-});
-
-after(async () => {
-  await browser?.close();
-  if (application?.exitCode === null) {
-    application.kill();
-    await new Promise((resolve) => application.once("exit", resolve));
-  }
-  rmSync(folder, { recursive: true });
-});
+let browser, page, base, launchAddress, stop;
+before(async () => ({ browser, page, base, launchAddress, stop } = await startApplication()));
+after(() => stop?.());
 
 const see = (text) => page.getByText(text).first().waitFor();
 const press = (name) => page.getByRole("button", { name, exact: true }).click();

@@ -1,5 +1,5 @@
 // One row of a table, to be changed, added or deleted.
-import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent } from "react";
+import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent, type MouseEvent } from "react";
 import { Button, Dialog, Field, Icon } from "../src/parts";
 import { isKey, referencesOf, typeOf, type Column, type Table } from "./catalogue";
 import type { Refusal, Row } from "./database";
@@ -47,6 +47,10 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
     if (isNew || column.is_nullable) options.unshift(["", placeholder]);
     return <Choice {...common} value={value ?? ""} options={options} onChange={(value) => onChange(value || nothing)} />;
   }
+  const clear = ({ currentTarget }: MouseEvent) => {
+    currentTarget.parentElement!.querySelector<HTMLElement>("input, textarea")!.focus(); // as the button goes
+    onChange(null);
+  };
   const long = /^(text|jsonb?|xml)$/.test(column.format) || (value ?? "").includes("\n");
   return (
     <Field
@@ -59,7 +63,7 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       onChange={type}
     >
       {column.is_nullable && isWritable(column) && typeof value === "string" && (
-        <button type="button" className="quiet" title="Set to null" aria-label={`Set ${column.name} to null`} onClick={() => onChange(null)}>
+        <button type="button" className="quiet" title="Set to null" aria-label={`Set ${column.name} to null`} onClick={clear}>
           <Icon name="close" />
         </button>
       )}

@@ -1,0 +1,237 @@
+// Uses the Studio in a browser, with a real project behind it.
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { after, before, test } from "node:test";
+import { startApplication } from "./test_application.mjs";
+
+let page, base, launchAddress, restart, stop;
+before(async () => ({ page, base, launchAddress, restart, stop } = await startApplication()));
+after(() => stop?.());
+
+const see = (text) => page.getByText(text).first().waitFor();
+const press = (name) => page.getByRole("button", { name, exact: true }).click();
+const open = (name) => page.getByRole("link", { name, exact: true }).click();
+const field = (name) => page.getByRole("textbox", { name, exact: true });
+const cell = (text) => page.getByRole("gridcell", { name: text, exact: true });
+const gone = (locator) => locator.waitFor({ state: "detached" });
+const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+
+// Runs it in the editor, and waits for what it says.
+async function run(sql, answer) {
+  await page.getByRole("textbox", { name: "SQL" }).fill(sql);
+  await page.keyboard.press("Control+Enter");
+  await see(answer);
+}
+
+test("a project's page leads to its first table", async () => {
+  await page.goto(await launchAddress());
+  await open("Create your first project");
+  await page.getByLabel("Name").fill("Cinema");
+  await press("Create project");
+  await page.getByText("Running").waitFor({ timeout: 60_000 });
+  await open("Open Studio");
+  await open("Create a table with SQL");
+  await press("Run");
+  await see("Done in");
+  await run(
+    "alter table films add director text default 'nobody', add seen boolean; create table plain (a int, b text);" +
+      "insert into plain values (1, 'same'), (1, 'same')",
+    "Done in",
+  );
+  await open("Tables");
+  await open("films");
+  await see("No rows");
+});
+
+test("rows are added, changed and deleted, and nobody's change is lost", async () => {
+  await press("Insert row");
+  await page.keyboard.type("M"); // the first value that the database doesn't make itself
+  await field("year").fill("1931");
+  await press("Insert");
+  await cell("nobody").waitFor();
+
+  await page.getByRole("grid").focus();
+  for (const key of ["Control+Home", "ArrowDown", "ArrowRight", "Enter"]) await page.keyboard.press(key);
+  await page.getByRole("dialog").waitFor();
+  assert.equal(await page.evaluate(() => document.activeElement.value), "M");
+  await page.keyboard.press("End");
+  await page.keyboard.type("etropolis’s “end”");
+  await field("director").fill(""); // an empty text, which isn't null
+  await press("Set year to null");
+  await page.keyboard.press("Control+Enter");
+  await cell("Metropolis’s “end”").dblclick();
+  assert.equal(await field("director").getAttribute("placeholder"), "empty text");
+  assert.equal(await field("year").getAttribute("placeholder"), "null");
+
+  // Meanwhile another page changes the same row.
+  const other = await page.context().newPage();
+  await other.goto(page.url().split("#")[0] + "#/tables/public/films");
+  await other.getByRole("gridcell", { name: "Metropolis’s “end”" }).dblclick();
+  await other.getByLabel("year").fill("1927");
+  await other.getByRole("button", { name: "Save" }).click();
+  await other.getByRole("gridcell", { name: "1927" }).waitFor();
+  await other.close();
+  await field("title").fill("lost");
+  await press("Save");
+  await see("changed or deleted elsewhere");
+  await press("Cancel");
+  await press("Reload");
+  await cell("1927").waitFor();
+
+  // A table without a key, whose rows are the same.
+  await open("plain");
+  await cell("same").first().dblclick();
+  await press("Delete row");
+  await press("Delete");
+  await see("1 row");
+});
+
+test("rows are found by filters and sorted", async () => {
+  await open("SQL");
+  await run(
+    "insert into films (title, year) select 'Film ' || n, 1000 + n from generate_series(1, 1200) n",
+    "Done in",
+  );
+  await open("Tables");
+  await open("films");
+  await page.getByRole("columnheader", { name: "year" }).click();
+  await page.getByRole("columnheader", { name: "year" }).click();
+  await cell("Film 1200").waitFor();
+  await press("Next rows");
+  await see("Rows 501 to 1,000");
+  await press("Filter");
+  await page.getByLabel("Column").selectOption("title");
+  await page.getByLabel("Comparison").selectOption("contains");
+  await page.getByLabel("Value").fill("LM 77");
+  await see("11 rows");
+  await press("Remove filter");
+});
+
+test("SQL tells its faults in their place, and its results stay quick", async () => {
+  await open("SQL");
+  await run("select '😀';\nselect nowhere from films", "does not exist");
+  assert.equal(await page.locator(".cm-lintRange-error").innerText(), "nowhere");
+
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("select 1 as first; -- not this: select nothing");
+  await page.keyboard.press("Home");
+  for (let i = 0; i < 17; i++) await page.keyboard.press("Shift+ArrowRight");
+  await press("Run selection");
+  await cell("1").waitFor();
+
+  await run("select 'x' as b, 5 as \"10\", null as n, 'a \"b\", c' as \"2\"", "1 row");
+  await press("Copy all rows as CSV");
+  await see("Copied");
+  assert.equal(await clipboard(), 'b,10,n,2\r\nx,5,,"a ""b"", c"\r\n');
+
+  await run("select pg_sleep(20)", "Stop");
+  await press("Stop");
+  await page.getByRole("button", { name: "Run" }).waitFor();
+
+  await run("select n, md5(n::text) from generate_series(1, 100000) n", "100,000 rows");
+  const began = Date.now();
+  await page.getByRole("grid").focus();
+  await page.keyboard.press("Control+End");
+  await cell("100000").waitFor();
+  await page.keyboard.press("Control+c");
+  assert.equal(await clipboard(), createHash("md5").update("100000").digest("hex"));
+  assert(Date.now() - began < 3000);
+  const saved = page.waitForEvent("download");
+  await press("Save as CSV");
+  assert.equal(readFileSync(await (await saved).path(), "utf8").split("\r\n").length, 100_002);
+});
+
+test("a saved query is there after a restart, and so is what wasn't saved", async () => {
+  await run("select title from films", "rows in");
+  await page.keyboard.press("Control+s");
+  await page.getByLabel("Name").fill("All films");
+  await page.getByLabel("Folder").fill("Reports");
+  await press("Save");
+  await page.getByRole("heading", { name: "All films" }).waitFor();
+  await see("rows in"); // the result stays
+  await open("New query");
+  await page.getByRole("textbox", { name: "SQL" }).fill("select half");
+
+  await restart();
+  const other = await page.context().newPage();
+  await other.goto(await launchAddress());
+  await other.getByText("Cinema").waitFor();
+  await other.close();
+  await page.reload();
+  const start = page.getByRole("button", { name: "Start Cinema" });
+  const editor = page.getByRole("textbox", { name: "SQL" });
+  await start.or(editor).first().waitFor();
+  if (await start.count()) await start.click();
+  await editor.waitFor({ timeout: 60_000 });
+  assert.match(await editor.innerText(), /select half/);
+  await page.getByText("Reports").click();
+  await open("All films");
+  await page.getByRole("heading", { name: "All films" }).waitFor();
+  assert.match(await editor.innerText(), /select title from films/);
+});
+
+test("users are created, banned and deleted", async () => {
+  await open("Users");
+  await press("Create user");
+  await page.getByLabel("Email").fill("ada@example.com");
+  await page.getByLabel("Password").fill("a long password");
+  await page.getByRole("dialog").getByRole("button", { name: "Create user" }).click();
+  await press("ada@example.com");
+  await press("Ban user");
+  await see("Banned");
+  await press("ada@example.com");
+  await press("Delete user");
+  await press("Delete");
+  await see("Nobody has an account yet.");
+});
+
+test("files of any size are uploaded, linked to, moved and deleted", async () => {
+  await open("Files");
+  await press("Create a bucket");
+  await page.getByLabel("Name").fill("our files");
+  await page.getByRole("dialog").getByRole("button", { name: "Create bucket" }).click();
+  const choose = (...files) => page.getByLabel("Upload files").setInputFiles(files);
+  const file = (name, buffer) => ({ name, mimeType: "text/plain", buffer: Buffer.from(buffer) });
+  await choose(file("a 1%.txt", "small"), file("large.txt", "0123456789".repeat(2_000_000)));
+  await page.getByRole("button", { name: "large.txt", exact: true }).waitFor();
+  await see("19.1 MB");
+  await choose(file("a 1%.txt", "smaller"));
+  await press("Replace it");
+  await press("a 1%.txt");
+  await see("smaller");
+  await press("Copy link");
+  await see("Copied");
+  const link = new URL(await clipboard());
+  assert.match(link.hostname, /^p-.*localhost$/);
+
+  await page.getByLabel("Name").fill("texts/b.txt");
+  await press("Move");
+  await open("texts");
+  await press("b.txt");
+  await see("smaller");
+  await press("Close");
+  await open("our files");
+  await page.getByLabel("Select texts").check();
+  await press("Delete…");
+  await press("Delete “texts”");
+  await gone(page.getByRole("link", { name: "texts" }));
+});
+
+test("every page fits a small screen and a dark desktop", async () => {
+  await page.setViewportSize({ width: 320, height: 640 });
+  await page.emulateMedia({ colorScheme: "dark" });
+  const studio = page.url().split("#")[0];
+  for (const place of ["", "/public/films", "/public/films/structure"].map((path) => "tables" + path).concat(
+    ["sql", "sql/new", "migrations", "users", "files", "files/our%20files"],
+  )) {
+    await page.goto(studio + "#/" + place);
+    await page.getByRole("main").locator("a, button").filter({ visible: true }).first().waitFor();
+    const { width, back } = await page.evaluate(() => ({
+      width: document.documentElement.scrollWidth,
+      back: getComputedStyle(document.documentElement).backgroundColor,
+    }));
+    assert(width <= 320, `${place} is ${width} wide`);
+    assert(Number(/\d+/.exec(back)[0]) < 64, `${place} has the background ${back}`);
+  }
+});

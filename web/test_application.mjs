@@ -1,0 +1,80 @@
+// The real application for tests of its pages, with data of its own, and a browser that has a session there.
+// The environment names both programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME.
+import assert from "node:assert/strict";
+import { execFile, execFileSync, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { promisify } from "node:util";
+import { chromium } from "playwright-core";
+
+export async function freePort() {
+  const server = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => server.once("listening", resolve));
+  const { port } = server.address();
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+export async function startApplication() {
+  const folder = mkdtempSync(tmpdir() + "/kivo-pages-");
+  mkdirSync(folder + "/run", { mode: 0o700 });
+  const environment = {
+    PATH: process.env.PATH,
+    HOME: folder,
+    XDG_RUNTIME_DIR: folder + "/run",
+    DBUS_SESSION_BUS_ADDRESS: "disabled:",
+    KIVO_DESKTOP_DATA_DIR: folder + "/data",
+    KIVO_DESKTOP_RUNTIME: process.env.KIVO_DESKTOP_RUNTIME,
+    KIVO_DESKTOP_ADMIN_PORT: String(await freePort()),
+    KIVO_DESKTOP_API_PORT: String(await freePort()),
+  };
+  let program, browser;
+
+  const start = async () => {
+    program = spawn(process.env.KIVO_DESKTOP, { env: environment, stdio: ["ignore", "pipe", "inherit"] });
+    let printed = "";
+    for await (const text of program.stdout.iterator({ destroyOnReturn: false }))
+      if ((printed += text).includes("#launch=")) break;
+    program.stdout.resume();
+    return /http:\S+\//.exec(printed)[0];
+  };
+  const end = async () => {
+    if (program?.exitCode !== null) return;
+    program.kill();
+    await new Promise((resolve) => program.once("exit", resolve));
+  };
+  const stop = async () => {
+    await browser?.close();
+    await end();
+    rmSync(folder, { recursive: true });
+  };
+
+  try {
+    const base = await start();
+    browser = await chromium.launch({
+      executablePath: execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
+      args: ["--no-sandbox"], // which root can't have
+    });
+    const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] });
+    const page = await context.newPage();
+    page.setDefaultTimeout(15_000);
+    page.on("request", (request) =>
+      assert(/^(blob|data):/.test(request.url()) || request.url().startsWith(base), "asked elsewhere: " + request.url()),
+    );
+    page.on("pageerror", (error) => assert.fail(error));
+    return {
+      base,
+      browser,
+      page,
+      stop,
+      restart: async () => (await end(), await start()),
+      // Starting the application again gives a fresh address.
+      launchAddress: async () =>
+        (await promisify(execFile)(process.env.KIVO_DESKTOP, [], { env: environment })).stdout.trim(),
+    };
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+}
