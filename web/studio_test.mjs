@@ -5,8 +5,8 @@ import { readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { startApplication } from "./test_application.mjs";
 
-let page, base, launchAddress, restart, stop;
-before(async () => ({ page, base, launchAddress, restart, stop } = await startApplication()));
+let browser, page, launchAddress, restart, stop;
+before(async () => ({ browser, page, launchAddress, restart, stop } = await startApplication()));
 after(() => stop?.());
 
 const see = (text) => page.getByText(text).first().waitFor();
@@ -120,7 +120,7 @@ test("SQL tells its faults in their place, and its results stay quick", async ()
   await press("Run selection");
   await cell("1").waitFor();
 
-  await run("select 'x' as b, 5 as \"10\", null as n, 'a \"b\", c' as \"2\"", "1 row");
+  await run('select \'x\' as b, 5 as "10", null as n, \'a "b", c\' as "2"', "1 row");
   await press("Copy all rows as CSV");
   await see("Copied");
   assert.equal(await clipboard(), 'b,10,n,2\r\nx,5,,"a ""b"", c"\r\n');
@@ -202,8 +202,10 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
   await see("smaller");
   await press("Copy link");
   await see("Copied");
-  const link = new URL(await clipboard());
-  assert.match(link.hostname, /^p-.*localhost$/);
+  const stranger = await browser.newPage(); // without a session
+  await stranger.goto(await clipboard());
+  await stranger.getByText("smaller").waitFor();
+  await stranger.close();
 
   await page.getByLabel("Name").fill("texts/b.txt");
   await press("Move");
@@ -211,7 +213,7 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
   await press("b.txt");
   await see("smaller");
   await press("Close");
-  await open("our files");
+  await page.getByLabel("Folders above").getByRole("link", { name: "our files" }).click();
   await page.getByLabel("Select texts").check();
   await press("Delete…");
   await press("Delete “texts”");
@@ -222,9 +224,9 @@ test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });
   const studio = page.url().split("#")[0];
-  for (const place of ["", "/public/films", "/public/films/structure"].map((path) => "tables" + path).concat(
-    ["sql", "sql/new", "migrations", "users", "files", "files/our%20files"],
-  )) {
+  for (const place of ["", "/public/films", "/public/films/structure"]
+    .map((path) => "tables" + path)
+    .concat(["sql", "sql/new", "migrations", "users", "files", "files/our%20files"])) {
     await page.goto(studio + "#/" + place);
     await page.getByRole("main").locator("a, button").filter({ visible: true }).first().waitFor();
     const { width, back } = await page.evaluate(() => ({

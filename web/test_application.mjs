@@ -60,7 +60,10 @@ export async function startApplication() {
     const page = await context.newPage();
     page.setDefaultTimeout(15_000);
     page.on("request", (request) =>
-      assert(/^(blob|data):/.test(request.url()) || request.url().startsWith(base), "asked elsewhere: " + request.url()),
+      assert(
+        /^(blob|data):/.test(request.url()) || request.url().startsWith(base),
+        "asked elsewhere: " + request.url(),
+      ),
     );
     page.on("pageerror", (error) => assert.fail(error));
     return {

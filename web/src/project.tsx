@@ -57,7 +57,10 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
           <StateBadge project={project} />
         </div>
         {!inWindow && (
-          <a className={"button" + (project.state === "running" ? " primary" : "")} href={"/project/" + project.id}>
+          <a
+            className={"button" + (project.state === "running" ? " primary" : "")}
+            href={"/project/" + project.id}
+          >
             Open Studio
           </a>
         )}

@@ -93,7 +93,11 @@ export function textOf(value: unknown): string | null {
 // Null is nothing at all, and an empty text a pair of quotes.
 export function csvOf({ columns, rows }: Result) {
   const field = (text: string | null) =>
-    text === null ? "" : text === "" || /[",\r\n]|^\s|\s$/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+    text === null
+      ? ""
+      : text === "" || /[",\r\n]|^\s|\s$/.test(text)
+        ? `"${text.replaceAll('"', '""')}"`
+        : text;
   const line = (texts: (string | null)[]) => texts.map(field).join(",") + "\r\n";
   return line(columns) + rows.map((row) => line(columns.map((column) => textOf(row[column])))).join("");
 }

@@ -79,7 +79,11 @@ function UploadLine({ upload, onDone }: { upload: Upload; onDone: () => void }) 
       {state === "failed" ? (
         <span className="trouble">{exists ? "There is already a file of this name." : failure}</span>
       ) : (
-        <progress aria-label={name} max={file.size || 1} value={state === "sending" && !sent ? undefined : sent} />
+        <progress
+          aria-label={name}
+          max={file.size || 1}
+          value={state === "sending" && !sent ? undefined : sent}
+        />
       )}
       {exists && <button onClick={() => replace(upload).then(onDone)}>Replace it</button>}
       <button className="quiet" aria-label={`Cancel ${name}`} onClick={() => forget(upload)}>
@@ -119,14 +123,21 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
   const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
   const folder = path.join("/");
   const whole = (name: string) => (folder ? `${folder}/${name}` : name);
-  const { value, failure: unread, reload } = useLoaded(
+  const {
+    value,
+    failure: unread,
+    reload,
+  } = useLoaded(
     () => ask<Entry[]>("POST", objects + "/list", { path: folder, options: { limit: count + 1 } }),
     [folder, count],
   );
   const entries = value?.slice(0, count);
 
   const add = (files: { name: string; file: File }[]) =>
-    upload(bucket.id, files.map(({ name, file }) => ({ name: whole(name), file }))).then(reload);
+    upload(
+      bucket.id,
+      files.map(({ name, file }) => ({ name: whole(name), file })),
+    ).then(reload);
   const drop = (event: DragEvent) => {
     event.preventDefault();
     setOver(false);
@@ -197,7 +208,9 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
               aria-label={`Select ${entry.name}`}
               checked={chosen.includes(entry.name)}
               onChange={({ target }) =>
-                choose(target.checked ? [...chosen, entry.name] : chosen.filter((name) => name !== entry.name))
+                choose(
+                  target.checked ? [...chosen, entry.name] : chosen.filter((name) => name !== entry.name),
+                )
               }
             />
             {entry.id ? (

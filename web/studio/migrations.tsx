@@ -94,12 +94,18 @@ export default function Migrations(_: SectionProps) {
     <div className="page">
       <Title>Migrations</Title>
       <p className="hint">
-        A migration changes the structure of the database and is recorded, so that you can make the same change
-        elsewhere. If a part of it fails, nothing is changed.
+        A migration changes the structure of the database and is recorded, so that you can make the same
+        change elsewhere. If a part of it fails, nothing is changed.
       </p>
       <form className="migration" onSubmit={submit}>
         <Field label="Name" placeholder="add directors" value={name} onChange={setName} />
-        <Editor view={view} label="SQL of the new migration" text="" onChange={setSql} keys={{ "Mod-Enter": apply }} />
+        <Editor
+          view={view}
+          label="SQL of the new migration"
+          text=""
+          onChange={setSql}
+          keys={{ "Mod-Enter": apply }}
+        />
         {fault && <Fault failure={fault} />}
         <Button className="primary" busy={busy || !sql.trim()}>
           Apply migration

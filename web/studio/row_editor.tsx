@@ -20,7 +20,8 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
   const key = referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name));
   const target = key?.target_columns[key.source_columns.indexOf(column.name)];
   const byItself = column.default_value ?? (column.is_identity ? "the next number" : null);
-  const choices = column.format === "bool" ? ["true", "false"] : column.data_type === "ARRAY" ? [] : column.enums;
+  const choices =
+    column.format === "bool" ? ["true", "false"] : column.data_type === "ARRAY" ? [] : column.enums;
   const hint = (
     <>
       {typeOf(column)}
@@ -29,7 +30,14 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       {key && (
         <>
           {", refers to "}
-          <a href={link("tables", key.target_table_schema, key.target_table_name, ...(value ? [target!, value] : []))}>
+          <a
+            href={link(
+              "tables",
+              key.target_table_schema,
+              key.target_table_name,
+              ...(value ? [target!, value] : []),
+            )}
+          >
             {key.target_table_name}.{target}
           </a>
         </>
@@ -37,15 +45,21 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       {column.comment && ` – ${column.comment}`}
     </>
   );
-  const placeholder =
-    value === null ? "null" : value === undefined ? (byItself ?? "null") : "empty text";
+  const placeholder = value === null ? "null" : value === undefined ? (byItself ?? "null") : "empty text";
   const common = { label: column.name, name, hint };
   const nothing = isNew ? undefined : null;
   const type = (text: string) => onChange(text || isText(column) ? text : nothing);
   if (choices.length && isWritable(column)) {
     const options = choices.map((choice): [string, string] => [choice, choice]);
     if (isNew || column.is_nullable) options.unshift(["", placeholder]);
-    return <Choice {...common} value={value ?? ""} options={options} onChange={(value) => onChange(value || nothing)} />;
+    return (
+      <Choice
+        {...common}
+        value={value ?? ""}
+        options={options}
+        onChange={(value) => onChange(value || nothing)}
+      />
+    );
   }
   const clear = ({ currentTarget }: MouseEvent) => {
     currentTarget.parentElement!.querySelector<HTMLElement>("input, textarea")!.focus(); // as the button goes
@@ -63,7 +77,13 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       onChange={type}
     >
       {column.is_nullable && isWritable(column) && typeof value === "string" && (
-        <button type="button" className="quiet" title="Set to null" aria-label={`Set ${column.name} to null`} onClick={clear}>
+        <button
+          type="button"
+          className="quiet"
+          title="Set to null"
+          aria-label={`Set ${column.name} to null`}
+          onClick={clear}
+        >
           <Icon name="close" />
         </button>
       )}
@@ -137,7 +157,13 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
           {deleting ? (
             <footer>
               <span>Delete this row?</span>
-              <Button type="button" className="danger" busy={busy} onClick={() => run(() => deleteRow(table, row!))} autoFocus>
+              <Button
+                type="button"
+                className="danger"
+                busy={busy}
+                onClick={() => run(() => deleteRow(table, row!))}
+                autoFocus
+              >
                 Delete
               </Button>
               <button type="button" onClick={() => setDeleting(false)}>

@@ -50,10 +50,14 @@ const usual = 500; // rows of a page
 export const member = (index: number) => "c" + index;
 
 export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal): Promise<Page> {
-  const values = table.columns.map(({ name: column }, index) => `t.${name(column)}::text as ${member(index)}`);
-  if (table.kind === "table") values.push("md5(row(t.*)::text) as seen, t.tableoid::text as part, t.ctid::text as place");
+  const values = table.columns.map(
+    ({ name: column }, index) => `t.${name(column)}::text as ${member(index)}`,
+  );
+  if (table.kind === "table")
+    values.push("md5(row(t.*)::text) as seen, t.tableoid::text as part, t.ctid::text as place");
   const order = table.primary_keys.map(({ name: column }) => "t." + name(column));
-  if (wanted.order) order.unshift(`t.${name(wanted.order.column)} ${wanted.order.descending ? "desc" : "asc"}`);
+  if (wanted.order)
+    order.unshift(`t.${name(wanted.order.column)} ${wanted.order.descending ? "desc" : "asc"}`);
   const text =
     `select ${values.join(", ") || "1 as nothing"} from ${nameOf(table)} t${conditions(wanted.filters)}` +
     (order.length ? ` order by ${order.join(", ")}` : "");
@@ -72,12 +76,15 @@ function sameRow(table: Table, row: Row) {
     .map((column, index) => [column, row[member(index)] as string] as const)
     .filter(([column]) => isKey(table, column))
     .map(([column, value]) => `t.${name(column.name)} = ${literal(value)}`);
-  if (!keys.length) keys.push(`t.ctid = ${literal(row.place as string)}`, `t.tableoid = ${literal(row.part as string)}`);
+  if (!keys.length)
+    keys.push(`t.ctid = ${literal(row.place as string)}`, `t.tableoid = ${literal(row.part as string)}`);
   return ` where ${keys.join(" and ")} and md5(row(t.*)::text) = ${literal(row.seen as string)}`;
 }
 
 async function changeOne(sql: string) {
-  const { rows } = await run(`with changed as (${sql} returning 1) select count(*)::int as number from changed`);
+  const { rows } = await run(
+    `with changed as (${sql} returning 1) select count(*)::int as number from changed`,
+  );
   if (!rows[0]?.number)
     throw new Refusal("Nothing was changed, since this row was changed or deleted elsewhere meanwhile.", {
       hint: "Close this and look at the row again.",
@@ -100,8 +107,7 @@ export const insertRow = (table: Table, values: Values) => {
   return run(`insert into ${nameOf(table)} ${content}`);
 };
 
-export const isWritable = (column: Column) =>
-  !column.is_generated && column.identity_generation !== "ALWAYS";
+export const isWritable = (column: Column) => !column.is_generated && column.identity_generation !== "ALWAYS";
 
 // Whether an empty text is a value of its own there.
 export const isText = ({ format }: Column) => /^(text|varchar|bpchar|citext|name|char)$/.test(format);

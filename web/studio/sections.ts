@@ -3,7 +3,11 @@
 import { lazy, type ComponentType } from "react";
 import type { SectionProps } from "./place";
 
-const section = (name: string, title: string, load: () => Promise<{ default: ComponentType<SectionProps> }>) => ({
+const section = (
+  name: string,
+  title: string,
+  load: () => Promise<{ default: ComponentType<SectionProps> }>,
+) => ({
   name,
   title,
   Page: lazy(load),

@@ -81,7 +81,13 @@ function SavedQueries({ chosen }: { chosen: string }) {
         <Icon name="plus" /> New query
       </a>
       {snippets.length > 0 && (
-        <input type="search" aria-label="Search saved queries" placeholder="Search" value={wanted} onChange={(event) => setWanted(event.target.value)} />
+        <input
+          type="search"
+          aria-label="Search saved queries"
+          placeholder="Search"
+          value={wanted}
+          onChange={(event) => setWanted(event.target.value)}
+        />
       )}
       <Failure text={failure} />
       {saved && !snippets.length && <p className="hint">Queries that you save appear here.</p>}
@@ -89,7 +95,10 @@ function SavedQueries({ chosen }: { chosen: string }) {
       {folders
         .filter(({ id }) => !wanted || inFolder(id).length)
         .map((folder) => (
-          <details key={folder.id + Boolean(wanted)} open={Boolean(wanted) || inFolder(folder.id).some(({ id }) => id === chosen)}>
+          <details
+            key={folder.id + Boolean(wanted)}
+            open={Boolean(wanted) || inFolder(folder.id).some(({ id }) => id === chosen)}
+          >
             <summary>
               <Icon name="folder" /> {folder.name}
             </summary>
@@ -187,7 +196,9 @@ function ValueDialog({ column, value, onClose }: { column: string; value: unknow
 }
 
 const seconds = (time: number) =>
-  time < 1000 ? `${Math.ceil(time)} ms` : `${(time / 1000).toLocaleString(undefined, { maximumFractionDigits: 1 })} s`;
+  time < 1000
+    ? `${Math.ceil(time)} ms`
+    : `${(time / 1000).toLocaleString(undefined, { maximumFractionDigits: 1 })} s`;
 
 function Rows({ result, name }: { result: Result & { time: number }; name: string }) {
   const { columns, rows, time } = result;

@@ -53,7 +53,10 @@ const Code = ({ text }: { text: string | null }) => (text ? <code>{text}</code> 
 
 async function readMore(table: Table) {
   const below = (list: string) =>
-    ask<(Policy & Trigger)[]>("GET", `${database}${list}?included_schemas=${encodeURIComponent(table.schema)}`);
+    ask<(Policy & Trigger)[]>(
+      "GET",
+      `${database}${list}?included_schemas=${encodeURIComponent(table.schema)}`,
+    );
   const [indexes, policies, triggers] = await Promise.all([
     run(
       "select i.relname as name, pg_get_indexdef(i.oid) as definition from pg_index x " +
@@ -62,7 +65,8 @@ async function readMore(table: Table) {
     below("policies"),
     below("triggers"),
   ]);
-  const ofTable = <T extends { table_id: number }>(all: T[]) => all.filter(({ table_id }) => table_id === table.id);
+  const ofTable = <T extends { table_id: number }>(all: T[]) =>
+    all.filter(({ table_id }) => table_id === table.id);
   return {
     indexes: indexes.rows as { name: string; definition: string }[],
     policies: ofTable<Policy>(policies),
@@ -97,7 +101,11 @@ export function Structure({ table }: { table: Table }) {
             </span>,
             typeOf(column),
             column.is_nullable ? "yes" : "no",
-            <Code text={column.is_identity ? "identity" : column.is_generated ? "generated" : column.default_value} />,
+            <Code
+              text={
+                column.is_identity ? "identity" : column.is_generated ? "generated" : column.default_value
+              }
+            />,
             <Code text={column.check} />,
           ])}
         />
@@ -125,7 +133,10 @@ export function Structure({ table }: { table: Table }) {
         <>
           <Section title="Indexes">
             {value.indexes.length ? (
-              <List titles={["Name", "Definition"]} rows={value.indexes.map(({ name, definition }) => [name, <Code text={definition} />])} />
+              <List
+                titles={["Name", "Definition"]}
+                rows={value.indexes.map(({ name, definition }) => [name, <Code text={definition} />])}
+              />
             ) : (
               <p className="hint">None.</p>
             )}
@@ -155,7 +166,10 @@ export function Structure({ table }: { table: Table }) {
           </Section>
           {value.triggers.length > 0 && (
             <Section title="Triggers">
-              <List titles={["Name", "Definition"]} rows={value.triggers.map(({ name, definition }) => [name, <Code text={definition} />])} />
+              <List
+                titles={["Name", "Definition"]}
+                rows={value.triggers.map(({ name, definition }) => [name, <Code text={definition} />])}
+              />
             </Section>
           )}
         </>

@@ -20,20 +20,37 @@ function Filters({ table, filters, onChange }: FiltersProps) {
     onChange(filters.map((filter, at) => (at === index ? { ...filter, ...change } : filter)));
   return filters.map(({ column, operator, value }, index) => (
     <div key={index} className="filter" role="group" aria-label={`Filter ${index + 1}`}>
-      <select aria-label="Column" value={column} onChange={(event) => set(index, { column: event.target.value })}>
+      <select
+        aria-label="Column"
+        value={column}
+        onChange={(event) => set(index, { column: event.target.value })}
+      >
         {table.columns.map(({ name }) => (
           <option key={name}>{name}</option>
         ))}
       </select>
-      <select aria-label="Comparison" value={operator} onChange={(event) => set(index, { operator: event.target.value })}>
+      <select
+        aria-label="Comparison"
+        value={operator}
+        onChange={(event) => set(index, { operator: event.target.value })}
+      >
         {Object.keys(operators).map((operator) => (
           <option key={operator}>{operator}</option>
         ))}
       </select>
       {takesValue(operator) && (
-        <input aria-label="Value" value={value} onChange={(event) => set(index, { value: event.target.value })} autoFocus={!value} />
+        <input
+          aria-label="Value"
+          value={value}
+          onChange={(event) => set(index, { value: event.target.value })}
+          autoFocus={!value}
+        />
       )}
-      <button className="quiet" aria-label="Remove filter" onClick={() => onChange(filters.filter((_, at) => at !== index))}>
+      <button
+        className="quiet"
+        aria-label="Remove filter"
+        onClick={() => onChange(filters.filter((_, at) => at !== index))}
+      >
         <Icon name="close" />
       </button>
     </div>
@@ -62,12 +79,22 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
       icon: isKey(table, column) ? ("key" as const) : key && ("refers" as const),
       hint: typeOf(column) + (key ? `, refers to ${key.target_table_name}` : ""),
       isNumber: /^(int\d|float\d|numeric)$/.test(column.format),
-      order: order?.column === column.name ? (order.descending ? ("descending" as const) : ("ascending" as const)) : undefined,
+      order:
+        order?.column === column.name
+          ? order.descending
+            ? ("descending" as const)
+            : ("ascending" as const)
+          : undefined,
     };
   });
   const sort = (index: number) => {
     const column = table.columns[index]!.name;
-    const next = order?.column !== column ? { column, descending: false } : order.descending ? null : { column, descending: true };
+    const next =
+      order?.column !== column
+        ? { column, descending: false }
+        : order.descending
+          ? null
+          : { column, descending: true };
     want({ ...wanted, order: next, page: 0 });
   };
   const guess = table.live_rows_estimate ?? 0;
@@ -77,13 +104,25 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
     <>
       <div className="tools">
         {editable && (
-          <button onClick={() => edit({ row: null, column: table.columns.findIndex(({ default_value, is_identity }) => !default_value && !is_identity) })}>
+          <button
+            onClick={() =>
+              edit({
+                row: null,
+                column: table.columns.findIndex(
+                  ({ default_value, is_identity }) => !default_value && !is_identity,
+                ),
+              })
+            }
+          >
             <Icon name="plus" /> Insert row
           </button>
         )}
         <button
           onClick={() =>
-            want({ ...wanted, filters: [...filters, { column: table.columns[0]!.name, operator: "=", value: "" }] })
+            want({
+              ...wanted,
+              filters: [...filters, { column: table.columns[0]!.name, operator: "=", value: "" }],
+            })
           }
         >
           Filter
@@ -96,15 +135,25 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
             <span role="status">
               {page || value.more
                 ? `Rows ${(value.first + 1).toLocaleString()} to ${last.toLocaleString()}`
-                : ["No rows", "1 row"][last] ?? `${last} rows`}
+                : (["No rows", "1 row"][last] ?? `${last} rows`)}
               {value.more && !filters.length && guess > last && ` of about ${guess.toLocaleString()}`}
             </span>
             {(page > 0 || value.more) && (
               <>
-                <button className="quiet" aria-label="Previous rows" disabled={!page} onClick={() => want({ ...wanted, page: page - 1 })}>
+                <button
+                  className="quiet"
+                  aria-label="Previous rows"
+                  disabled={!page}
+                  onClick={() => want({ ...wanted, page: page - 1 })}
+                >
                   <Icon name="back" />
                 </button>
-                <button className="quiet" aria-label="Next rows" disabled={!value.more} onClick={() => want({ ...wanted, page: page + 1 })}>
+                <button
+                  className="quiet"
+                  aria-label="Next rows"
+                  disabled={!value.more}
+                  onClick={() => want({ ...wanted, page: page + 1 })}
+                >
                   <Icon name="next" />
                 </button>
               </>
@@ -112,7 +161,11 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
           </div>
         )}
       </div>
-      <Filters table={table} filters={filters} onChange={(filters) => want({ ...wanted, filters, page: 0 })} />
+      <Filters
+        table={table}
+        filters={filters}
+        onChange={(filters) => want({ ...wanted, filters, page: 0 })}
+      />
       <Failure text={loading ? "" : failure} />
       {value && (
         <Grid

@@ -16,7 +16,11 @@ const example = `create table films (
 `;
 
 const CreateTable = ({ title, primary }: { title: string; primary?: boolean }) => (
-  <a className={primary ? "button primary" : "button"} href={link("sql", "new")} onClick={() => begin(example)}>
+  <a
+    className={primary ? "button primary" : "button"}
+    href={link("sql", "new")}
+    onClick={() => begin(example)}
+  >
     <Icon name="plus" /> {title}
   </a>
 );
@@ -29,12 +33,22 @@ function TableList({ tables, table, schema }: { tables: Table[]; table?: string;
   );
   return (
     <>
-      <select aria-label="Schema" value={schema} onChange={(event) => void (location.hash = link("tables", event.target.value))}>
+      <select
+        aria-label="Schema"
+        value={schema}
+        onChange={(event) => void (location.hash = link("tables", event.target.value))}
+      >
         {schemas.map((schema) => (
           <option key={schema}>{schema}</option>
         ))}
       </select>
-      <input type="search" aria-label="Search tables" placeholder="Search" value={wanted} onChange={(event) => setWanted(event.target.value)} />
+      <input
+        type="search"
+        aria-label="Search tables"
+        placeholder="Search"
+        value={wanted}
+        onChange={(event) => setWanted(event.target.value)}
+      />
       <ul>
         {shown.map(({ id, name, kind }) => (
           <li key={id}>

@@ -44,12 +44,18 @@ const base64 = (text: string) => btoa(String.fromCharCode(...new TextEncoder().e
 async function sendInPieces({ id, bucket, name, file, control }: Upload, replaces: boolean) {
   const version = { "tus-resumable": "1.0.0" };
   const { signal } = control;
-  const about = { bucketName: bucket, objectName: name, contentType: file.type || "application/octet-stream" };
+  const about = {
+    bucketName: bucket,
+    objectName: name,
+    contentType: file.type || "application/octet-stream",
+  };
   const begun = await sent("POST", "/storage/v1/upload/resumable", {
     headers: {
       ...version,
       "upload-length": String(file.size),
-      "upload-metadata": Object.entries(about).map(([name, value]) => `${name} ${base64(value)}`).join(","),
+      "upload-metadata": Object.entries(about)
+        .map(([name, value]) => `${name} ${base64(value)}`)
+        .join(","),
       ...(replaces && { "x-upsert": "true" }),
     },
     signal,
@@ -59,13 +65,17 @@ async function sendInPieces({ id, bucket, name, file, control }: Upload, replace
   const offsetOf = (answer: Response) => Number(answer.headers.get("upload-offset"));
   const next = (offset: number) =>
     sent("PATCH", address, {
-      headers: { ...version, "content-type": "application/offset+octet-stream", "upload-offset": String(offset) },
+      headers: {
+        ...version,
+        "content-type": "application/offset+octet-stream",
+        "upload-offset": String(offset),
+      },
       body: file.slice(offset, offset + piece),
       signal,
     }).then(offsetOf);
 
   let failures = 0;
-  for (let offset = 0; offset < file.size; ) {
+  for (let offset = 0; offset < file.size;) {
     try {
       offset = await next(offset);
       failures = 0;
@@ -124,13 +134,17 @@ export const replace = (upload: Upload) => {
 
 async function filesBelow(entry: FileSystemEntry): Promise<{ name: string; file: File }[]> {
   if (entry.isFile) {
-    const file = await new Promise<File>((resolve, reject) => (entry as FileSystemFileEntry).file(resolve, reject));
+    const file = await new Promise<File>((resolve, reject) =>
+      (entry as FileSystemFileEntry).file(resolve, reject),
+    );
     return [{ name: entry.fullPath.slice(1), file }];
   }
   const reader = (entry as FileSystemDirectoryEntry).createReader();
   const entries: FileSystemEntry[] = [];
   while (true) {
-    const some = await new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject));
+    const some = await new Promise<FileSystemEntry[]>((resolve, reject) =>
+      reader.readEntries(resolve, reject),
+    );
     if (!some.length) break;
     entries.push(...some);
   }

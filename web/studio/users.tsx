@@ -80,7 +80,14 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
         />
         {!invites && (
           <>
-            <Field label="Password" type="password" autoComplete="new-password" required value={password} onChange={setPassword} />
+            <Field
+              label="Password"
+              type="password"
+              autoComplete="new-password"
+              required
+              value={password}
+              onChange={setPassword}
+            />
             <Switch
               label="The address is confirmed"
               hint="Otherwise they have to confirm it before they can sign in."
@@ -90,7 +97,9 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
           </>
         )}
         <Failure text={withoutMail ? "This project can’t send email yet." : failure} />
-        {withoutMail && <a href={"/" + linkTo(project, "settings")}>Set up an SMTP server in the project’s settings</a>}
+        {withoutMail && (
+          <a href={"/" + linkTo(project, "settings")}>Set up an SMTP server in the project’s settings</a>
+        )}
         <footer>
           <Button className="primary" busy={busy}>
             {invites ? "Send invitation" : "Create user"}
@@ -141,7 +150,12 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       {deleting ? (
         <footer>
           <span>Delete this user? It can’t be undone.</span>
-          <Button className="danger" busy={busy} autoFocus onClick={() => act(() => end(ask("DELETE", one, {})))}>
+          <Button
+            className="danger"
+            busy={busy}
+            autoFocus
+            onClick={() => act(() => end(ask("DELETE", one, {})))}
+          >
             Delete
           </Button>
           <button onClick={() => setDeleting(false)}>Keep</button>
@@ -206,7 +220,9 @@ export default function Users(_: SectionProps) {
       <Failure text={failure} />
       {value && !value.users.length && (
         <p className="hint">
-          {wanted ? "Nobody found." : "Nobody has an account yet. Users appear here when they sign up in your program, or when you create them."}
+          {wanted
+            ? "Nobody found."
+            : "Nobody has an account yet. Users appear here when they sign up in your program, or when you create them."}
         </p>
       )}
       <ul className="entries">
@@ -232,7 +248,9 @@ export default function Users(_: SectionProps) {
           </button>
         </div>
       )}
-      {(dialog === "create" || dialog === "invite") && <NewUser invites={dialog === "invite"} onClose={close} />}
+      {(dialog === "create" || dialog === "invite") && (
+        <NewUser invites={dialog === "invite"} onClose={close} />
+      )}
       {dialog && typeof dialog === "object" && <UserDialog user={dialog} onClose={close} />}
     </div>
   );
