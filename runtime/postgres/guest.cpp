@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -87,6 +88,13 @@ std::vector<std::string> with_settings(std::vector<std::string> arguments,
   return arguments;
 }
 
+// All sessions share the descriptors of this process.
+int files_for_each() {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  return int(std::clamp<rlim_t>(limit.rlim_cur / cluster::seats, 64, 1000));
+}
+
 std::string text(int status) {
   return status & 0x7f ? "signal(" + std::to_string(status & 0x7f) + ")"
                        : "exit(" + std::to_string(status >> 8) + ")";
@@ -138,7 +146,8 @@ void serve(const Database& database, Fd listener, const std::function<void()>& w
   cluster::Launch launch = database.package.launch(
       database.directory,
       with_settings({"-D", "/data"}, {"listen_addresses=127.0.0.1", "port=5432", "unix_socket_directories=",
-                                      "logging_collector=off", "restart_after_crash=on"}),
+                                      "logging_collector=off", "restart_after_crash=on",
+                                      "max_files_per_process=" + std::to_string(files_for_each())}),
       open_for_reading("/dev/null"));
   launch.ports.push_back({.port = 5432, .ipv4 = true, .target = std::move(listener), .queue = {}});
   const int server = database.cluster.start(std::move(launch));
