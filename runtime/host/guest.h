@@ -36,6 +36,9 @@ struct Guest : std::enable_shared_from_this<Guest> {
   const std::shared_ptr<Latch> finished;
   std::shared_ptr<Signals> signals;
 
+  // Whether poll_oneoff tells how many bytes can be read, which takes a system call each time.
+  bool counts_bytes = true;
+
   DescriptorTable descriptors;
   std::vector<PreparedPort> ports;
 

@@ -151,11 +151,11 @@ bool wait(Latch& latch, std::vector<Awaited>& awaited, std::vector<pollfd>& entr
   }
 }
 
-std::optional<Event> event_of(const Awaited& one, const std::vector<pollfd>& entries) {
+std::optional<Event> event_of(const Guest& guest, const Awaited& one, const std::vector<pollfd>& entries) {
   const short reported = one.polled() ? entries[one.entry].revents : 0;
   if (!one.descriptor || reported & POLLNVAL) return Event{0, hang_up};
   if (one.polled() && !(reported & (one.events() | POLLERR | POLLHUP))) return {};
-  const uint64_t bytes = one.tag == fd_read ? one.descriptor->available() : 0;
+  const uint64_t bytes = one.tag == fd_read && guest.counts_bytes ? one.descriptor->available() : 0;
   return Event{bytes, uint16_t(!one.wait.notification && reported & POLLHUP ? hang_up : 0)};
 }
 
@@ -198,7 +198,7 @@ void poll_oneoff(Call& call, uint32_t in, uint32_t out, uint32_t count, uint32_t
   for (auto one = awaited.begin(); one != awaited.end(); ++one) {
     if (one->tag == clock) {
       if (one->deadline <= now || (timed_out && one == earliest)) events.write(one->userdata, clock, {});
-    } else if (auto event = event_of(*one, entries)) {
+    } else if (auto event = event_of(call.guest, *one, entries)) {
       events.write(one->userdata, one->tag, *event);
     }
   }

@@ -13,7 +13,9 @@ struct Process : host::Guest {
       : Guest(std::move(arguments), {}, std::make_shared<host::Latch>()),
         cluster(cluster),
         id(id),
-        seat(seat) {}
+        seat(seat) {
+    counts_bytes = false;  // nobody here looks at that
+  }
 
   Cluster& cluster;
   const int id;
