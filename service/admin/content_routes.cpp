@@ -32,10 +32,8 @@ Task<Response> serve(App& app, Request& request) {
     throw ApiError(400, "Invalid JSON");
   }
 
-  // Nobody deletes a project while something is written into its folder.
-  ReadWriteLock::Guard stays;
+  // The project may be deleted meanwhile: then its folder is gone, and nothing is written.
   const auto view = co_await blocking([&] { return app.manager->get(project); });
-  if (request.method != "GET") stays = (co_await app.manager->read(project)).guard;
   const auto alone = co_await app.saved_sql.write();
   const auto done = co_await blocking([&] {
     return studio::serve_content(std::filesystem::path(view.data_directory) / "studio",

@@ -60,7 +60,9 @@ void save(const std::filesystem::path& file, const Document& document) {
   if (document.snippets.size() + document.folders.size() > most_entries) refuse("Content limit reached");
   const std::string text = record::to_text(document);
   if (text.size() > largest_file) refuse("Content store exceeds 32 MiB");
-  files::private_dir(file.parent_path());
+  const std::filesystem::path folder = file.parent_path();
+  if (!std::filesystem::exists(folder.parent_path())) refuse("Project not found");
+  files::private_dir(folder);
   files::atomic_write(file, text);
 }
 
