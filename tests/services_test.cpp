@@ -83,6 +83,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create function films_of(who text) returns setof films language sql
       as 'select f.* from films f join people p on p.id = director where name = who';
     create function note(text text) returns void language sql as 'insert into notes values (default, text)';
+    create table blank (id serial, x int);
     create schema api; create view api.titles as select title from films;
     grant usage on schema api to anon; grant select on api.titles to anon)"),
             "");
@@ -101,6 +102,8 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
         {back}},
        R"(201 [{"id":3,"people":{"name":"Fritz"}}])"},
       {{"POST", films, R"({"id":1,"title":"x"})"}, AllOf(StartsWith("409 {"), HasSubstr("23505"))},
+      {{"POST", "/rest/v1/blank?select=id", "[{},{}]", service_key, {back}},
+       AllOf(HasSubstr(R"({"id":1})"), HasSubstr(R"({"id":2})"))},
       {{"POST", films, R"([{"title":"a"},{"id":7}])"}, StartsWith("400 ")},
       {{"POST", films, R"({"title":"a")"}, StartsWith("400 ")},
       {{"POST", films, "title=a", service_key, {{"Content-Type", "application/x-www-form-urlencoded"}}},

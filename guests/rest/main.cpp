@@ -346,9 +346,10 @@ Task<std::optional<std::string>> insertion(Call& call, Statement& statement, con
   std::string text = "insert into " + table.sql + " as t";
   if (names.empty()) {
     const auto rows = Json::read(body);
-    if ((*rows).begin() != (*rows).end()) co_return text + " default values" + *conflict;
-    // Nothing, with rights all the same
-    co_return text + " select * from " + table.sql + " where false" + *conflict;
+    size_t count = 0;
+    for ([[maybe_unused]] Json row : *rows) ++count;
+    // Each of defaults alone. Without any there is nothing to do, with rights all the same.
+    co_return text + " select from generate_series(1, " + std::to_string(count) + ")" + *conflict;
   }
   text += " (" + quoted_names(names) + ") select ";
   const std::string rows = statement.value(std::move(body)) + "::json";
