@@ -86,6 +86,15 @@ class AppProcess {
     reports = std::move(output.read);
     files::write(control, settings + std::string(1, '\0'));
   }
+  std::string evaluate(Runtime& loop, const std::string& code) const {
+    auto ask = [](http::Address app, std::string code) -> Task<std::string> {
+      http::Client client;
+      http::Response response =
+          co_await client.send(app, {.method = "POST", .target = "/eval", .body = code});
+      co_return co_await response.body.text();
+    };
+    return loop.run(ask(address, code));
+  }
   char report() const {
     char byte = 0;
     return ::read(reports.get(), &byte, 1) == 1 ? byte : 0;
@@ -194,12 +203,7 @@ TEST_F(Compute, PublicAddressesArePublicOnes) {
     AppProcess app(folder, {{compute::any_public, there, host::Address::loopback(0)}});
     EXPECT_EQ(app.report(), 1);
     auto dial = [&](const std::string& name, int to) {
-      auto ask = [](http::Address app, std::string code) -> Task<std::string> {
-        http::Client client;
-        co_return co_await (co_await client.send(app, {.method = "POST", .target = "/eval", .body = code}))
-            .body.text();
-      };
-      return own.run(ask(app.address, "dial('" + name + "', " + std::to_string(to) + ")"));
+      return app.evaluate(own, "dial('" + name + "', " + std::to_string(to) + ")");
     };
     for (const char* name : {"public.test", "mixed.test", "93.184.216.34"})
       EXPECT_EQ(dial(name, there), "outside") << name;
@@ -220,8 +224,9 @@ TEST_F(Compute, ARequestCallsASleepOff) {
   AppProcess app(folder);
   ASSERT_EQ(app.report(), 1);
   Thread client("client",
-                [&] { provoke(loop, app.address, "new Promise((done) => setTimeout(done, 400))"); });
-  usleep(100'000);
+                [&] { app.evaluate(loop, "count = -1000, new Promise((done) => setTimeout(done, 800))"); });
+  while (app.evaluate(loop, "count") != "-1000") {
+  }
   files::write(app.control, "\2");
   usleep(50'000);
   files::write(app.control, "\3");

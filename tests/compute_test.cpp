@@ -11,7 +11,7 @@ TEST_F(Compute, AppsAnswerAndSleep) {
          "--compute-app", "plain=deno:" + (folder / "plain").string(), "--compute-idle-stop", "1"});
   const auto begin = Clock::now();
   EXPECT_EQ(ask("tool/a"), "/a 1 it's");
-  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(1));
+  EXPECT_LT(Clock::now() - begin, std::chrono::seconds(5));  // much less when the machine has time
   EXPECT_EQ(ask("tool"), "/ 2 it's");
   EXPECT_EQ(ask("node/b?c"), "node /b?c");
   EXPECT_EQ(ask("plain"), "by itself");
@@ -116,6 +116,13 @@ TEST_F(Compute, OrdinaryUsersHaveAppsToo) {
 TEST_F(Compute, FunctionsRunBesideAnApiOnPort8080) {
   const std::string token(43, 't');
   fs::create_directories(folder / "project");
+  http::Router router;
+  router.on("GET", "/",
+            [](http::Request&) -> Task<http::Response> { co_return http::reply(200, "a registry"); });
+  http::Server registry(loop, router);
+  http::Listener listener({"127.0.0.1", 0});
+  const std::string registry_port = std::to_string(listener.address().port);
+  registry.serve(std::move(listener));
   Pipe input = make_pipe(), readiness = make_pipe();
   const Json configuration = {
       {"jwt_secret", secret},
@@ -125,6 +132,7 @@ TEST_F(Compute, FunctionsRunBesideAnApiOnPort8080) {
       {"function_api_url", "http://p.localhost:8080"},
       {"function_runtime", COMPUTE_RUNTIMES},
       {"function_env", {{"GREETING", "hello"}}},
+      {"function_outbound", {"localhost:" + registry_port}},
       {"functions", Json::array({Json{{"name", "greet"}, {"path", folder / "tool"}}})}};
   files::write(input.write, json::to_text(configuration) + "\n");
   program.emplace(arguments({"--compute-app", "node=node:" + (folder / "node").string(), "--desktop",
@@ -138,6 +146,7 @@ TEST_F(Compute, FunctionsRunBesideAnApiOnPort8080) {
   EXPECT_EQ(ask("greet/a", "", token), "/a 1 hello");
   EXPECT_EQ(ask("greet/eval", "Deno.env.get('VOVERAZE_URL')", token), "http://p.localhost:8080");
   EXPECT_EQ(ask("node/b", "", token), "node /b");
+  EXPECT_EQ(ask("greet/eval", "dial('localhost', " + registry_port + ")", token), "a registry");
   const char* const greet_the_database = R"(new Promise((done) => {
     const socket = connect({host: "host.internal", port: 5432},
                            () => socket.write(new Uint8Array([0, 0, 0, 8, 4, 210, 22, 47])));

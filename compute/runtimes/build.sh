@@ -49,6 +49,8 @@ for kind in ${2:-deno node}; do
     trap 'rm -rf "$work"' EXIT
     echo "Making the file system of $kind apps" >&2
     make "$kind" "$work"
+    # Earlier versions go when no tree has made them for a long time.
+    find "$cache" -maxdepth 1 -name "$kind-*" -mtime +60 -exec rm -rf {} +
     # Two that make the same at a time do no harm.
     mv -T "$work/made" "$kept" 2>/dev/null || [ -e "$kept/fs.json" ]
     rm -rf "$work"

@@ -31,11 +31,12 @@ fs::path base_of(const App& app, const std::optional<fs::path>& runtimes) {
   const fs::path program = fs::read_symlink("/proc/self/exe", error);
   const fs::path beside = program.parent_path() / "compute-runtimes";
   if (!error && has_description(beside / app.kind)) return beside / app.kind;
+  const std::string place = error ? "the directory of the binary" : beside.string();
   throw Error(
-      "a " + app.kind + " app needs the runtimes' filesystems, and " +
-      (error ? "the directory of the binary" : beside.string()) + "/" + app.kind +
-      "/fs.json is not there. compute/runtimes/build.sh makes them, and so does the ordinary build. Or "
-      "point --compute-runtimes (KIVO_COMPUTE_RUNTIMES) at a directory with node/ and deno/");
+      "a " + app.kind + " app needs the runtimes' filesystems, and " + place + "/" + app.kind +
+      "/fs.json is not there. `compute/runtimes/build.sh " + place +
+      "` makes them. Or point --compute-runtimes (KIVO_COMPUTE_RUNTIMES) at a directory with node/ and "
+      "deno/");
 }
 
 services::Environment environment_of(const App& app, const std::vector<Variable>& variables,

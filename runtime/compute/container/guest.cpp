@@ -31,8 +31,8 @@ using boost::system::error_code;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto ready_time = 30s;
-constexpr auto answer_time = 1500ms;   // for what is in progress when a sleep is wanted
-constexpr auto end_time = 1s;          // for the app to end by itself
+constexpr auto answer_time = 1s;       // for what is in progress when a sleep is wanted
+constexpr auto end_time = 700ms;       // for the app to end by itself
 constexpr size_t longest_line = 2800;  // longer ones are printed in pieces
 
 auto into(error_code& error) { return asio::redirect_error(asio::use_awaitable, error); }

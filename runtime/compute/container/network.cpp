@@ -103,7 +103,7 @@ Task<> Network::serve(Tcp::acceptor& listener) {
   while (true) {
     error_code error;
     Tcp::socket client = co_await listener.async_accept(into(error));
-    if (!listener.is_open()) co_return;
+    if (error && !listener.is_open()) co_return;  // one who came in just before is still served
     if (error)
       co_await sleep_for(milliseconds(50));  // the client has given up, or descriptors are short
     else if (!is_client_of(user_, client.native_handle()))

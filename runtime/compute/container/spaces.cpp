@@ -127,7 +127,7 @@ void enter_tree(const ContainerPlan& plan) {
   check(chdir("/"), "/");
   // Whatever the image says: names are asked of us.
   write_file("/etc/resolv.conf", "nameserver 127.0.0.1\noptions timeout:2 attempts:3\n");
-  write_file("/etc/hosts", "127.0.0.1 localhost " + plan.name + "\n::1 localhost\n");
+  write_file("/etc/hosts", "127.0.0.1 localhost " + plan.name + "\n");
   chmod("/tmp", 01777);
 }
 
