@@ -18,21 +18,20 @@ static uint32_t interpret(uint32_t program, uint32_t x) {
 }
 
 // Each program has a slot of its own in the table of functions, which the host fills.
-#define SLOT(n) \
-  static uint32_t slot_##n(uint32_t x) { return interpret(0x##n, x); }
-#define ROW(n)                                                                                       \
-  SLOT(n##0)                                                                                         \
-  SLOT(n##1) SLOT(n##2) SLOT(n##3) SLOT(n##4) SLOT(n##5) SLOT(n##6) SLOT(n##7) SLOT(n##8) SLOT(n##9) \
-      SLOT(n##a) SLOT(n##b) SLOT(n##c) SLOT(n##d) SLOT(n##e) SLOT(n##f)
-#define PAGE(n)                                                                                       \
-  ROW(n##0)                                                                                           \
-  ROW(n##1) ROW(n##2) ROW(n##3) ROW(n##4) ROW(n##5) ROW(n##6) ROW(n##7) ROW(n##8) ROW(n##9) ROW(n##a) \
-      ROW(n##b) ROW(n##c) ROW(n##d) ROW(n##e) ROW(n##f)
+// clang-format off
+#define SLOT(n) static uint32_t slot_##n(uint32_t x) { return interpret(0x##n, x); }
+#define ROW(n) \
+  SLOT(n##0) SLOT(n##1) SLOT(n##2) SLOT(n##3) SLOT(n##4) SLOT(n##5) SLOT(n##6) SLOT(n##7) \
+  SLOT(n##8) SLOT(n##9) SLOT(n##a) SLOT(n##b) SLOT(n##c) SLOT(n##d) SLOT(n##e) SLOT(n##f)
+#define PAGE(n) \
+  ROW(n##0) ROW(n##1) ROW(n##2) ROW(n##3) ROW(n##4) ROW(n##5) ROW(n##6) ROW(n##7) \
+  ROW(n##8) ROW(n##9) ROW(n##a) ROW(n##b) ROW(n##c) ROW(n##d) ROW(n##e) ROW(n##f)
 PAGE(0)
 PAGE(1)
 #undef SLOT
 #define SLOT(n) slot_##n,
-    static uint32_t (*volatile slots[])(uint32_t) = {PAGE(0) PAGE(1)};
+static uint32_t (*volatile slots[])(uint32_t) = {PAGE(0) PAGE(1)};
+// clang-format on
 
 static int find_slot(uint32_t slot) {
   for (int i = 0; i < programs; i++)
