@@ -258,12 +258,13 @@ TEST_F(MachineTest, TranslationsComeAndGoUnderLoad) {
   auto calculate = [&](int first) {
     Runtime own(1);
     for (int round = 0; round < 12; ++round)
-      for (int from = first; from < 500; from += 100) {
-        const std::string answer = own.run(send(
-            address, {.target = "/calc?from=" + std::to_string(from) + "&to=" + std::to_string(from + 50)}));
-        EXPECT_EQ(answer.substr(0, answer.find(' ')), sum(std::uint32_t(from), std::uint32_t(from + 50)));
-        translated += std::stoi(answer.substr(answer.find(' ')));
-      }
+      for (int next = first; next < 500; next += 100)
+        for (const int from : {0, next}) {  // the first ones are used so often that they always stay
+          const std::string answer = own.run(send(address, {.target = "/calc?from=" + std::to_string(from) +
+                                                                      "&to=" + std::to_string(from + 50)}));
+          EXPECT_EQ(answer.substr(0, answer.find(' ')), sum(std::uint32_t(from), std::uint32_t(from + 50)));
+          translated += std::stoi(answer.substr(answer.find(' ')));
+        }
   };
   auto other = std::async(std::launch::async, calculate, 50);
   calculate(0);
