@@ -9,7 +9,7 @@ typedef unsigned long long uint64;
 HOST(wasi_snapshot_preview1, args_sizes_get) int args_sizes_get(int *count, int *size);
 HOST(wasi_snapshot_preview1, args_get) int args_get(char **arguments, char *buffer);
 HOST(wasi_snapshot_preview1, proc_exit) _Noreturn void end(int status);
-HOST(wasi_snapshot_preview1, fd_close) int close(int fd);
+HOST(wasi_snapshot_preview1, fd_read) int fd_read(int fd, const void *places, int count, int *size);
 HOST(kivo_proc, ctl) volatile unsigned *ctl(void);
 HOST(kivo_proc, getpid) int getpid(void);
 HOST(kivo_proc, getppid) int getppid(void);
@@ -154,6 +154,14 @@ EXPORT void _start(void) {
   if (*what == 'm') memory();
   if (*what == 's') signals();
   if (*what == 'c') crowd();
+  if (*what == 'r') {  // reads
+    char byte;
+    const struct {
+      void *place;
+      int size;
+    } place = {&byte, 1};
+    fd_read(0, &place, 1, &size);
+  }
   if (*what == 'l') {
     libraries();
     for (int i = 0; i < 2; i++) check(!wait_for(start("libraries")));

@@ -86,13 +86,15 @@ int Cluster::start(Launch launch) try {
 }
 
 int Cluster::start_child(Process& parent, std::vector<std::string> arguments,
-                         std::optional<std::string> directory) {
+                         std::optional<std::string> directory) try {
   return begin(parent.id, std::move(arguments), [&](Process& child) {
     child.environment = parent.environment;
     child.working_directory = std::move(directory);
     child.descriptors = parent.descriptors;
     for (const host::PreparedPort& port : parent.ports) child.ports.push_back(for_children(port));
   });
+} catch (const Error&) {  // no descriptors are left
+  throw Errno::again;
 }
 
 int Cluster::begin(int parent, std::vector<std::string> arguments,

@@ -62,6 +62,30 @@ TEST(Cluster, EndsWhatNeverEnds) {
   EXPECT_THROW(cluster.signal(other, 32), Errno);
 }  // and the other one with the cluster
 
+// As a call into a file system that has stopped answering.
+struct NeverReturns : host::Descriptor {
+  NeverReturns() : Descriptor(true, false) {}
+  host::FileType type() override { return host::FileType::regular_file; }
+  size_t read(host::Call&, std::span<const iovec>) override {
+    for (;;) pause();
+  }
+};
+
+TEST(ClusterDeathTest, EndsTheProgramWhenAProcessCannotBeKilled) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(
+      {
+        Cluster cluster(program());
+        Launch stuck = launch("reads");
+        stuck.descriptors.replace(0, stuck.descriptors.get(0), std::make_shared<NeverReturns>());
+        const int process = cluster.start(std::move(stuck));
+        cluster.wait(process, Cluster::Clock::now() + 100ms);
+        cluster.signal(process, SIGKILL);
+        cluster.wait(process);
+      },
+      testing::ExitedWithCode(70), "did not end within 5s of SIGKILL");
+}
+
 TEST(Pages, AreZerosAgainForTheNext) {
   auto memory = std::make_shared<engine::SharedMemory>(engine::MemoryType{{20, 20}, true});
   Pages pages(memory);
