@@ -202,7 +202,8 @@ void restore_descriptor_limit() {
 bool are_descriptors_scarce() {
   rlimit limit;
   const Fd next(dup(STDERR_FILENO));  // the lowest number that is free
-  return !next || (getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(next.get()) >= limit.rlim_cur / 2);
+  if (!next) return errno == EMFILE || errno == ENFILE;
+  return getrlimit(RLIMIT_NOFILE, &limit) == 0 && rlim_t(next.get()) >= limit.rlim_cur / 2;
 }
 
 Pipe make_pipe() {

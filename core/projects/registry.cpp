@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <mutex>
 
 #include "common/clock.h"
@@ -73,10 +74,19 @@ SQLite::Database open_database(const fs::path& data_directory) {
   });
 }
 
+constexpr const char* folders[] = {"administration", "projects", "cache", "locks"};
+
+// What an earlier start made that never got as far as the registry.
+bool is_begun(const fs::path& data_directory) {
+  for (const auto& entry : fs::directory_iterator(data_directory))
+    if (std::ranges::count(folders, entry.path().filename()) == 0) return false;
+  return fs::exists(data_directory / "administration");
+}
+
 // Another program's file may have the same name.
 bool has_registry(const fs::path& data_directory) {
   const fs::path path = data_directory / "registry.sqlite";
-  if (!fs::is_regular_file(path)) return has_projects(data_directory);
+  if (!fs::is_regular_file(path)) return has_projects(data_directory) || is_begun(data_directory);
   try {
     SQLite::Database store(path.string(), SQLite::OPEN_READONLY, 5000);
     return store.execAndGet("SELECT count(*)=0 OR sum(name='retired_secrets') FROM sqlite_master").getInt();
@@ -87,8 +97,7 @@ bool has_registry(const fs::path& data_directory) {
 
 Fd take(const fs::path& data_directory) {
   take_data_directory(data_directory);
-  for (const char* folder : {"", "administration", "projects", "cache", "locks"})
-    files::private_dir(data_directory / folder);
+  for (const char* folder : folders) files::private_dir(data_directory / folder);
   Fd lock = files::private_file(data_directory / "locks" / "application.lock");
   if (!files::try_lock(lock)) throw Error("Another Kivo Desktop instance owns this data directory");
   return lock;

@@ -141,7 +141,8 @@ TEST(Registry, TakesNoDirectoryThatHoldsSomethingElse) {
     EXPECT_EQ(closed, told.empty()) << name;
     return told;
   };
-  for (const char* name : {"empty", "photos", "another's"}) fs::create_directory(folder / name);
+  for (const char* name : {"empty", "photos", "another's", "begun/administration", "work/projects"})
+    fs::create_directories(folder / name);
   std::ofstream(folder / "photos/1.jpg") << "x";
   sqlite::open(folder / "another's/registry.sqlite", "CREATE TABLE theirs(x)");
   EXPECT_EQ(
@@ -150,6 +151,8 @@ TEST(Registry, TakesNoDirectoryThatHoldsSomethingElse) {
   EXPECT_NE(try_to_open("another's"), "");
   for (const char* name : {"photos", "another's"})
     EXPECT_EQ(std::distance(fs::directory_iterator(folder / name), {}), 1) << name;
+  EXPECT_NE(try_to_open("work"), "");
+  EXPECT_EQ(try_to_open("begun"), "");
   EXPECT_EQ(try_to_open("empty"), "");
   EXPECT_EQ(try_to_open("empty"), "");  // a restored copy may have lost its permissions
   if (::geteuid() != 0) return;
