@@ -31,7 +31,8 @@ class Queries {
   // the text, else an Error, with one of these codes where it isn't the text's fault: "busy", "not_running",
   // "timed_out".
   //
-  // Takes 30 seconds at most. A call that is aborted leaves nothing behind on the server either:
+  // The text has 30 seconds, once it is its turn. A call that is aborted leaves nothing behind on the server
+  // either:
   //
   //   co_await until(request.gone, queries.run(...));
   Task<std::string> run(std::string project, std::string sql, Access access);
