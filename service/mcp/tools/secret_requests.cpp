@@ -13,7 +13,8 @@ std::int64_t now() { return std::int64_t(unix_seconds()); }
 }  // namespace
 
 SecretRequests::SecretRequests(const std::filesystem::path& folder)
-    : database_((files::private_dir(folder), sqlite::open_replaceable(folder / "mcp-secret-requests.sqlite", R"(
+    : database_(
+          (files::private_dir(folder), sqlite::open_replaceable(folder / "mcp-secret-requests.sqlite", R"(
           CREATE TABLE IF NOT EXISTS requests(
             id TEXT PRIMARY KEY, project TEXT, name TEXT, principal TEXT, expires INTEGER, completed INTEGER,
             replaces INTEGER NOT NULL DEFAULT 0);)"))) {}
