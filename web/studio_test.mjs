@@ -183,7 +183,7 @@ test("users are created, banned and deleted", async () => {
   await press("ada@example.com");
   await press("Delete user");
   await press("Delete");
-  await see("Nobody has an account yet.");
+  await see("No users yet.");
 });
 
 test("files of any size are uploaded, linked to, moved and deleted", async () => {

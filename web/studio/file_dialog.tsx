@@ -68,7 +68,7 @@ function Link({ bucket, path }: { bucket: Bucket; path: string }) {
       {bucket.public ? (
         <p className="hint">Anyone with the link can open it.</p>
       ) : (
-        <Choice label="Link that works" value={span} options={spans} onChange={setSpan} />
+        <Choice label="Link valid" value={span} options={spans} onChange={setSpan} />
       )}
       <Copy what="link" text={fetchLink} title="Copy link" />
     </div>

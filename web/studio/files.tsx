@@ -77,7 +77,7 @@ function UploadLine({ upload, onDone }: { upload: Upload; onDone: () => void }) 
     <li>
       <span>{name}</span>
       {state === "failed" ? (
-        <span className="trouble">{exists ? "There is already a file of this name." : failure}</span>
+        <span className="trouble">{exists ? "There is already a file with this name." : failure}</span>
       ) : (
         <progress
           aria-label={name}
@@ -183,7 +183,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
               <Button className="danger" busy={busy} autoFocus onClick={() => act(remove)}>
                 Delete {chosen.length === 1 ? `“${chosen[0]}”` : `these ${chosen.length}`}
               </Button>
-              <button onClick={() => setDeleting(false)}>Keep</button>
+              <button onClick={() => setDeleting(false)}>Cancel</button>
             </>
           ) : (
             <button className="danger" onClick={() => setDeleting(true)}>
@@ -303,7 +303,7 @@ export default function Files({ path: [id, ...path] }: SectionProps) {
               <p>Choose a bucket to see its files.</p>
             ) : (
               <>
-                <p>Files lie in buckets, each open to everyone or only to some.</p>
+                <p>Files are kept in buckets, which are either public or private.</p>
                 <button className="primary" onClick={() => show("new")}>
                   <Icon name="plus" /> Create a bucket
                 </button>

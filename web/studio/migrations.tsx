@@ -39,7 +39,7 @@ function Applied({ migration }: { migration: Migration }) {
     <li>
       <details onToggle={(event) => setOpen(event.currentTarget.open)}>
         <summary>
-          <span>{migration.name || "Without a name"}</span>
+          <span>{migration.name || "Untitled"}</span>
           <span className="hint">{time ? <Time at={time} /> : migration.version}</span>
         </summary>
         <Failure text={failure} />
@@ -95,7 +95,7 @@ export default function Migrations(_: SectionProps) {
       <Title>Migrations</Title>
       <p className="hint">
         A migration changes the structure of the database and is recorded, so that you can make the same
-        change elsewhere. If a part of it fails, nothing is changed.
+        change elsewhere. If any part fails, nothing is changed.
       </p>
       <form className="migration" onSubmit={submit}>
         <Field label="Name" placeholder="add directors" value={name} onChange={setName} />

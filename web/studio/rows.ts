@@ -86,8 +86,8 @@ async function changeOne(sql: string) {
     `with changed as (${sql} returning 1) select count(*)::int as number from changed`,
   );
   if (!rows[0]?.number)
-    throw new Refusal("Nothing was changed, since this row was changed or deleted elsewhere meanwhile.", {
-      hint: "Close this and look at the row again.",
+    throw new Refusal("Nothing was saved, because this row has been changed or deleted elsewhere.", {
+      hint: "Close this and reload the rows.",
     });
 }
 

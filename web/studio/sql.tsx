@@ -134,7 +134,7 @@ function SaveDialog({ id, query, onClose }: { id: string; query: Query; onClose:
         <Field label="Name" value={name} onChange={setName} required pattern=".*\S.*" />
         <Field
           label="Folder (optional)"
-          hint={folders.length ? "A new name makes a new folder." : undefined}
+          hint={folders.length ? "A new name creates a folder." : undefined}
           value={folder}
           onChange={setFolder}
           list="folders"

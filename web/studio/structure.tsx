@@ -121,11 +121,11 @@ export function Structure({ table }: { table: Table }) {
       </Section>
       {leading.length > 0 && (
         <Section title="Foreign keys">
-          <List titles={["Column", "Refers to", "Name"]} rows={leading.map((each) => key(each, true))} />
+          <List titles={["Column", "References", "Name"]} rows={leading.map((each) => key(each, true))} />
         </Section>
       )}
       {coming.length > 0 && (
-        <Section title="Referred to by">
+        <Section title="Referenced by">
           <List titles={["Column", "From", "Name"]} rows={coming.map((each) => key(each, false))} />
         </Section>
       )}
@@ -145,7 +145,7 @@ export function Structure({ table }: { table: Table }) {
             title="Policies"
             hint={
               table.rls_enabled
-                ? "Row-level security is on: the API gives only what these policies allow."
+                ? "Row-level security is on: the API returns only what these policies allow."
                 : "Row-level security is off: these policies don’t apply, and whoever has a key can use all rows."
             }
           >

@@ -89,7 +89,7 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
               onChange={setPassword}
             />
             <Switch
-              label="The address is confirmed"
+              label="The address is already confirmed"
               hint="Otherwise they have to confirm it before they can sign in."
               checked={confirm}
               onChange={setConfirm}
@@ -158,7 +158,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
           >
             Delete
           </Button>
-          <button onClick={() => setDeleting(false)}>Keep</button>
+          <button onClick={() => setDeleting(false)}>Cancel</button>
         </footer>
       ) : (
         <>
@@ -221,8 +221,8 @@ export default function Users(_: SectionProps) {
       {value && !value.users.length && (
         <p className="hint">
           {wanted
-            ? "Nobody found."
-            : "Nobody has an account yet. Users appear here when they sign up in your program, or when you create them."}
+            ? "No users found."
+            : "No users yet. They appear here when they sign up in your app, or when you create them."}
         </p>
       )}
       <ul className="entries">
