@@ -1,5 +1,6 @@
 import { Application } from "./application";
 import { Assistants } from "./assistants";
+import { Restore } from "./backups";
 import { NewProject } from "./new_project";
 import { Icon, Logo, Notice, Reason, Title } from "./parts";
 import { questionOf } from "./permission";
@@ -15,6 +16,7 @@ function Page({ projects }: { projects: Project[] }) {
   const route = useRoute();
   if (route.page === "new") return <NewProject projects={projects} />;
   if (route.page === "application") return <Application />;
+  if (route.page === "restore") return <Restore />;
   if (route.page === "assistants") return <Assistants projects={projects} />;
   if (route.page === "projects") return <Projects projects={projects} />;
   const project = projects.find(({ id }) => id === route.id);

@@ -1,5 +1,12 @@
 // The application, as the pages talk to it: through the browser or from its own window.
-import type { Connections, CreateProject, Operation, Project, Settings, UpdateProject } from "./records";
+import type { Connections, CreateProject, Operation, Project, RestoreBackup, Settings, UpdateProject } from "./records";
+
+// What they do meanwhile is told to `report`.
+export interface Backups {
+  save(id: string, passphrase: string, report: (phase: string) => void): Promise<{ downloadUrl: string }>;
+  upload(file: File, report: (part: number) => void): Promise<string>; // the upload's identifier
+  restore(backup: RestoreBackup, report: (phase: string) => void): Promise<Project>;
+}
 
 // Calls fail with an Error whose message is a sentence for people. Actions answer when they
 // have ended.
@@ -15,6 +22,7 @@ export interface Backend {
   changeSettings(changes: Partial<Settings>): Promise<Settings>;
 
   history?(): Promise<Operation[]>; // the newest first
+  backups?: Backups;
   signOut?(): Promise<void>;
   quit?(): Promise<unknown>;
 }

@@ -1,7 +1,7 @@
 // Calls from a browser, over the administration API.
 import type { Backend } from "./backend";
 import type { Operation, Settings } from "./records";
-import { SignedOut, Unavailable, request } from "./request";
+import { SignedOut, Unavailable, request, upload } from "./request";
 
 const ask = <T>(method: string, path: string, body?: unknown, headers = {}) =>
   request<T>(method, "/api/admin/v1/" + path, body, headers);
@@ -21,7 +21,12 @@ export async function signIn(launchToken: string | null) {
 
 // Follows the action to its end. Asking again under the same key never runs it twice, so
 // that a request whose answer got lost can be repeated.
-async function run<T>(method: string, path: string, body?: unknown): Promise<T> {
+async function run<T>(
+  method: string,
+  path: string,
+  body?: unknown,
+  report?: (phase: string) => void,
+): Promise<T> {
   const headers = { "idempotency-key": crypto.randomUUID() };
   const begin = () => ask<{ operationId: string }>(method, path, body, headers);
   const { operationId } = await begin().catch((error) => {
@@ -36,6 +41,7 @@ async function run<T>(method: string, path: string, body?: unknown): Promise<T> 
     if (operation?.status === "complete") return operation.result as T;
     if (operation?.status === "failed" || operation?.status === "interrupted")
       throw new Error(operation.error ?? "This was interrupted. Try again.");
+    if (operation?.status === "running" && operation.phase !== "applying") report?.(operation.phase);
     await pause(wait);
   }
 }
@@ -57,5 +63,11 @@ export const browser: Backend = {
   settings: async () => forDesktops(await ask("GET", "settings")),
   changeSettings: async (changes) => forDesktops(await ask("PATCH", "settings", changes)),
   history: () => ask("GET", "operations"),
+  backups: {
+    save: (id, passphrase, report) => run("POST", `projects/${id}/backup`, { passphrase }, report),
+    upload: async (file, report) =>
+      (await upload<{ uploadId: string }>("/api/admin/v1/backups/upload", file, report)).uploadId,
+    restore: (backup, report) => run("POST", "backups/restore", backup, report),
+  },
   signOut: () => ask("DELETE", "session"),
 };

@@ -5,7 +5,7 @@ import { goOn, linkTo } from "./route";
 import { backend, refresh } from "./store";
 
 // 24 letters and digits: about 140 bits, and nothing that an address or a shell would change.
-function newPassword() {
+export function newPassword() {
   const letters = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz23456789";
   const bytes = crypto.getRandomValues(new Uint32Array(24));
   return Array.from(bytes, (byte) => letters[byte % letters.length]).join("");
@@ -111,6 +111,11 @@ export function NewProject({ projects }: { projects: Project[] }) {
               </a>
             )}
           </footer>
+          {backend.backups && !busy && (
+            <p className="hint">
+              Or <a href="#/restore">restore a project from a backup</a>.
+            </p>
+          )}
         </div>
       </form>
     </>

@@ -101,6 +101,27 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Too many pending operations", "Kivo Desktop is busy. " + again],
   ["Application is shutting down", "Kivo Desktop is quitting."],
   ["Sign in to Kivo Desktop", "You were signed out. Try again."],
+  ["Use a backup passphrase", "A passphrase needs at least 12 characters, and 256 at most."],
+  [
+    "Cannot decrypt backup",
+    "This passphrase doesn’t open the backup. Check it and try again.",
+  ],
+  ["Invalid encrypted backup", "This file isn’t a backup of a project, or it’s damaged."],
+  ["passphrase-encrypted backup is required", "This file isn’t a backup of a project."],
+  ["The backup is damaged", "The backup’s file is damaged, or a part of it is missing."],
+  [
+    "Backup requires a different runtime",
+    "This backup was made by another version of Kivo Desktop, and only that version can restore it.",
+  ],
+  [
+    "Start this project once",
+    "This project has never run, so there is nothing to back up yet. Start it first.",
+  ],
+  ["Two backup transfers", "Two backups are already on their way. Try again when they have arrived."],
+  [
+    "existing transfers first",
+    "Four backups are waiting to be downloaded or restored. Each is removed after an hour.",
+  ],
   [
     "between 12 and 256 bytes",
     "The database password must have 12 to 256 characters. Accented letters count as two or more.",

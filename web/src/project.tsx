@@ -1,4 +1,5 @@
 import { useState, type FormEvent } from "react";
+import { Backup } from "./backups";
 import { Connect } from "./connect";
 import { History } from "./history";
 import { Back, Dialog, Field, Notice, Title } from "./parts";
@@ -12,6 +13,7 @@ import { inWindow } from "./window";
 const tabs: [Tab, string][] = [
   ["connect", "Connect"],
   ["settings", "Settings"],
+  ...(backend.backups ? [["backup", "Backup"] as [Tab, string]] : []),
   ...(backend.history ? [["history", "History"] as [Tab, string]] : []),
 ];
 
@@ -79,6 +81,7 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
         <Connect key={`${project.configurationRevision} ${project.sqlPort}`} project={project} />
       )}
       {shown === "settings" && <ProjectSettings project={project} field={field} />}
+      {shown === "backup" && <Backup project={project} />}
       {shown === "history" && <History project={project} />}
       {tab === "delete" && <DeleteDialog project={project} />}
     </>

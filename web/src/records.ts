@@ -66,6 +66,13 @@ export interface CreateProject {
   autoStart: boolean;
 }
 
+export interface RestoreBackup {
+  uploadId: string;
+  name: string;
+  passphrase: string;
+  databasePassword: string;
+}
+
 export interface ProviderUpdate {
   enabled: boolean;
   clientId: string;
@@ -108,6 +115,7 @@ export interface Operation {
   kind: string;
   projectId: string | null;
   status: "pending" | "running" | "complete" | "failed" | "interrupted";
+  phase: string;
   createdAt: number; // seconds since 1970
   updatedAt: number;
   result?: unknown;

@@ -47,3 +47,20 @@ export async function request<T>(method: string, path: string, body?: unknown, h
   if (!response.ok) throw new Error(reasonIn(text));
   return JSON.parse(text || "null");
 }
+
+// Sends a large file, and tells how much of it has gone: a part of 1.
+export const upload = <T>(path: string, file: Blob, report: (part: number) => void) =>
+  new Promise<T>((resolve, reject) => {
+    const sending = new XMLHttpRequest();
+    sending.open("POST", path);
+    sending.setRequestHeader("x-kivo-csrf", csrf());
+    sending.setRequestHeader("content-type", "application/octet-stream");
+    sending.upload.onprogress = ({ loaded, total }) => report(loaded / (total || 1));
+    sending.onerror = () => reject(new Unavailable("The connection to Kivo Desktop was lost. Try again."));
+    sending.onload = () => {
+      const answer = JSON.parse(sending.responseText || "{}");
+      if (sending.status === 200) resolve(answer);
+      else reject(sending.status === 401 ? new SignedOut(answer.error) : new Error(answer.error));
+    };
+    sending.send(file);
+  });

@@ -2,20 +2,21 @@
 // the same pages under different addresses.
 import { useSyncExternalStore } from "react";
 
-export type Tab = "connect" | "settings" | "history" | "delete";
+export type Tab = "connect" | "settings" | "backup" | "history" | "delete";
 
 export type Route =
   | { page: "projects" }
   | { page: "new" }
   | { page: "application" }
   | { page: "assistants" }
+  | { page: "restore" }
   | { page: "project"; id: string; tab: Tab; field?: string }; // a setting to begin with
 
-const tabs: Tab[] = ["connect", "settings", "history", "delete"];
+const tabs: Tab[] = ["connect", "settings", "backup", "history", "delete"];
 
 export function parse(hash: string): Route {
   const [page, id, tab, field] = hash.replace(/^#\/?/, "").split("/");
-  if (page === "new" || page === "application" || page === "assistants") return { page };
+  if (page === "new" || page === "application" || page === "assistants" || page === "restore") return { page };
   if (page === "project" && id)
     return { page, id, tab: tabs.find((known) => known === tab) ?? "connect", field };
   return { page: "projects" };
