@@ -125,6 +125,11 @@ test("SQL tells its faults in their place, and its results stay quick", async ()
   await see("Copied");
   assert.equal(await clipboard(), 'b,10,n,2\r\nx,5,,"a ""b"", c"\r\n');
 
+  await run("update films set year = 1", "changes every row of films");
+  await press("Cancel");
+  await run("select max(year) from films", "1 row");
+  await cell("2200").waitFor();
+
   await run("select pg_sleep(20)", "Stop");
   await press("Stop");
   await page.getByRole("button", { name: "Run" }).waitFor();

@@ -6,7 +6,7 @@ import { Back, Dialog, Field, Notice, Title } from "./parts";
 import { ProjectSettings } from "./project_settings";
 import type { Project } from "./records";
 import { goOn, linkTo, type Tab } from "./route";
-import { Progress, StateBadge, Toggle, Trouble } from "./state";
+import { Progress, StateBadge, Toggle, Trouble, explanations } from "./state";
 import { act, backend, isBusy } from "./store";
 import { inWindow } from "./window";
 
@@ -68,7 +68,9 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
         )}
         <Toggle project={project} primary />
       </header>
-      {isBusy(project) && !project.lastError && <Progress key={project.state} state={project.state} />}
+      {isBusy(project) && !project.lastError && (
+        <Progress key={project.state} text={explanations[project.state] ?? ""} />
+      )}
       <Trouble project={project} />
       <nav className="tabs" aria-label={project.name}>
         {tabs.map(([name, title]) => (

@@ -66,7 +66,7 @@ export function Trouble({ project }: { project: Project }) {
   );
 }
 
-const explanations: Partial<Record<State, string>> = {
+export const explanations: Partial<Record<State, string>> = {
   creating: "Creating the project’s folder and keys.",
   starting: "Starting the database and its services. The first start takes a little longer.",
   stopping: "Saving everything to disk.",
@@ -74,7 +74,7 @@ const explanations: Partial<Record<State, string>> = {
   deleting: "Stopping the project and removing its files.",
 };
 
-export function Progress({ state }: { state: State }) {
+export function Progress({ text }: { text: string }) {
   const [seconds, count] = useState(0);
   useEffect(() => {
     const timer = setInterval(() => count((seconds) => seconds + 1), 1000);
@@ -82,9 +82,9 @@ export function Progress({ state }: { state: State }) {
   }, []);
   return (
     <div className="progress">
-      <div role="progressbar" aria-label={explanations[state]} />
+      <div role="progressbar" aria-label={text} />
       <p>
-        {explanations[state]}
+        {text}
         {seconds > 2 && <span aria-hidden="true"> {seconds} s</span>}
       </p>
     </div>

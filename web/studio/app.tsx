@@ -3,7 +3,7 @@ import { Logo, Notice, Title } from "../src/parts";
 import type { Project } from "../src/records";
 import { linkTo } from "../src/route";
 import { SignIn } from "../src/sign_in";
-import { Progress, StateBadge, Toggle, Trouble } from "../src/state";
+import { Progress, StateBadge, Toggle, Trouble, explanations } from "../src/state";
 import { isBusy, useView } from "../src/store";
 import { readCatalogue } from "./catalogue";
 import { link, project as id, usePlace } from "./place";
@@ -13,7 +13,7 @@ const Resting = ({ project }: { project: Project }) => (
   <div className="resting">
     <Title>{project.name}</Title>
     {isBusy(project) ? (
-      <Progress key={project.state} state={project.state} />
+      <Progress key={project.state} text={explanations[project.state] ?? ""} />
     ) : (
       <>
         <p>Start the project to see its tables, users and files.</p>

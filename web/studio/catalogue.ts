@@ -66,7 +66,9 @@ export async function readCatalogue() {
   try {
     const tables = (await Promise.all(lists.map(read))).flat();
     tables.sort((a, b) => a.schema.localeCompare(b.schema) || a.name.localeCompare(b.name));
-    known.set({ tables, failure: "" });
+    const before = known.get();
+    if (before.failure || JSON.stringify(tables) !== JSON.stringify(before.tables))
+      known.set({ tables, failure: "" });
   } catch (error) {
     known.set({ ...known.get(), failure: (error as Error).message });
   }

@@ -6,13 +6,16 @@ import {
   closeBracketsKeymap,
   closeCompletion,
   completionKeymap,
+  ifNotIn,
+  selectedCompletion,
+  type CompletionContext,
 } from "@codemirror/autocomplete";
 import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
 import { PostgreSQL, SQLDialect, sql, type SQLNamespace } from "@codemirror/lang-sql";
 import { HighlightStyle, bracketMatching, syntaxHighlighting } from "@codemirror/language";
 import { setDiagnostics } from "@codemirror/lint";
 import { highlightSelectionMatches, searchKeymap } from "@codemirror/search";
-import { Compartment, EditorState } from "@codemirror/state";
+import { Compartment, EditorState, Prec } from "@codemirror/state";
 import {
   EditorView,
   drawSelection,
@@ -23,7 +26,8 @@ import {
 } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { useEffect, useRef, type MutableRefObject } from "react";
-import { useCatalogue, type Table } from "./catalogue";
+import { typeOf, useCatalogue, type Table } from "./catalogue";
+import { name } from "./database";
 
 // The words that make up statements. The database knows many more, but nearly all of those are names, too.
 const dialect = SQLDialect.define({
@@ -85,16 +89,54 @@ const look = EditorView.theme({
   },
 });
 
+const quoted = (word: string) =>
+  /^[a-z_][a-z0-9_]*$/.test(word) && !dialect.spec.keywords!.split(" ").includes(word) ? word : name(word);
+
+// The columns of all tables that the text names.
+const columnsOf = (tables: Table[]) => (context: CompletionContext) => {
+  const word = context.matchBefore(/[\w.]*/)!;
+  if (word.text.includes(".") || (!word.text && !context.explicit)) return null;
+  const words = new Set(context.state.doc.toString().match(/\w+/g));
+  const options = tables
+    .filter((table) => words.has(table.name))
+    .flatMap((table) =>
+      table.columns.map((column) => ({
+        label: column.name,
+        apply: quoted(column.name),
+        detail: `${table.name}, ${typeOf(column)}`,
+        boost: 1,
+      })),
+    );
+  return { from: word.from, options, validFor: /^\w*$/ };
+};
+
 function languageWith(tables: Table[]) {
   const schema: Record<string, Record<string, SQLNamespace>> = {};
   for (const table of tables)
-    (schema[table.schema] ??= {})[table.name] = table.columns.map(({ name, data_type, format }) => ({
-      label: name,
-      type: "property",
-      detail: data_type === "USER-DEFINED" ? format : data_type,
+    (schema[table.schema] ??= {})[table.name] = table.columns.map((column) => ({
+      label: column.name,
+      apply: quoted(column.name),
+      detail: typeOf(column),
     }));
-  return sql({ dialect, schema, defaultSchema: "public" });
+  const source = ifNotIn(["String", "LineComment", "BlockComment", "QuotedIdentifier"], columnsOf(tables));
+  return [
+    sql({ dialect, schema, defaultSchema: "public" }),
+    dialect.language.data.of({ autocomplete: source }),
+  ];
 }
+
+// Enter ends the line where the offered word stands there already.
+const leaveWhole = keymap.of([
+  {
+    key: "Enter",
+    run(view) {
+      const offered = selectedCompletion(view.state)?.label;
+      const { head } = view.state.selection.main;
+      if (offered && view.state.sliceDoc(0, head).endsWith(offered)) closeCompletion(view);
+      return false;
+    },
+  },
+]);
 
 interface EditorProps {
   view: MutableRefObject<EditorView | null>;
@@ -128,6 +170,7 @@ export function Editor({ view, label, text, ...more }: EditorProps) {
       state: EditorState.create({
         doc: text,
         extensions: [
+          Prec.highest(leaveWhole),
           keymap.of([
             ...keys,
             { key: "Tab", run: acceptCompletion }, // which else leads to the next part of the page

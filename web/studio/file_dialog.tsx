@@ -10,6 +10,8 @@ import { encodePath, gateway } from "./uploads";
 export interface Bucket {
   id: string;
   public: boolean;
+  file_size_limit: number | null;
+  allowed_mime_types: string[] | null;
 }
 
 export interface Entry {

@@ -9,17 +9,31 @@ import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "
 
 // ------------------------------------------------------------------------------------------ Buckets
 
+// "20 MB", or the bytes where that would be rounded.
+function limitText(bytes: number | null) {
+  if (bytes === null) return "";
+  const text = sizeText(bytes);
+  return text.includes(".") || text.includes(",") || text.endsWith("bytes") ? String(bytes) : text;
+}
+
 function BucketDialog({ bucket, onClose }: { bucket: Bucket | null; onClose: (name?: string) => void }) {
   const [name, setName] = useState("");
   const [open, setOpen] = useState(bucket?.public ?? false);
+  const [limit, setLimit] = useState(limitText(bucket?.file_size_limit ?? null));
+  const [types, setTypes] = useState(bucket?.allowed_mime_types?.join(", ") ?? "");
   const [deleting, setDeleting] = useState(false);
   const { act, busy, failure } = useAction();
   const one = `${buckets}/${encodeURIComponent(bucket?.id ?? "")}`;
   const submit = (event: FormEvent) => {
     event.preventDefault();
     act(async () => {
-      if (bucket) await ask("PATCH", one, { public: open });
-      else await ask("POST", buckets, { id: name.trim(), public: open });
+      const rules = {
+        public: open,
+        file_size_limit: limit.trim() || null,
+        allowed_mime_types: types.trim() ? types.trim().split(/[\s,]+/) : null,
+      };
+      if (bucket) await ask("PATCH", one, rules);
+      else await ask("POST", buckets, { id: name.trim(), ...rules });
       onClose(bucket?.id ?? name.trim());
     });
   };
@@ -37,6 +51,13 @@ function BucketDialog({ bucket, onClose }: { bucket: Bucket | null; onClose: (na
           hint="Anyone who has a file’s link can open it, without a key."
           checked={open}
           onChange={setOpen}
+        />
+        <Field label="Largest file (optional)" placeholder="20 MB" value={limit} onChange={setLimit} />
+        <Field
+          label="Kinds of files (optional)"
+          placeholder="image/*, application/pdf"
+          value={types}
+          onChange={setTypes}
         />
         <Failure text={failure} />
         {deleting ? (
@@ -71,7 +92,7 @@ function BucketDialog({ bucket, onClose }: { bucket: Bucket | null; onClose: (na
 
 // ------------------------------------------------------------------------------------------ Uploads
 
-function UploadLine({ upload, onDone }: { upload: Upload; onDone: () => void }) {
+function UploadLine({ upload }: { upload: Upload }) {
   const { name, file, sent, state, failure, exists } = upload;
   return (
     <li>
@@ -85,8 +106,12 @@ function UploadLine({ upload, onDone }: { upload: Upload; onDone: () => void }) 
           value={state === "sending" && !sent ? undefined : sent}
         />
       )}
-      {exists && <button onClick={() => replace(upload).then(onDone)}>Replace it</button>}
-      <button className="quiet" aria-label={`Cancel ${name}`} onClick={() => forget(upload)}>
+      {exists && <button onClick={() => replace(upload)}>Replace it</button>}
+      <button
+        className="quiet"
+        aria-label={`${state === "failed" ? "Dismiss" : "Cancel"} ${name}`}
+        onClick={() => forget(upload)}
+      >
         <Icon name="close" />
       </button>
     </li>
@@ -119,7 +144,8 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
   const [over, setOver] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const { act, busy, failure, forget: dismiss } = useAction();
-  const uploads = useUploads().filter((upload) => upload.bucket === bucket.id && upload.state !== "done");
+  const all = useUploads().filter((upload) => upload.bucket === bucket.id);
+  const uploads = all.filter(({ state }) => state !== "done");
   const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
   const folder = path.join("/");
   const whole = (name: string) => (folder ? `${folder}/${name}` : name);
@@ -129,7 +155,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
     reload,
   } = useLoaded(
     () => ask<Entry[]>("POST", objects + "/list", { path: folder, options: { limit: count + 1 } }),
-    [folder, count],
+    [folder, count, all.length - uploads.length], // each that has arrived
   );
   const entries = value?.slice(0, count);
 
@@ -137,7 +163,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
     upload(
       bucket.id,
       files.map(({ name, file }) => ({ name: whole(name), file })),
-    ).then(reload);
+    );
   const drop = (event: DragEvent) => {
     event.preventDefault();
     setOver(false);
@@ -196,7 +222,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
       <Failure text={unread} />
       <ul className="entries uploads">
         {uploads.map((upload) => (
-          <UploadLine key={upload.id} upload={upload} onDone={reload} />
+          <UploadLine key={upload.id} upload={upload} />
         ))}
       </ul>
       {entries?.length === 0 && <p className="hint">Nothing here yet.</p>}

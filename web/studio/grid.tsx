@@ -10,7 +10,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
 } from "react";
-import { Icon } from "../src/parts";
+import { Copy, Dialog, Icon } from "../src/parts";
 import { textOf, type Row } from "./database";
 
 export interface GridColumn {
@@ -28,7 +28,7 @@ interface GridProps {
   rows: Row[];
   editable?: boolean;
   onSort?: (column: number) => void;
-  onOpen: (row: number, column: number) => void;
+  onOpen: (row: number, column: number) => void; // column -1: the whole row
 }
 
 const height = 30; // of a row, as in studio.css
@@ -94,8 +94,10 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
   }, [active]);
 
   const template = useMemo(() => {
+    const step = Math.ceil(rows.length / 200);
+    const some = rows.filter((_, index) => index % step === 0 || index === rows.length - 1);
     const widths = columns.map(({ member, title, icon }) => {
-      const lengths = rows.slice(0, 200).map((row) => (textOf(row[member]) ?? "null").length);
+      const lengths = some.map((row) => (textOf(row[member]) ?? "null").length);
       const widest = Math.max(4, title.length + (icon ? 5 : 2), ...lengths);
       return `calc(${Math.min(widest, 48)}ch + 1.5rem)`;
     });
@@ -147,7 +149,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
     if (!place) return;
     setActive({ row: place.row, column: Math.max(0, place.column) });
     if (place.row < 0) onSort?.(place.column);
-    else if (place.column < 0) onOpen(place.row, 0);
+    else if (place.column < 0) onOpen(place.row, -1);
   };
   const open = (event: MouseEvent) => {
     const place = placeOf(event);
@@ -211,5 +213,30 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
         ))}
       </div>
     </div>
+  );
+}
+
+// A whole value, whose beginning a cell shows.
+export function ValueDialog({
+  column,
+  value,
+  onClose,
+}: {
+  column: string;
+  value: unknown;
+  onClose: () => void;
+}) {
+  const text = textOf(value);
+  const isObject = typeof value === "object" && value !== null && !text!.startsWith("\\x");
+  return (
+    <Dialog title={column} onClose={onClose}>
+      <pre className="whole" tabIndex={0}>
+        {text === null ? "null" : isObject ? JSON.stringify(value, null, 2) : text}
+      </pre>
+      <footer>
+        <button onClick={onClose}>Close</button>
+        <Copy what="value" text={() => text ?? ""} />
+      </footer>
+    </Dialog>
   );
 }

@@ -26,6 +26,9 @@ export const Split = ({ title, home, chosen, list, children }: SplitProps) => (
   </div>
 );
 
+// A line at the upper edge, once somebody has waited for a moment.
+export const Loading = () => <div className="late" role="progressbar" aria-label="Loading" />;
+
 // Why something didn't work, if it didn't.
 export const Failure = ({ text, onClose }: { text?: string; onClose?: () => void }) =>
   text ? (

@@ -84,6 +84,7 @@ export interface Query {
   running: AbortController | null;
   result: (Result & { time: number }) | null; // in milliseconds
   failure: Refusal | null;
+  stopped: boolean; // by the user
 }
 
 const queries = shared<Record<string, Query>>({});
@@ -103,7 +104,7 @@ function keepDraft(id: string, text: string | null) {
 
 const add = (id: string, saved: Snippet | null) => {
   const text = draftOf(id) ?? saved?.content.sql ?? "";
-  const query = { key: ++last, saved, text, running: null, result: null, failure: null };
+  const query = { key: ++last, saved, text, running: null, result: null, failure: null, stopped: false };
   queries.set({ ...queries.get(), [id]: query });
 };
 
@@ -134,16 +135,39 @@ export function begin(text: string) {
   add("new", null);
 }
 
+// Back to what is saved.
+export function discard(id: string) {
+  keepDraft(id, null);
+  add(id, queries.get()[id]!.saved);
+}
+
+// What a text would do to all rows of a table, if it is a single statement without a condition.
+export async function threatOf(sql: string) {
+  if (!/\b(delete|update)\b/i.test(sql)) return null;
+  try {
+    const { operation, statementCount, tables, whereClause } = await ask<{
+      operation: string;
+      statementCount: number;
+      tables: string[];
+      whereClause: string | null;
+    }>("POST", "/api/parse-query", { sql });
+    if (statementCount !== 1 || whereClause || !["DELETE", "UPDATE"].includes(operation)) return null;
+    return { deletes: operation === "DELETE", table: tables[0]! };
+  } catch {
+    return null; // the database will say what is wrong with it
+  }
+}
+
 export async function execute(key: number, sql: string) {
   const running = new AbortController();
   const began = performance.now();
-  change(key, { running, failure: null });
+  change(key, { running, failure: null, stopped: false });
   try {
     const result = await run(sql, running.signal);
     change(key, { running: null, result: { ...result, time: performance.now() - began } });
   } catch (error) {
     const stopped = running.signal.aborted;
-    change(key, { running: null, ...(!stopped && { failure: error as Refusal, result: null }) });
+    change(key, { running: null, stopped, result: null, failure: stopped ? null : (error as Refusal) });
     if (!stopped) throw error;
   } finally {
     if (/\b(create|alter|drop|comment)\b/i.test(sql)) readCatalogue();

@@ -31,6 +31,7 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
         <>
           {", refers to "}
           <a
+            target="_blank" // since this may hold changes
             href={link(
               "tables",
               key.target_table_schema,

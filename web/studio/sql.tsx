@@ -2,13 +2,15 @@
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
 import { Button, Copy, Dialog, Field, Icon, Title } from "../src/parts";
-import { csvOf, textOf, type Refusal, type Result } from "./database";
+import { csvOf, type Refusal, type Result } from "./database";
 import { Editor, markFault, takeText } from "./editor";
-import { Grid } from "./grid";
+import { Progress } from "../src/state";
+import { Grid, ValueDialog } from "./grid";
 import { Failure, Fault, Split, saveFile } from "./parts";
 import { link, replace, type SectionProps } from "./place";
 import {
   deleteFolder,
+  discard,
   execute,
   isChanged,
   open,
@@ -16,6 +18,7 @@ import {
   remove,
   renameFolder,
   save,
+  threatOf,
   type,
   useLibrary,
   useQueries,
@@ -179,22 +182,6 @@ function DeleteDialog({ id, name, onClose }: { id: string; name: string; onClose
 
 // ------------------------------------------------------------------------------------------ Results
 
-function ValueDialog({ column, value, onClose }: { column: string; value: unknown; onClose: () => void }) {
-  const text = textOf(value);
-  const isObject = typeof value === "object" && value !== null && !text!.startsWith("\\x");
-  return (
-    <Dialog title={column} onClose={onClose}>
-      <pre className="whole" tabIndex={0}>
-        {text === null ? "null" : isObject ? JSON.stringify(value, null, 2) : text}
-      </pre>
-      <footer>
-        <button onClick={onClose}>Close</button>
-        <Copy what="value" text={() => text ?? ""} />
-      </footer>
-    </Dialog>
-  );
-}
-
 const seconds = (time: number) =>
   time < 1000
     ? `${Math.ceil(time)} ms`
@@ -228,8 +215,8 @@ function Rows({ result, name }: { result: Result & { time: number }; name: strin
       <Grid label="Result" columns={drawn} rows={rows} onOpen={(row, column) => show({ row, column })} />
       {shown && (
         <ValueDialog
-          column={columns[shown.column]!}
-          value={rows[shown.row]![columns[shown.column]!]}
+          column={columns[shown.column] ?? `Row ${shown.row + 1}`}
+          value={shown.column < 0 ? rows[shown.row] : rows[shown.row]![columns[shown.column]!]}
           onClose={() => show(null)}
         />
       )}
@@ -241,16 +228,24 @@ function Rows({ result, name }: { result: Result & { time: number }; name: strin
 
 function QueryPage({ id, query }: { id: string; query: Query }) {
   const view = useRef<EditorView | null>(null);
+  const asking = useRef(false); // what the text would do, before it runs
   const [selects, setSelects] = useState(false);
+  const [threat, setThreat] = useState<Awaited<ReturnType<typeof threatOf>>>(null);
   const [dialog, setDialog] = useState<"save" | "delete" | null>(null);
   const folder = useLibrary().saved?.folders.find(({ id }) => id === query.saved?.folder_id)?.name ?? "";
   const { act, failure, forget } = useAction();
   const { saved, running, result } = query;
   const name = saved?.name ?? "New query";
 
-  const start = () => {
+  const start = async (anyway = false) => {
     const { sql, start } = takeText(view.current!);
     if (running || !sql.trim()) return;
+    if (asking.current) return;
+    asking.current = true;
+    const threat = anyway ? null : await threatOf(sql);
+    asking.current = false;
+    setThreat(threat);
+    if (threat) return;
     execute(query.key, sql).catch(({ message, position }: Refusal) => {
       if (position !== undefined && view.current) markFault(view.current, start + position, message);
     });
@@ -266,7 +261,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
         text={query.text}
         onChange={(text) => type(id, text)}
         onSelect={setSelects}
-        keys={{ "Mod-Enter": start, "Mod-s": keep }}
+        keys={{ "Mod-Enter": () => void start(), "Mod-s": keep }}
         focus
       />
       <div className="tools">
@@ -275,13 +270,19 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
             <Icon name="stop" /> Stop
           </button>
         ) : (
-          <button className="primary" title="Ctrl+Enter" onClick={start} disabled={!query.text.trim()}>
+          <button
+            className="primary"
+            title="Ctrl+Enter"
+            onClick={() => start()}
+            disabled={!query.text.trim()}
+          >
             <Icon name="start" /> {selects ? "Run selection" : "Run"}
           </button>
         )}
         <button title="Ctrl+S" onClick={keep} disabled={saved ? !isChanged(query) : !query.text.trim()}>
           {saved ? "Save" : "Save…"}
         </button>
+        {saved && isChanged(query) && <button onClick={() => discard(id)}>Discard changes</button>}
         {saved && (
           <>
             <button onClick={() => setDialog("save")}>Rename or move…</button>
@@ -290,13 +291,31 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
         )}
       </div>
       <Failure text={failure} onClose={forget} />
-      {running && (
-        <div className="progress">
-          <div role="progressbar" aria-label="Running" />
-        </div>
+      {running && <Progress text="Running." />}
+      {query.stopped && (
+        <p className="hint" role="status">
+          Stopped.
+        </p>
       )}
       {query.failure && <Fault failure={query.failure} />}
       {result && <Rows key={result.time} result={result} name={name} />}
+      {threat && (
+        <Dialog
+          title={threat.deletes ? "Delete all rows?" : "Change all rows?"}
+          onClose={() => setThreat(null)}
+        >
+          <p>
+            This statement has no “where”, so it {threat.deletes ? "deletes" : "changes"} every row of{" "}
+            {threat.table}.
+          </p>
+          <footer>
+            <button className="danger" onClick={() => start(true)}>
+              Run it
+            </button>
+            <button onClick={() => setThreat(null)}>Cancel</button>
+          </footer>
+        </Dialog>
+      )}
       {dialog === "save" && <SaveDialog id={id} query={query} onClose={() => setDialog(null)} />}
       {dialog === "delete" && <DeleteDialog id={id} name={name} onClose={() => setDialog(null)} />}
     </>

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Icon, Section } from "../src/parts";
 import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import { database, run } from "./database";
-import { Failure } from "./parts";
+import { Failure, Loading } from "./parts";
 import { link } from "./place";
 import { begin } from "./queries";
 import { ask, useLoaded } from "./tasks";
@@ -75,7 +75,7 @@ async function readMore(table: Table) {
 }
 
 export function Structure({ table }: { table: Table }) {
-  const { value, failure } = useLoaded(() => readMore(table), [table]);
+  const { value, failure, loading } = useLoaded(() => readMore(table), [table]);
   const leading = referencesOf(table);
   const coming = table.relationships.filter((key) => !leading.includes(key));
   const isTable = table.kind === "table";
@@ -91,6 +91,7 @@ export function Structure({ table }: { table: Table }) {
   };
   return (
     <div className="structure">
+      {loading && <Loading />}
       <Failure text={failure} />
       <Section title="Columns" hint={table.comment}>
         <List
@@ -146,7 +147,7 @@ export function Structure({ table }: { table: Table }) {
             hint={
               table.rls_enabled
                 ? "Row-level security is on: the API returns only what these policies allow."
-                : "Row-level security is off: these policies don’t apply, and whoever has a key can use all rows."
+                : "Row-level security is off: these policies don’t apply, and whoever has a key can read and change every row."
             }
           >
             {value.policies.length ? (

@@ -1,10 +1,10 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useState } from "react";
 import { Icon } from "../src/parts";
-import { isKey, referencesOf, typeOf, type Table } from "./catalogue";
+import { isKey, readCatalogue, referencesOf, typeOf, type Table } from "./catalogue";
 import type { Row } from "./database";
-import { Grid } from "./grid";
-import { Failure } from "./parts";
+import { Grid, ValueDialog } from "./grid";
+import { Failure, Loading } from "./parts";
 import { RowEditor } from "./row_editor";
 import { member, operators, readRows, takesValue, type Filter, type Wanted } from "./rows";
 import { useLoaded } from "./tasks";
@@ -60,6 +60,7 @@ function Filters({ table, filters, onChange }: FiltersProps) {
 export function TableRows({ table, filter }: { table: Table; filter?: Filter }) {
   const [wanted, want] = useState<Wanted>({ filters: filter ? [filter] : [], order: null, page: 0 });
   const [edited, edit] = useState<{ row: Row | null; column: number } | null>(null);
+  const [shown, show] = useState<{ row: Row; column: number } | null>(null); // of a view
   const { filters, order, page } = wanted;
   const { value, failure, loading, reload } = useLoaded(
     async (signal) => {
@@ -98,6 +99,10 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
     want({ ...wanted, order: next, page: 0 });
   };
   const guess = table.live_rows_estimate ?? 0;
+  const refresh = () => {
+    readCatalogue(); // others may have changed its columns
+    reload();
+  };
   const last = value ? value.first + value.rows.length : 0;
 
   return (
@@ -127,7 +132,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
         >
           Filter
         </button>
-        <button className="quiet" aria-label="Reload" title="Reload" onClick={reload}>
+        <button className="quiet" aria-label="Reload" title="Reload" onClick={refresh}>
           <Icon name="again" />
         </button>
         {value && (
@@ -175,7 +180,15 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
           rows={value.rows}
           editable={editable}
           onSort={sort}
-          onOpen={(row, column) => editable && edit({ row: value.rows[row]!, column })}
+          onOpen={(row, column) => (editable ? edit : show)({ row: value.rows[row]!, column })}
+        />
+      )}
+      {loading && <Loading />}
+      {shown && (
+        <ValueDialog
+          column={columns[Math.max(0, shown.column)]!.title}
+          value={shown.row[member(Math.max(0, shown.column))]}
+          onClose={() => show(null)}
         />
       )}
       {edited && (

@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react";
 import { Icon, Notice, Title } from "../src/parts";
 import { readCatalogue, useCatalogue, type Table } from "./catalogue";
-import { Failure, Split } from "./parts";
+import { Failure, Loading, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import { begin } from "./queries";
 import { Structure } from "./structure";
@@ -95,7 +95,7 @@ function TablePage({ table, path }: { table: Table; path: string[] }) {
 export default function Tables({ path: [schema = "public", name, ...path] }: SectionProps) {
   const { tables, failure } = useCatalogue();
   useEffect(() => void readCatalogue(), [name]);
-  if (!tables) return <Failure text={failure} />;
+  if (!tables) return failure ? <Failure text={failure} /> : <Loading />;
   const table = tables.find((table) => table.schema === schema && table.name === name);
   return (
     <Split

@@ -28,6 +28,11 @@ export const forget = ({ id, control }: Upload) => {
   uploads.set(uploads.get().filter((upload) => upload.id !== id));
 };
 
+// Leaving the page would end them.
+addEventListener("beforeunload", (event) => {
+  if (uploads.get().some(({ state }) => state === "waiting" || state === "sending")) event.preventDefault();
+});
+
 class Exists extends Error {}
 
 async function sent(method: string, path: string, more: Omit<RequestInit, "method">) {
@@ -151,8 +156,12 @@ async function filesBelow(entry: FileSystemEntry): Promise<{ name: string; file:
   return (await Promise.all(entries.map(filesBelow))).flat();
 }
 
-// All files that were dropped, with those in folders.
+// All files that were dropped, with those in folders. What comes from other pages has no place on the disk.
 export async function droppedFiles({ items }: DataTransfer) {
-  const entries = [...items].map((item) => item.webkitGetAsEntry()).filter((entry) => entry !== null);
-  return (await Promise.all(entries.map(filesBelow))).flat();
+  const found = [...items].map((item) => {
+    const entry = item.webkitGetAsEntry();
+    const file = item.getAsFile();
+    return entry ? filesBelow(entry) : file ? [{ name: file.name, file }] : [];
+  });
+  return (await Promise.all(found)).flat();
 }

@@ -1,9 +1,9 @@
 // The people who have an account in the project's own sign-in.
 import { useState, type FormEvent } from "react";
-import { Button, Dialog, Field, Icon, Switch, Title } from "../src/parts";
+import { Button, Dialog, Field, Icon, Notice, Switch, Title } from "../src/parts";
 import { linkTo } from "../src/route";
 import { literal, run } from "./database";
-import { Choice, Failure, Time } from "./parts";
+import { Choice, Failure, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 
@@ -56,6 +56,15 @@ function stateOf({ banned, confirmed, invited }: User) {
 
 type Done = (changed: boolean) => void;
 
+const MailFailure = ({ text }: { text: string }) =>
+  text.includes("no mail server") ? (
+    <Notice tone="bad" title="This project can’t send email yet.">
+      <a href={"/" + linkTo(project, "settings")}>Set up an SMTP server</a>
+    </Notice>
+  ) : (
+    <Failure text={text} />
+  );
+
 function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
   const [email, setEmail] = useState("");
   const [password, setPassword] = useState("");
@@ -66,7 +75,6 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
     const user = invites ? { email } : { email, password, email_confirm: confirm };
     act(() => ask("POST", address + (invites ? "invite" : "users"), user).then(() => onClose(true)));
   };
-  const withoutMail = failure.includes("no mail server");
   return (
     <Dialog title={invites ? "Invite a user" : "Create a user"} onClose={() => onClose(false)}>
       <form onSubmit={submit}>
@@ -96,10 +104,7 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
             />
           </>
         )}
-        <Failure text={withoutMail ? "This project can’t send email yet." : failure} />
-        {withoutMail && (
-          <a href={"/" + linkTo(project, "settings")}>Set up an SMTP server in the project’s settings</a>
-        )}
+        <MailFailure text={failure} />
         <footer>
           <Button className="primary" busy={busy}>
             {invites ? "Send invitation" : "Create user"}
@@ -123,9 +128,11 @@ const bans: [duration: string, title: string][] = [
 function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
   const [duration, setDuration] = useState(bans[0]![0]);
   const [deleting, setDeleting] = useState(false);
+  const [sent, setSent] = useState(false);
   const { act, busy, failure } = useAction();
   const one = `${address}users/${user.id}`;
   const end = (action: Promise<unknown>) => action.then(() => onClose(true));
+  const recover = () => ask("POST", address + "recover", { email: user.email });
   const ban = (ban_duration: string) => act(() => end(ask("PATCH", one, { ban_duration })));
   return (
     <Dialog title={user.email ?? "User without an email address"} onClose={() => onClose(false)}>
@@ -146,7 +153,8 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
           </div>
         ))}
       </dl>
-      <Failure text={failure} />
+      <MailFailure text={failure} />
+      {sent && <Notice tone="good">They’ll get an email with a link to choose a new password.</Notice>}
       {deleting ? (
         <footer>
           <span>Delete this user? It can’t be undone.</span>
@@ -167,6 +175,11 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
             <Button busy={busy} onClick={() => ban(user.banned ? "none" : duration)}>
               {user.banned ? "Lift ban" : "Ban user"}
             </Button>
+            {user.email && (
+              <Button busy={busy} onClick={() => act(() => recover().then(() => setSent(true)))}>
+                Send password link
+              </Button>
+            )}
             <button onClick={() => onClose(false)}>Close</button>
             <button className="danger last" onClick={() => setDeleting(true)}>
               Delete user
@@ -185,7 +198,7 @@ export default function Users(_: SectionProps) {
   const [order, setOrder] = useState(Object.keys(orders)[0]!);
   const [page, setPage] = useState(0);
   const [dialog, show] = useState<"create" | "invite" | User | null>(null);
-  const { value, failure, reload } = useLoaded(
+  const { value, failure, loading, reload } = useLoaded(
     (signal) => readUsers(wanted.trim(), order, page, signal),
     [wanted, order, page],
   );
@@ -196,6 +209,7 @@ export default function Users(_: SectionProps) {
   return (
     <div className="page">
       <Title>Users</Title>
+      {loading && <Loading />}
       <div className="tools">
         <button className="primary" onClick={() => show("create")}>
           <Icon name="plus" /> Create user
