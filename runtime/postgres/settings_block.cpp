@@ -54,6 +54,8 @@ std::string without_block(std::string_view text) {
 void keep_settings(const std::filesystem::path& data_dir,
                    const std::vector<std::pair<std::string, std::string>>& settings) {
   const std::filesystem::path path = data_dir / "postgresql.conf";
+  // The database could have put a link there, to be shown a file from elsewhere.
+  if (is_symlink(path)) throw Error(path.string() + " is a symbolic link");
   const std::string before = files::read(path, 10 << 20);
   std::string text = within(path.string(), [&] { return without_block(before); });
   if (!text.empty() && text.back() != '\n') text += '\n';

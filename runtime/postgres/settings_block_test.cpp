@@ -26,6 +26,9 @@ TEST(SettingsBlock, ReplacesOnlyItself) {
     EXPECT_THROW(kept("a\n" + damaged, "1"), Error) << damaged;
     EXPECT_EQ(files::read(folder / "postgresql.conf", 1000), "a\n" + damaged);
   }
+  std::filesystem::rename(folder / "postgresql.conf", folder / "elsewhere");
+  std::filesystem::create_symlink("elsewhere", folder / "postgresql.conf");
+  EXPECT_THROW(keep_settings(folder, {}), Error);
 }
 
 }  // namespace
