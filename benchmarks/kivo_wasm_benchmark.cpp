@@ -71,7 +71,8 @@ long resident(const Child& run) {
     std::error_code gone;
     if (id == 0 || getsid(id) != run.id() || read_symlink(entry.path() / "exe", gone) != KIVO_WASM) continue;
     std::ifstream arguments(entry.path() / "cmdline");
-    if (std::string(std::istreambuf_iterator<char>(arguments), {}).find("postgres-guest") != std::string::npos)
+    if (std::string(std::istreambuf_iterator<char>(arguments), {}).find("postgres-guest") !=
+        std::string::npos)
       continue;
     long size = 0, part = 0;
     std::ifstream(entry.path() / "statm") >> size >> part;
