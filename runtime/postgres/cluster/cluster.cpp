@@ -211,7 +211,7 @@ void Cluster::end(std::shared_ptr<Process> process, int status) {
   timers_.cancel(id);
   segments_.detach_all(id);
   shared_.pages.give_back_all(Pages::Owner(number));
-  if (place) place->clear();
+  const bool clean = place && place->clear();
 
   uint32_t sleeper = 0;
   {
@@ -228,7 +228,7 @@ void Cluster::end(std::shared_ptr<Process> process, int status) {
     else if (entry.parent != host)
       sleeper = post(entry.parent, processes_.at(entry.parent), SIGCHLD);
     Seat& seat = seats_[number];
-    const bool usable = !seat.stopped && !(status & 0x7f) && count(Seat::State::ready) < most_ready;
+    const bool usable = clean && !seat.stopped && !(status & 0x7f) && count(Seat::State::ready) < most_ready;
     seat.state = usable ? Seat::State::ready : Seat::State::leaving;
     changed_.notify_all();
   }

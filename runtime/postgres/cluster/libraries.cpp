@@ -81,11 +81,13 @@ uint32_t LoadedLibraries::find(int number, const std::string& name) {
   return *found;
 }
 
-void LoadedLibraries::close_all() {
+bool LoadedLibraries::close_all() {
+  bool cleared = true;
   for (Loaded& library : loaded_) {
     if (!std::exchange(library.open, false) || !library.placed.program().data_size) continue;
-    pages_.clear(library.placed.data, whole_pages(library.placed.program().data_size));
+    cleared &= pages_.clear(library.placed.data, whole_pages(library.placed.program().data_size));
   }
+  return cleared;
 }
 
 void LoadedLibraries::load(std::shared_ptr<Program> program, const std::string& path) {

@@ -53,8 +53,8 @@ class LoadedLibraries {
   // Where a variable lies in the memory, or a function in the table. Throws a LinkError.
   uint32_t find(int number, const std::string& name);
 
-  // The process has ended.
-  void close_all();
+  // The process has ended. False when the next one would find its data.
+  bool close_all();
 
  private:
   struct Loaded {

@@ -28,9 +28,9 @@ void Place::run(host::Guest& guest) {
   program_.run("_start");
 }
 
-void Place::clear() {
-  libraries_.close_all();
-  shared_.pages.clear(program_.data, shared_.room());
+bool Place::clear() {
+  const bool libraries = libraries_.close_all();
+  return shared_.pages.clear(program_.data, shared_.room()) && libraries;
 }
 
 }  // namespace kivo::cluster

@@ -33,8 +33,8 @@ class Place {
   // Runs the program from its beginning. Throws what ended it, unless it returned.
   void run(host::Guest& guest);
 
-  // Gives back the memory that the last process used.
-  void clear();
+  // Gives back the memory that the last process used. False when it can't: then no other may run here.
+  bool clear();
 
   // Ends what runs, and all that would run here. From any thread.
   void stop() { store_.stop(); }
