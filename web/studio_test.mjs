@@ -105,6 +105,13 @@ test("rows are found by filters and sorted", async () => {
   await page.getByLabel("Comparison").selectOption("contains");
   await page.getByLabel("Value").fill("LM 77");
   await see("11 rows");
+  await page.getByRole("grid").focus();
+  for (const key of ["Control+Home", "Shift+ArrowDown", "Shift+ArrowDown", "Control+c"])
+    await page.keyboard.press(key);
+  assert.match(await clipboard(), /^id\ttitle\t.*(\r\n\d+\tFilm .*){3}\r\n$/);
+  await press("Delete 3 rows…");
+  await press("Delete");
+  await see("8 rows");
   await press("Remove filter");
 });
 

@@ -90,14 +90,14 @@ export function textOf(value: unknown): string | null {
   return "\\x" + data.map((byte: number) => byte.toString(16).padStart(2, "0")).join("");
 }
 
-// Null is nothing at all, and an empty text a pair of quotes.
-export function csvOf({ columns, rows }: Result) {
+// Null is nothing at all, and an empty text a pair of quotes. Spreadsheets take tabs from the clipboard.
+export function csvOf({ columns, rows }: Result, separator = ",") {
   const field = (text: string | null) =>
     text === null
       ? ""
-      : text === "" || /[",\r\n]|^\s|\s$/.test(text)
+      : text === "" || /[",\t\r\n]|^\s|\s$/.test(text)
         ? `"${text.replaceAll('"', '""')}"`
         : text;
-  const line = (texts: (string | null)[]) => texts.map(field).join(",") + "\r\n";
+  const line = (texts: (string | null)[]) => texts.map(field).join(separator) + "\r\n";
   return line(columns) + rows.map((row) => line(columns.map((column) => textOf(row[column])))).join("");
 }

@@ -2,17 +2,11 @@
 import { useState, type FormEvent } from "react";
 import { Button, Copy, Dialog, Field, Icon } from "../src/parts";
 import { useView } from "../src/store";
-import { Choice, Failure, sizeText } from "./parts";
+import { buckets, type Bucket } from "./bucket_dialog";
+import { Choice, DialogEnd, Failure, sizeText } from "./parts";
 import { project } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 import { encodePath, gateway } from "./uploads";
-
-export interface Bucket {
-  id: string;
-  public: boolean;
-  file_size_limit: number | null;
-  allowed_mime_types: string[] | null;
-}
 
 export interface Entry {
   name: string;
@@ -20,8 +14,6 @@ export interface Entry {
   updated_at: string | null;
   metadata: { size: number; mimetype: string } | null;
 }
-
-export const buckets = `/api/platform/storage/${project}/buckets`;
 
 const longest = 100_000; // bytes of a text that are shown
 
@@ -86,7 +78,6 @@ interface FileDialogProps {
 
 export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
   const [to, setTo] = useState(path);
-  const [deleting, setDeleting] = useState(false);
   const { act, busy, failure } = useAction();
   const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
   const address = `${gateway}/storage/v1/object/${encodePath(`${bucket.id}/${path}`)}`;
@@ -108,35 +99,18 @@ export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
           {to.trim() !== path && <Button busy={busy}>Move</Button>}
         </Field>
         <Failure text={failure} />
-        {deleting ? (
-          <footer>
-            <span>Delete this file?</span>
-            <Button
-              type="button"
-              className="danger"
-              busy={busy}
-              autoFocus
-              onClick={() => act(() => end(ask("DELETE", objects, { paths: [path] })))}
-            >
-              Delete
-            </Button>
-            <button type="button" onClick={() => setDeleting(false)}>
-              Keep
-            </button>
-          </footer>
-        ) : (
-          <footer>
-            <a className="button" href={address} download={entry.name}>
-              <Icon name="down" /> Download
-            </a>
-            <button type="button" onClick={() => onClose(false)}>
-              Close
-            </button>
-            <button type="button" className="danger last" onClick={() => setDeleting(true)}>
-              Delete file
-            </button>
-          </footer>
-        )}
+        <DialogEnd
+          busy={busy}
+          what="file"
+          onDelete={() => act(() => end(ask("DELETE", objects, { paths: [path] })))}
+        >
+          <a className="button" href={address} download={entry.name}>
+            <Icon name="down" /> Download
+          </a>
+          <button type="button" onClick={() => onClose(false)}>
+            Close
+          </button>
+        </DialogEnd>
       </form>
     </Dialog>
   );

@@ -1,94 +1,12 @@
 // The files that the project's storage keeps, in buckets and folders.
-import { useState, type DragEvent, type FormEvent } from "react";
-import { Button, Dialog, Field, Icon, Notice, Switch, Title } from "../src/parts";
-import { FileDialog, buckets, type Bucket, type Entry } from "./file_dialog";
+import { useState, type DragEvent } from "react";
+import { Button, Icon, Notice, Title } from "../src/parts";
+import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
+import { FileDialog, type Entry } from "./file_dialog";
 import { Failure, Split, Time, sizeText } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "./uploads";
-
-// ------------------------------------------------------------------------------------------ Buckets
-
-// "20 MB", or the bytes where that would be rounded.
-function limitText(bytes: number | null) {
-  if (bytes === null) return "";
-  const text = sizeText(bytes);
-  return text.includes(".") || text.includes(",") || text.endsWith("bytes") ? String(bytes) : text;
-}
-
-function BucketDialog({ bucket, onClose }: { bucket: Bucket | null; onClose: (name?: string) => void }) {
-  const [name, setName] = useState("");
-  const [open, setOpen] = useState(bucket?.public ?? false);
-  const [limit, setLimit] = useState(limitText(bucket?.file_size_limit ?? null));
-  const [types, setTypes] = useState(bucket?.allowed_mime_types?.join(", ") ?? "");
-  const [deleting, setDeleting] = useState(false);
-  const { act, busy, failure } = useAction();
-  const one = `${buckets}/${encodeURIComponent(bucket?.id ?? "")}`;
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    act(async () => {
-      const rules = {
-        public: open,
-        file_size_limit: limit.trim() || null,
-        allowed_mime_types: types.trim() ? types.trim().split(/[\s,]+/) : null,
-      };
-      if (bucket) await ask("PATCH", one, rules);
-      else await ask("POST", buckets, { id: name.trim(), ...rules });
-      onClose(bucket?.id ?? name.trim());
-    });
-  };
-  const remove = async () => {
-    await ask("POST", one + "/empty", {});
-    await ask("DELETE", one, {});
-    onClose("");
-  };
-  return (
-    <Dialog title={bucket ? bucket.id : "New bucket"} onClose={() => onClose()}>
-      <form onSubmit={submit}>
-        {!bucket && <Field label="Name" value={name} onChange={setName} required />}
-        <Switch
-          label="Public"
-          hint="Anyone who has a file’s link can open it, without a key."
-          checked={open}
-          onChange={setOpen}
-        />
-        <Field label="Largest file (optional)" placeholder="20 MB" value={limit} onChange={setLimit} />
-        <Field
-          label="Kinds of files (optional)"
-          placeholder="image/*, application/pdf"
-          value={types}
-          onChange={setTypes}
-        />
-        <Failure text={failure} />
-        {deleting ? (
-          <footer>
-            <span>Delete the bucket with all its files?</span>
-            <Button type="button" className="danger" busy={busy} autoFocus onClick={() => act(remove)}>
-              Delete
-            </Button>
-            <button type="button" onClick={() => setDeleting(false)}>
-              Keep
-            </button>
-          </footer>
-        ) : (
-          <footer>
-            <Button className="primary" busy={busy}>
-              {bucket ? "Save" : "Create bucket"}
-            </Button>
-            <button type="button" onClick={() => onClose()}>
-              Cancel
-            </button>
-            {bucket && (
-              <button type="button" className="danger last" onClick={() => setDeleting(true)}>
-                Delete bucket
-              </button>
-            )}
-          </footer>
-        )}
-      </form>
-    </Dialog>
-  );
-}
 
 // ------------------------------------------------------------------------------------------ Uploads
 
@@ -120,6 +38,9 @@ function UploadLine({ upload }: { upload: Upload }) {
 
 // -------------------------------------------------------------------------------------------- Files
 
+// A file may have the name of a folder.
+const markOf = ({ id, name }: Entry) => (id ? name : name + "/");
+
 const usual = 200; // entries that are read at once
 
 async function namesBelow(bucket: string, folder: string) {
@@ -129,7 +50,7 @@ async function namesBelow(bucket: string, folder: string) {
     const page: { hasNext: boolean; nextCursor: string | null; objects: { name: string }[] } = await ask(
       "POST",
       `${buckets}/${encodeURIComponent(bucket)}/objects/list-v2`,
-      { prefix: folder + "/", limit: 1000, ...(cursor && { cursor }) },
+      { prefix: folder, limit: 1000, ...(cursor && { cursor }) },
     );
     names.push(...page.objects.map(({ name }) => name));
     cursor = page.hasNext ? page.nextCursor : null;
@@ -170,9 +91,8 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
     act(async () => void add(await droppedFiles(event.dataTransfer)));
   };
   const remove = async () => {
-    for (const name of chosen) {
-      const isFolder = entries?.some((entry) => entry.name === name && !entry.id);
-      const names = isFolder ? await namesBelow(bucket.id, whole(name)) : [whole(name)];
+    for (const mark of chosen) {
+      const names = mark.endsWith("/") ? await namesBelow(bucket.id, whole(mark)) : [whole(mark)];
       while (names.length) await ask("DELETE", objects, { paths: names.splice(0, 1000) });
     }
     choose([]);
@@ -207,7 +127,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
           (deleting ? (
             <>
               <Button className="danger" busy={busy} autoFocus onClick={() => act(remove)}>
-                Delete {chosen.length === 1 ? `“${chosen[0]}”` : `these ${chosen.length}`}
+                Delete {chosen.length === 1 ? `“${chosen[0]!.replace(/\/$/, "")}”` : `these ${chosen.length}`}
               </Button>
               <button onClick={() => setDeleting(false)}>Cancel</button>
             </>
@@ -228,14 +148,16 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
       {entries?.length === 0 && <p className="hint">Nothing here yet.</p>}
       <ul className="entries">
         {entries?.map((entry) => (
-          <li key={entry.name}>
+          <li key={markOf(entry)}>
             <input
               type="checkbox"
               aria-label={`Select ${entry.name}`}
-              checked={chosen.includes(entry.name)}
+              checked={chosen.includes(markOf(entry))}
               onChange={({ target }) =>
                 choose(
-                  target.checked ? [...chosen, entry.name] : chosen.filter((name) => name !== entry.name),
+                  target.checked
+                    ? [...chosen, markOf(entry)]
+                    : chosen.filter((mark) => mark !== markOf(entry)),
                 )
               }
             />

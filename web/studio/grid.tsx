@@ -11,7 +11,7 @@ import {
   type MouseEvent,
 } from "react";
 import { Copy, Dialog, Icon } from "../src/parts";
-import { textOf, type Row } from "./database";
+import { csvOf, textOf, type Row } from "./database";
 
 export interface GridColumn {
   member: string; // of each row
@@ -29,6 +29,7 @@ interface GridProps {
   editable?: boolean;
   onSort?: (column: number) => void;
   onOpen: (row: number, column: number) => void; // column -1: the whole row
+  onSelect?: (rows: Row[]) => void; // those from where Shift was held on
 }
 
 const height = 30; // of a row, as in studio.css
@@ -40,12 +41,13 @@ interface LineProps {
   index: number;
   row: Row;
   columns: GridColumn[];
+  chosen: boolean;
   active: number; // column, if it is in this row
   editable?: boolean;
 }
 
-const Line = memo(({ id, index, row, columns, active, editable }: LineProps) => (
-  <div role="row" aria-rowindex={index + 2} data-row={index} className={active >= 0 ? "row active" : "row"}>
+const Line = memo(({ id, index, row, columns, chosen, active, editable }: LineProps) => (
+  <div role="row" aria-rowindex={index + 2} data-row={index} className={chosen ? "row active" : "row"}>
     <div role="rowheader" data-column={-1}>
       {editable ? <Icon name="edit" /> : index + 1}
     </div>
@@ -67,11 +69,11 @@ const Line = memo(({ id, index, row, columns, active, editable }: LineProps) => 
   </div>
 ));
 
-export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridProps) {
+export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect }: GridProps) {
   const id = useId();
   const box = useRef<HTMLDivElement>(null);
   const [view, setView] = useState({ first: 0, count: 0 });
-  const [active, setActive] = useState({ row: 0, column: 0 });
+  const [active, setActive] = useState({ row: 0, column: 0, from: 0 }); // rows are chosen from there on
   const moved = useRef(false); // by the keyboard, so that the place has to come into view
   const count = Math.min(rows.length, most);
 
@@ -104,9 +106,16 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
     return `${editable ? 2.2 : 1.4 + String(count).length * 0.55}rem ${widths.join(" ")} 1fr`;
   }, [columns, rows]);
 
-  const go = (row: number, column: number) => {
+  const first = Math.min(active.from, active.row);
+  const last = Math.max(active.from, active.row);
+  const choose = (row: number, column: number, more: boolean) => {
+    const from = more ? Math.max(0, active.from) : row;
+    setActive({ row, column, from });
+    onSelect?.(rows.slice(Math.max(0, Math.min(from, row)), Math.max(from, row) + 1));
+  };
+  const go = (row: number, column: number, more: boolean) => {
     const to = {
-      row: Math.max(onSort ? -1 : 0, Math.min(row, count - 1)),
+      row: Math.max(onSort && !more ? -1 : 0, Math.min(row, count - 1)),
       column: Math.max(0, Math.min(column, columns.length - 1)),
     };
     const { scrollTop, clientHeight } = box.current!;
@@ -115,7 +124,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
     if (top + 2 * height > scrollTop + clientHeight) box.current!.scrollTop = top + 2 * height - clientHeight;
     look();
     moved.current = true;
-    setActive(to);
+    choose(to.row, to.column, more);
   };
   const press = (event: KeyboardEvent) => {
     const { row, column } = active;
@@ -132,7 +141,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
       End: [all ? count : row, columns.length],
     };
     const way = ways[event.key];
-    if (way) go(...way);
+    if (way) go(...way, event.shiftKey);
     else if (event.key !== "Enter") return;
     else if (row < 0) onSort!(column);
     else if (row < count) onOpen(row, column);
@@ -147,9 +156,9 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
   const click = (event: MouseEvent) => {
     const place = placeOf(event);
     if (!place) return;
-    setActive({ row: place.row, column: Math.max(0, place.column) });
-    if (place.row < 0) onSort?.(place.column);
-    else if (place.column < 0) onOpen(place.row, -1);
+    if (place.row < 0) return onSort?.(place.column);
+    choose(place.row, Math.max(0, place.column), event.shiftKey);
+    if (place.column < 0 && !event.shiftKey) onOpen(place.row, -1);
   };
   const open = (event: MouseEvent) => {
     const place = placeOf(event);
@@ -158,12 +167,20 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
   const copy = (event: ClipboardEvent) => {
     const column = columns[active.column];
     if (getSelection()?.toString() || active.row < 0 || !column) return;
-    event.clipboardData.setData("text/plain", textOf(rows[active.row]?.[column.member]) ?? "");
+    const titles = columns.map(({ title }) => title);
+    const lines = rows
+      .slice(first, last + 1)
+      .map((row) => Object.fromEntries(columns.map(({ member, title }) => [title, row[member]])));
+    const text =
+      first === last
+        ? (textOf(rows[active.row]?.[column.member]) ?? "")
+        : csvOf({ columns: titles, rows: lines }, "\t");
+    event.clipboardData.setData("text/plain", text);
     event.preventDefault();
   };
 
-  const first = Math.max(0, view.first - 8);
-  const drawn = rows.slice(first, Math.min(count, view.first + view.count + 8));
+  const start = Math.max(0, view.first - 8);
+  const drawn = rows.slice(start, Math.min(count, view.first + view.count + 8));
   return (
     <div
       ref={box}
@@ -177,6 +194,11 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
       style={{ "--columns": template } as React.CSSProperties}
       onScroll={look}
       onKeyDown={press}
+      onMouseDown={(event) => {
+        if (!event.shiftKey) return;
+        event.preventDefault(); // chooses rows, not letters
+        box.current!.focus();
+      }}
       onClick={click}
       onDoubleClick={open}
       onCopy={copy}
@@ -199,15 +221,16 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen }: GridPro
           </div>
         ))}
       </div>
-      <div role="rowgroup" style={{ height: count * height, paddingTop: first * height }}>
+      <div role="rowgroup" style={{ height: count * height, paddingTop: start * height }}>
         {drawn.map((row, index) => (
           <Line
-            key={first + index}
+            key={start + index}
             id={id}
-            index={first + index}
+            index={start + index}
+            chosen={first <= start + index && start + index <= last}
             row={row}
             columns={columns}
-            active={active.row === first + index ? active.column : -1}
+            active={active.row === start + index ? active.column : -1}
             editable={editable}
           />
         ))}

@@ -1,6 +1,6 @@
 // What the sections of the Studio have in common.
-import { useId, type ReactNode } from "react";
-import { Icon, Notice, Reason } from "../src/parts";
+import { useId, useState, type ReactNode } from "react";
+import { Button, Icon, Notice, Reason } from "../src/parts";
 import type { Refusal } from "./database";
 
 interface SplitProps {
@@ -44,6 +44,41 @@ export const Fault = ({ failure }: { failure: Refusal }) => (
     {failure.more?.hint && <p>{failure.more.hint}</p>}
   </Notice>
 );
+
+interface DialogEndProps {
+  children: ReactNode; // buttons
+  busy: boolean;
+  what: string; // that can be deleted
+  question?: string;
+  onDelete?: () => void;
+}
+
+// The buttons of a dialog. Deleting asks once more.
+export function DialogEnd({ children, busy, what, question, onDelete }: DialogEndProps) {
+  const [asks, setAsks] = useState(false);
+  if (!asks)
+    return (
+      <footer>
+        {children}
+        {onDelete && (
+          <button type="button" className="danger last" onClick={() => setAsks(true)}>
+            Delete {what}
+          </button>
+        )}
+      </footer>
+    );
+  return (
+    <footer>
+      <span>{question ?? `Delete this ${what}?`}</span>
+      <Button type="button" className="danger" busy={busy} autoFocus onClick={onDelete}>
+        Delete
+      </Button>
+      <button type="button" onClick={() => setAsks(false)}>
+        Cancel
+      </button>
+    </footer>
+  );
+}
 
 interface ChoiceProps {
   label: string;

@@ -3,9 +3,9 @@ import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent, type M
 import { Button, Dialog, Field, Icon } from "../src/parts";
 import { isKey, referencesOf, typeOf, type Column, type Table } from "./catalogue";
 import type { Refusal, Row } from "./database";
-import { Choice, Fault } from "./parts";
+import { Choice, DialogEnd, Fault } from "./parts";
 import { link } from "./place";
-import { deleteRow, insertRow, isText, isWritable, member, updateRow, type Values } from "./rows";
+import { deleteRows, insertRow, isText, isWritable, member, updateRow, type Values } from "./rows";
 
 interface ValueProps {
   table: Table;
@@ -29,7 +29,7 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       {!column.is_nullable && !isKey(table, column) && ", required"}
       {key && (
         <>
-          {", refers to "}
+          {", references "}
           <a
             target="_blank" // since this may hold changes
             href={link(
@@ -101,7 +101,6 @@ interface RowEditorProps {
 
 export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
   const [values, setValues] = useState<Record<string, string | null | undefined>>({});
-  const [deleting, setDeleting] = useState(false);
   const [failure, setFailure] = useState<Refusal | null>(null);
   const [busy, setBusy] = useState(false);
 
@@ -155,37 +154,18 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
         ))}
         <div className="end">
           {failure && <Fault failure={failure} />}
-          {deleting ? (
-            <footer>
-              <span>Delete this row?</span>
-              <Button
-                type="button"
-                className="danger"
-                busy={busy}
-                onClick={() => run(() => deleteRow(table, row!))}
-                autoFocus
-              >
-                Delete
-              </Button>
-              <button type="button" onClick={() => setDeleting(false)}>
-                Keep
-              </button>
-            </footer>
-          ) : (
-            <footer>
-              <Button className="primary" busy={busy}>
-                {row ? "Save" : "Insert"}
-              </Button>
-              <button type="button" onClick={close}>
-                Cancel
-              </button>
-              {row && (
-                <button type="button" className="danger last" onClick={() => setDeleting(true)}>
-                  Delete row
-                </button>
-              )}
-            </footer>
-          )}
+          <DialogEnd
+            busy={busy}
+            what="row"
+            onDelete={row ? () => run(() => deleteRows(table, [row])) : undefined}
+          >
+            <Button className="primary" busy={busy}>
+              {row ? "Save" : "Insert"}
+            </Button>
+            <button type="button" onClick={close}>
+              Cancel
+            </button>
+          </DialogEnd>
         </div>
       </form>
     </Dialog>

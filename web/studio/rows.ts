@@ -78,26 +78,32 @@ function sameRow(table: Table, row: Row) {
     .map(([column, value]) => `t.${name(column.name)} = ${literal(value)}`);
   if (!keys.length)
     keys.push(`t.ctid = ${literal(row.place as string)}`, `t.tableoid = ${literal(row.part as string)}`);
-  return ` where ${keys.join(" and ")} and md5(row(t.*)::text) = ${literal(row.seen as string)}`;
+  return `${keys.join(" and ")} and md5(row(t.*)::text) = ${literal(row.seen as string)}`;
 }
 
-async function changeOne(sql: string) {
+async function change(wanted: number, sql: string) {
   const { rows } = await run(
     `with changed as (${sql} returning 1) select count(*)::int as number from changed`,
   );
-  if (!rows[0]?.number)
-    throw new Refusal("Nothing was saved, because this row has been changed or deleted elsewhere.", {
-      hint: "Close this and reload the rows.",
-    });
+  const done = rows[0]!.number as number;
+  if (done === wanted) return;
+  throw new Refusal(
+    done
+      ? `Only ${done} of ${wanted} rows were deleted, because the others have been changed elsewhere.`
+      : "Nothing was saved, because this row has been changed or deleted elsewhere.",
+    { hint: "Close this and reload the rows." },
+  );
 }
 
 export const updateRow = (table: Table, row: Row, values: Values) => {
   const changes = Object.entries(values).map(([column, value]) => `${name(column)} = ${literal(value)}`);
-  return changeOne(`update ${nameOf(table)} t set ${changes.join(", ")}${sameRow(table, row)}`);
+  return change(1, `update ${nameOf(table)} t set ${changes.join(", ")} where ${sameRow(table, row)}`);
 };
 
-export const deleteRow = (table: Table, row: Row) =>
-  changeOne(`delete from ${nameOf(table)} t${sameRow(table, row)}`);
+export const deleteRows = (table: Table, rows: Row[]) => {
+  const same = rows.map((row) => `(${sameRow(table, row)})`);
+  return change(rows.length, `delete from ${nameOf(table)} t where ${same.join(" or ")}`);
+};
 
 export const insertRow = (table: Table, values: Values) => {
   const columns = Object.keys(values);

@@ -1,184 +1,27 @@
 // SQL of one's own: written, run, saved and found again.
 import type { EditorView } from "@codemirror/view";
-import { useEffect, useRef, useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Field, Icon, Title } from "../src/parts";
+import { useEffect, useRef, useState } from "react";
+import { Copy, Dialog, Icon, Title } from "../src/parts";
+import { Progress } from "../src/state";
 import { csvOf, type Refusal, type Result } from "./database";
 import { Editor, markFault, takeText } from "./editor";
-import { Progress } from "../src/state";
 import { Grid, ValueDialog } from "./grid";
 import { Failure, Fault, Split, saveFile } from "./parts";
-import { link, replace, type SectionProps } from "./place";
+import { link, type SectionProps } from "./place";
 import {
-  deleteFolder,
   discard,
   execute,
   isChanged,
   open,
-  readLibrary,
-  remove,
-  renameFolder,
   save,
   threatOf,
   type,
   useLibrary,
   useQueries,
-  type Folder,
-  type Library,
   type Query,
 } from "./queries";
+import { DeleteDialog, SaveDialog, SavedQueries } from "./saved_queries";
 import { useAction } from "./tasks";
-
-// ------------------------------------------------------------------------------------- Saved queries
-
-function FolderDialog({ folder, count, onClose }: { folder: Folder; count: number; onClose: () => void }) {
-  const [name, setName] = useState(folder.name);
-  const { act, busy, failure } = useAction();
-  const end = (action: () => Promise<unknown>) => act(() => action().then(onClose));
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    end(() => renameFolder(folder.id, name.trim()));
-  };
-  return (
-    <Dialog title="Folder" onClose={onClose}>
-      <form onSubmit={submit}>
-        <Field label="Name" value={name} onChange={setName} required />
-        <Failure text={failure} />
-        <footer>
-          <Button className="primary" busy={busy}>
-            Save
-          </Button>
-          <button type="button" onClick={onClose}>
-            Cancel
-          </button>
-          <button type="button" className="danger last" onClick={() => end(() => deleteFolder(folder.id))}>
-            {count ? `Delete with ${count === 1 ? "its query" : `all ${count} queries`}` : "Delete"}
-          </button>
-        </footer>
-      </form>
-    </Dialog>
-  );
-}
-
-function SavedQueries({ chosen }: { chosen: string }) {
-  const { saved, failure } = useLibrary();
-  const [wanted, setWanted] = useState("");
-  const [folder, setFolder] = useState<Folder | null>(null);
-  useEffect(() => void readLibrary(), []);
-  const { folders = [], snippets = [] } = saved ?? ({} as Partial<Library>);
-  const shown = snippets.filter(({ name }) => name.toLowerCase().includes(wanted.toLowerCase()));
-  const inFolder = (id: string | null) => shown.filter(({ folder_id }) => folder_id === id);
-  const list = (snippets: Library["snippets"]) => (
-    <ul>
-      {snippets.map(({ id, name }) => (
-        <li key={id}>
-          <a href={link("sql", id)} aria-current={id === chosen ? "page" : undefined}>
-            {name}
-          </a>
-        </li>
-      ))}
-    </ul>
-  );
-  return (
-    <>
-      <a className="button" href={link("sql", "new")}>
-        <Icon name="plus" /> New query
-      </a>
-      {snippets.length > 0 && (
-        <input
-          type="search"
-          aria-label="Search saved queries"
-          placeholder="Search"
-          value={wanted}
-          onChange={(event) => setWanted(event.target.value)}
-        />
-      )}
-      <Failure text={failure} />
-      {saved && !snippets.length && <p className="hint">Queries that you save appear here.</p>}
-      {list(inFolder(null))}
-      {folders
-        .filter(({ id }) => !wanted || inFolder(id).length)
-        .map((folder) => (
-          <details
-            key={folder.id + Boolean(wanted)}
-            open={Boolean(wanted) || inFolder(folder.id).some(({ id }) => id === chosen)}
-          >
-            <summary>
-              <Icon name="folder" /> {folder.name}
-            </summary>
-            {list(inFolder(folder.id))}
-            <button className="quiet" onClick={() => setFolder(folder)}>
-              Change folder…
-            </button>
-          </details>
-        ))}
-      {folder && (
-        <FolderDialog
-          folder={folder}
-          count={snippets.filter(({ folder_id }) => folder_id === folder.id).length}
-          onClose={() => setFolder(null)}
-        />
-      )}
-    </>
-  );
-}
-
-function SaveDialog({ id, query, onClose }: { id: string; query: Query; onClose: () => void }) {
-  const folders = useLibrary().saved?.folders ?? [];
-  const [name, setName] = useState(query.saved?.name ?? "");
-  const [folder, setFolder] = useState(folders.find(({ id }) => id === query.saved?.folder_id)?.name ?? "");
-  const { act, busy, failure } = useAction();
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    act(() => save(id, name.trim(), folder.trim()).then(onClose));
-  };
-  return (
-    <Dialog title="Save query" onClose={onClose}>
-      <form onSubmit={submit}>
-        <Field label="Name" value={name} onChange={setName} required pattern=".*\S.*" />
-        <Field
-          label="Folder (optional)"
-          hint={folders.length ? "A new name creates a folder." : undefined}
-          value={folder}
-          onChange={setFolder}
-          list="folders"
-        />
-        <datalist id="folders">
-          {folders.map(({ id, name }) => (
-            <option key={id}>{name}</option>
-          ))}
-        </datalist>
-        <Failure text={failure} />
-        <footer>
-          <Button className="primary" busy={busy}>
-            Save
-          </Button>
-          <button type="button" onClick={onClose}>
-            Cancel
-          </button>
-        </footer>
-      </form>
-    </Dialog>
-  );
-}
-
-function DeleteDialog({ id, name, onClose }: { id: string; name: string; onClose: () => void }) {
-  const { act, busy, failure } = useAction();
-  const end = async () => {
-    await remove(id);
-    replace(link("sql", "new"));
-  };
-  return (
-    <Dialog title={`Delete “${name}”?`} onClose={onClose}>
-      <Failure text={failure} />
-      <footer>
-        <Button className="danger" busy={busy} onClick={() => act(end)}>
-          Delete
-        </Button>
-        <button onClick={onClose}>Cancel</button>
-      </footer>
-    </Dialog>
-  );
-}
 
 // ------------------------------------------------------------------------------------------ Results
 

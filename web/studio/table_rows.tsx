@@ -1,13 +1,13 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useState } from "react";
-import { Icon } from "../src/parts";
+import { Button, Dialog, Icon } from "../src/parts";
 import { isKey, readCatalogue, referencesOf, typeOf, type Table } from "./catalogue";
 import type { Row } from "./database";
 import { Grid, ValueDialog } from "./grid";
 import { Failure, Loading } from "./parts";
 import { RowEditor } from "./row_editor";
-import { member, operators, readRows, takesValue, type Filter, type Wanted } from "./rows";
-import { useLoaded } from "./tasks";
+import { deleteRows, member, operators, readRows, takesValue, type Filter, type Wanted } from "./rows";
+import { useAction, useLoaded } from "./tasks";
 
 interface FiltersProps {
   table: Table;
@@ -57,10 +57,38 @@ function Filters({ table, filters, onChange }: FiltersProps) {
   ));
 }
 
+interface DeleteDialogProps {
+  table: Table;
+  rows: Row[];
+  onClose: (changed: boolean) => void;
+}
+
+function DeleteDialog({ table, rows, onClose }: DeleteDialogProps) {
+  const { act, busy, failure } = useAction();
+  return (
+    <Dialog title={`Delete ${rows.length} rows?`} onClose={() => onClose(Boolean(failure))}>
+      <Failure text={failure} />
+      <footer>
+        <Button
+          className="danger"
+          busy={busy}
+          onClick={() => act(() => deleteRows(table, rows).then(() => onClose(true)))}
+        >
+          Delete
+        </Button>
+        <button onClick={() => onClose(Boolean(failure))}>Cancel</button>
+      </footer>
+    </Dialog>
+  );
+}
+
 export function TableRows({ table, filter }: { table: Table; filter?: Filter }) {
   const [wanted, want] = useState<Wanted>({ filters: filter ? [filter] : [], order: null, page: 0 });
   const [edited, edit] = useState<{ row: Row | null; column: number } | null>(null);
   const [shown, show] = useState<{ row: Row; column: number } | null>(null); // of a view
+  const [selected, select] = useState<Row[]>([]);
+  const [asks, setAsks] = useState(false); // whether to delete them
+  const [deleted, setDeleted] = useState(0);
   const { filters, order, page } = wanted;
   const { value, failure, loading, reload } = useLoaded(
     async (signal) => {
@@ -78,7 +106,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
       member: member(index),
       title: column.name,
       icon: isKey(table, column) ? ("key" as const) : key && ("refers" as const),
-      hint: typeOf(column) + (key ? `, refers to ${key.target_table_name}` : ""),
+      hint: typeOf(column) + (key ? `, references ${key.target_table_name}` : ""),
       isNumber: /^(int\d|float\d|numeric)$/.test(column.format),
       order:
         order?.column === column.name
@@ -135,6 +163,11 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
         <button className="quiet" aria-label="Reload" title="Reload" onClick={refresh}>
           <Icon name="again" />
         </button>
+        {editable && selected.length > 1 && (
+          <button className="danger" onClick={() => setAsks(true)}>
+            Delete {selected.length} rows…
+          </button>
+        )}
         {value && (
           <div className="pages">
             <span role="status">
@@ -174,16 +207,30 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
       <Failure text={loading ? "" : failure} />
       {value && (
         <Grid
-          key={value.first}
+          key={`${value.first} ${deleted}`}
           label={table.name}
           columns={columns}
           rows={value.rows}
           editable={editable}
           onSort={sort}
+          onSelect={select}
           onOpen={(row, column) => (editable ? edit : show)({ row: value.rows[row]!, column })}
         />
       )}
       {loading && <Loading />}
+      {asks && (
+        <DeleteDialog
+          table={table}
+          rows={selected}
+          onClose={(changed) => {
+            setAsks(false);
+            if (!changed) return;
+            select([]);
+            setDeleted(deleted + 1);
+            reload();
+          }}
+        />
+      )}
       {shown && (
         <ValueDialog
           column={columns[Math.max(0, shown.column)]!.title}

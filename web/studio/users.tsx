@@ -3,7 +3,7 @@ import { useState, type FormEvent } from "react";
 import { Button, Dialog, Field, Icon, Notice, Switch, Title } from "../src/parts";
 import { linkTo } from "../src/route";
 import { literal, run } from "./database";
-import { Choice, Failure, Loading, Time } from "./parts";
+import { Choice, DialogEnd, Failure, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 
@@ -127,7 +127,6 @@ const bans: [duration: string, title: string][] = [
 
 function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
   const [duration, setDuration] = useState(bans[0]![0]);
-  const [deleting, setDeleting] = useState(false);
   const [sent, setSent] = useState(false);
   const { act, busy, failure } = useAction();
   const one = `${address}users/${user.id}`;
@@ -155,38 +154,23 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       </dl>
       <MailFailure text={failure} />
       {sent && <Notice tone="good">They’ll get an email with a link to choose a new password.</Notice>}
-      {deleting ? (
-        <footer>
-          <span>Delete this user? It can’t be undone.</span>
-          <Button
-            className="danger"
-            busy={busy}
-            autoFocus
-            onClick={() => act(() => end(ask("DELETE", one, {})))}
-          >
-            Delete
+      {!user.banned && <Choice label="Ban" value={duration} options={bans} onChange={setDuration} />}
+      <DialogEnd
+        busy={busy}
+        what="user"
+        question="Delete this user? It can’t be undone."
+        onDelete={() => act(() => end(ask("DELETE", one, {})))}
+      >
+        <Button busy={busy} onClick={() => ban(user.banned ? "none" : duration)}>
+          {user.banned ? "Lift ban" : "Ban user"}
+        </Button>
+        {user.email && (
+          <Button busy={busy} onClick={() => act(() => recover().then(() => setSent(true)))}>
+            Send password link
           </Button>
-          <button onClick={() => setDeleting(false)}>Cancel</button>
-        </footer>
-      ) : (
-        <>
-          {!user.banned && <Choice label="Ban" value={duration} options={bans} onChange={setDuration} />}
-          <footer>
-            <Button busy={busy} onClick={() => ban(user.banned ? "none" : duration)}>
-              {user.banned ? "Lift ban" : "Ban user"}
-            </Button>
-            {user.email && (
-              <Button busy={busy} onClick={() => act(() => recover().then(() => setSent(true)))}>
-                Send password link
-              </Button>
-            )}
-            <button onClick={() => onClose(false)}>Close</button>
-            <button className="danger last" onClick={() => setDeleting(true)}>
-              Delete user
-            </button>
-          </footer>
-        </>
-      )}
+        )}
+        <button onClick={() => onClose(false)}>Close</button>
+      </DialogEnd>
     </Dialog>
   );
 }

@@ -1,0 +1,88 @@
+// A bucket, and the rules for its files.
+import { useState, type FormEvent } from "react";
+import { Button, Dialog, Field, Switch } from "../src/parts";
+import { DialogEnd, Failure, sizeText } from "./parts";
+import { project } from "./place";
+import { ask, useAction } from "./tasks";
+
+export interface Bucket {
+  id: string;
+  public: boolean;
+  file_size_limit: number | null;
+  allowed_mime_types: string[] | null;
+}
+
+export const buckets = `/api/platform/storage/${project}/buckets`;
+
+// "20 MB", or the bytes where that would be rounded.
+function limitText(bytes: number | null) {
+  if (bytes === null) return "";
+  const text = sizeText(bytes);
+  return text.includes(".") || text.includes(",") || text.endsWith("bytes") ? String(bytes) : text;
+}
+
+interface BucketDialogProps {
+  bucket: Bucket | null; // null: a new one
+  onClose: (name?: string) => void; // its name, or none once it is deleted, if something was changed
+}
+
+export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
+  const [name, setName] = useState("");
+  const [open, setOpen] = useState(bucket?.public ?? false);
+  const [limit, setLimit] = useState(limitText(bucket?.file_size_limit ?? null));
+  const [types, setTypes] = useState(bucket?.allowed_mime_types?.join(", ") ?? "");
+  const { act, busy, failure } = useAction();
+  const one = `${buckets}/${encodeURIComponent(bucket?.id ?? "")}`;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    act(async () => {
+      const rules = {
+        public: open,
+        file_size_limit: limit.trim() || null,
+        allowed_mime_types: types.trim() ? types.trim().split(/[\s,]+/) : null,
+      };
+      if (bucket) await ask("PATCH", one, rules);
+      else await ask("POST", buckets, { id: name.trim(), ...rules });
+      onClose(bucket?.id ?? name.trim());
+    });
+  };
+  const remove = async () => {
+    await ask("POST", one + "/empty", {});
+    await ask("DELETE", one, {});
+    onClose("");
+  };
+  return (
+    <Dialog title={bucket ? bucket.id : "New bucket"} onClose={() => onClose()}>
+      <form onSubmit={submit}>
+        {!bucket && <Field label="Name" value={name} onChange={setName} required />}
+        <Switch
+          label="Public"
+          hint="Anyone who has a file’s link can open it, without a key."
+          checked={open}
+          onChange={setOpen}
+        />
+        <Field label="Largest file (optional)" placeholder="20 MB" value={limit} onChange={setLimit} />
+        <Field
+          label="Kinds of files (optional)"
+          placeholder="image/*, application/pdf"
+          value={types}
+          onChange={setTypes}
+        />
+        <Failure text={failure} />
+        <DialogEnd
+          busy={busy}
+          what="bucket"
+          question="Delete the bucket with all its files?"
+          onDelete={bucket ? () => act(remove) : undefined}
+        >
+          <Button className="primary" busy={busy}>
+            {bucket ? "Save" : "Create bucket"}
+          </Button>
+          <button type="button" onClick={() => onClose()}>
+            Cancel
+          </button>
+        </DialogEnd>
+      </form>
+    </Dialog>
+  );
+}
