@@ -23,6 +23,7 @@ using Lines = std::unique_ptr<curl_slist, Free<curl_slist_free_all>>;
 
 struct Incoming {
   CURL* handle;
+  std::uint64_t largest_body;
   Answer answer;
   bool too_large = false;
 
@@ -50,7 +51,7 @@ size_t take_body(const char* data, size_t, size_t size, void* target) {
   long status = 0;
   curl_easy_getinfo(incoming.handle, CURLINFO_RESPONSE_CODE, &status);
   if (status < 200 || status > 299) return 0;  // nobody reads it
-  incoming.too_large = incoming.answer.body.size() + size > largest_answer;
+  incoming.too_large = incoming.answer.body.size() + size > incoming.largest_body;
   if (incoming.too_large) return 0;
   incoming.answer.body.append(data, size);
   return size;
@@ -72,7 +73,10 @@ Answer send_now(const Request& request) {
   if (!handle) throw Error("The HTTPS client can't be set up");
   const Lines lines = header_lines(request);
   const std::string agent = "kivo-desktop-client/" + std::string(version);
-  Incoming incoming = {.handle = handle.get(), .answer = {}};
+  const auto milliseconds = [](Duration time) {
+    return long(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
+  };
+  Incoming incoming = {.handle = handle.get(), .largest_body = request.limits.answer, .answer = {}};
   char reason[CURL_ERROR_SIZE] = "";
   const auto set = [&](auto option, auto value) { curl_easy_setopt(handle.get(), option, value); };
   set(CURLOPT_URL, request.url.c_str());
@@ -83,8 +87,8 @@ Answer send_now(const Request& request) {
   set(CURLOPT_PROXY, "");
   set(CURLOPT_FOLLOWLOCATION, 0L);
   set(CURLOPT_NOSIGNAL, 1L);
-  set(CURLOPT_CONNECTTIMEOUT, 5L);
-  set(CURLOPT_TIMEOUT, 15L);
+  set(CURLOPT_CONNECTTIMEOUT_MS, milliseconds(request.limits.connect_time));
+  set(CURLOPT_TIMEOUT_MS, milliseconds(request.limits.total_time));
   set(CURLOPT_ERRORBUFFER, reason);
   set(CURLOPT_HEADERFUNCTION, take_header);
   set(CURLOPT_HEADERDATA, &incoming);
@@ -99,10 +103,11 @@ Answer send_now(const Request& request) {
   curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
   incoming.answer.status = int(status);
   if (incoming.too_large) throw Error("The answer is too large", "too_large");
+  const bool refused = status >= 300;  // then only the status counts, whatever became of the rest
+  if (result == CURLE_OK || refused) return std::move(incoming.answer);
+  if (incoming.is_success()) throw Error("The server's answer broke off", "interrupted");
   if (result == CURLE_OPERATION_TIMEDOUT) throw Error("The server doesn't answer", "timed_out");
-  if (result != CURLE_OK && !(result == CURLE_WRITE_ERROR && !incoming.is_success()))
-    throw Error(*reason ? reason : curl_easy_strerror(result), "unreachable");
-  return std::move(incoming.answer);
+  throw Error(*reason ? reason : curl_easy_strerror(result), "unreachable");
 }
 
 }  // namespace

@@ -10,11 +10,18 @@
 
 namespace kivo::https {
 
+struct Limits {
+  Duration connect_time = std::chrono::seconds(5);
+  Duration total_time = std::chrono::seconds(15);  // with the time to connect
+  std::uint64_t answer = 2 << 20;                  // bytes of its body
+};
+
 struct Request {
   std::string method = "GET";
   std::string url;
   http::Headers headers = {};
   std::string body = {};
+  Limits limits = {};
 };
 
 struct Answer {
@@ -23,10 +30,8 @@ struct Answer {
   std::string body;  // empty where the status is none of success
 };
 
-constexpr std::uint64_t largest_answer = 2 << 20;
-
-// Goes straight to the server: neither a proxy nor a redirect counts. Takes 15 seconds at most, 5 of them to
-// reach the server. Errors have the codes "unreachable" (with the reason), "timed_out" and "too_large".
+// Goes straight to the server: neither a proxy nor a redirect counts. Errors have the codes "unreachable"
+// (with the reason), "timed_out", "too_large", and "interrupted" when a good answer had begun to arrive.
 Task<Answer> send(Request request);
 
 }  // namespace kivo::https

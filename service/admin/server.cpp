@@ -4,6 +4,7 @@
 #include "common/error.h"
 #include "common/http/owner.h"
 #include "common/print.h"
+#include "core/hosted/connections.h"
 #include "core/records/rules.h"
 #include "service/admin/owner.h"
 
@@ -72,6 +73,11 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOpt
   auto server = co_await blocking([&] {
     return std::unique_ptr<AdminServer>(new AdminServer(runtime, options, origin, server_settings));
   });
+  try {
+    co_await hosted::recover_connections(options.manager);
+  } catch (const std::exception& error) {  // tried again with the next connection
+    print_line(std::string("Cannot tidy up the hosted connections: ") + error.what());
+  }
   co_await server->metrics_.start();
   co_await server->assistants_.start();
   server->server_.serve(std::move(socket));  // last: clients wait until all else stands
@@ -92,6 +98,7 @@ http::Handler AdminServer::handler() {
   add_gateway_routes(router, app_);
   add_assistant_routes(router, app_);
   add_backup_routes(router, app_);
+  add_hosted_routes(router, app_);
   router.otherwise(pages(app_));
   return with_security_headers(guarded(router, app_.origin, auth_));
 }

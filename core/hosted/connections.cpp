@@ -1,0 +1,166 @@
+#include "core/hosted/connections.h"
+
+#include <algorithm>
+
+#include "common/async/blocking.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "core/hosted/accounts.h"
+#include "core/hosted/lists.h"
+#include "core/hosted/management.h"
+#include "core/hosted/rules.h"
+#include "core/records/rules.h"
+
+namespace kivo::hosted {
+namespace {
+
+constexpr std::size_t most_connections = 32;
+
+std::vector<Connection> read_connections(Manager& manager) {
+  return read_list<Connection>(folder(manager) / "connections.json", 1 << 20,
+                               "Hosted connection registry exceeds limit");
+}
+
+void save_connections(Manager& manager, const std::vector<Connection>& connections) {
+  write_list(folder(manager) / "connections.json", connections);
+}
+
+std::vector<Connection>::iterator find(std::vector<Connection>& connections, const std::string& id) {
+  const auto found = std::ranges::find(connections, id, &Connection::id);
+  if (found == connections.end()) throw Error("Hosted connection not found");
+  return found;
+}
+
+// Names the connection whose credentials are being stored: until it stands in the list, nothing else would.
+std::filesystem::path note(Manager& manager) { return folder(manager) / "pending.json"; }
+
+void recover(Manager& manager) {
+  std::optional<std::string> text;
+  try {
+    text = files::read_if_present(note(manager), 128);
+  } catch (const Error& error) {
+    if (error.code() == "file_too_large") throw Error("Invalid hosted credential intent");
+    throw;
+  }
+  if (!text) return;
+  const auto id = record::from_text<std::string>(*text);
+  records::validate_id(id);
+  const std::vector<Connection> connections = read_connections(manager);
+  if (std::ranges::find(connections, id, &Connection::id) == connections.end())
+    manager.secrets().remove_hosted(id);
+  std::filesystem::remove(note(manager));
+}
+
+Connection save(Manager& manager, Connection connection, const secrets::HostedCredentials& credentials) {
+  recover(manager);
+  std::vector<Connection> connections = read_connections(manager);
+  const auto known = std::ranges::find(connections, connection.project_ref, &Connection::project_ref);
+  if (known != connections.end()) {
+    connection.id = known->id;
+    *known = connection;
+  } else if (connections.size() < most_connections) {
+    connections.push_back(connection);
+  } else {
+    throw Error("Remove an unused hosted connection before adding another");
+  }
+  files::private_dir(folder(manager));
+  files::atomic_write(note(manager), record::to_text(connection.id));
+  manager.secrets().put_hosted(connection.id, credentials);
+  save_connections(manager, connections);
+  std::filesystem::remove(note(manager));
+  return connection;
+}
+
+std::string required(const Json& project, const char* member, const char* refusal) {
+  const auto text = text_of(project, member);
+  if (!text) throw Error(refusal);
+  return *text;
+}
+
+// What the platform says of the project, which has to be the one that was asked for, and ready.
+Connection described(const std::string& project_ref, const Json& project) {
+  const char* reference = project.is_object() && project.contains("ref") ? "ref" : "id";
+  if (text_of(project, reference) != project_ref) throw Error("Hosted project identity mismatch");
+  if (text_of(project, "status") != "ACTIVE_HEALTHY") throw Error("Hosted project is not ready");
+  return {.id = records::new_id(),
+          .project_ref = project_ref,
+          .name = required(project, "name", "Missing hosted project name"),
+          .organization_slug = required(project, "organization_slug", "Missing hosted organization"),
+          .region = required(project, "region", "Missing hosted region")};
+}
+
+std::string primary_database(const Json& pools) {
+  if (!pools.is_array()) throw Error("Pooler configuration unavailable");
+  for (const Json& pool : pools)
+    if (text_of(pool, "database_type") == "PRIMARY")
+      return required(pool, "connection_string", "Pooler URI unavailable");
+  throw Error("Pooler is not ready yet; wait and try connecting again");
+}
+
+}  // namespace
+
+Task<std::vector<Connection>> list_connections(std::shared_ptr<Manager> manager) {
+  const auto guard = co_await manager->hosted_lock().read();
+  co_return co_await blocking([&] { return read_connections(*manager); });
+}
+
+Task<Connection> connect(std::shared_ptr<Manager> manager, Connect request) {
+  const Platform platform = co_await blocking([&] { return read_platform(*manager); });
+  const std::string token =
+      co_await access_token(manager, Access{request.access_token, request.oauth_account_id});
+  const secrets::HostedCredentials credentials = {
+      .oauth_account_id = request.oauth_account_id,
+      .access_token = request.oauth_account_id ? "" : request.access_token,
+      .database_url = validate_database_url(platform, request.project_ref, request.database_url)};
+  const ManagementClient client(platform, token);
+  const Json project = co_await client.get("/projects/" + request.project_ref);
+  const Connection connection = described(request.project_ref, project);
+  const auto guard = co_await manager->hosted_lock().write();
+  co_return co_await blocking([&] { return save(*manager, connection, credentials); });
+}
+
+Task<Connection> connect_created(std::shared_ptr<Manager> manager, ConnectCreated request) {
+  const Platform platform = co_await blocking([&] { return read_platform(*manager); });
+  const std::string token =
+      co_await access_token(manager, Access{request.access_token, request.oauth_account_id});
+  const ManagementClient client(platform, token);
+  validate_project_ref(request.project_ref);
+  const Json pools = co_await client.get("/projects/" + request.project_ref + "/config/database/pooler");
+  Connect found = {.project_ref = request.project_ref,
+                   .access_token = request.access_token,
+                   .oauth_account_id = request.oauth_account_id,
+                   .database_url = with_password(primary_database(pools), request.database_password)};
+  co_return co_await connect(std::move(manager), std::move(found));
+}
+
+Task<> remove_connection(std::shared_ptr<Manager> manager, std::string id) {
+  const auto guard = co_await manager->hosted_lock().write();
+  co_await blocking([&] {
+    std::vector<Connection> connections = read_connections(*manager);
+    const auto connection = find(connections, id);
+    manager->secrets().remove_hosted(id);
+    connections.erase(connection);
+    save_connections(*manager, connections);
+  });
+}
+
+Task<Reached> reach(std::shared_ptr<Manager> manager, std::string id) {
+  auto guard = co_await manager->hosted_lock().read();
+  Reached reached = co_await blocking([&] {
+    std::vector<Connection> connections = read_connections(*manager);
+    const auto connection = find(connections, id);
+    return Reached{*connection, manager->secrets().get_hosted(id)};
+  });
+  guard.release();  // a token may have to be renewed, which takes the lock
+  secrets::HostedCredentials& credentials = reached.credentials;
+  credentials.access_token =
+      co_await access_token(manager, Access{credentials.access_token, credentials.oauth_account_id});
+  co_return reached;
+}
+
+Task<> recover_connections(std::shared_ptr<Manager> manager) {
+  const auto guard = co_await manager->hosted_lock().write();
+  co_await blocking([&] { recover(*manager); });
+}
+
+}  // namespace kivo::hosted

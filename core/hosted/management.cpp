@@ -1,0 +1,85 @@
+#include "core/hosted/management.h"
+
+#include "common/async/signal.h"
+#include "common/error.h"
+#include "common/https/client.h"
+#include "common/utf8.h"
+#include "core/records/rules.h"
+
+namespace kivo::hosted {
+namespace {
+
+using namespace std::chrono_literals;
+
+bool may_pass(int status) { return status == 429 || (status >= 502 && status <= 504); }
+
+Json read(const https::Answer& answer) {
+  switch (answer.status) {
+    case 401:
+      throw Error("Voveraze access token expired or invalid");
+    case 402:
+      throw Error("This action requires a different hosted plan");
+    case 403:
+      throw Error("Voveraze access token lacks permission for this action");
+    case 429:
+      throw Error("Voveraze rate limit reached; retry later");
+  }
+  if (answer.status < 200 || answer.status > 299)
+    throw Error("Hosted request was rejected; inspect the selected project in Voveraze");
+  if (answer.body.empty()) return nullptr;
+  return within("Invalid hosted response", [&] { return json::parse(answer.body); });
+}
+
+}  // namespace
+
+ManagementClient::ManagementClient(const Platform& platform, std::string access_token)
+    : url_(platform.management_url), access_token_(std::move(access_token)) {
+  if (trim(access_token_).empty() || access_token_.size() > 8192 ||
+      records::has_control_characters(access_token_))
+    throw Error("Invalid account access token");
+}
+
+Task<Json> ManagementClient::get(std::string path) const { return send("GET", std::move(path), ""); }
+
+Task<Json> ManagementClient::post(std::string path, Json body) const {
+  return send("POST", std::move(path), json::to_text(body));
+}
+
+Task<Json> ManagementClient::patch(std::string path, Json body) const {
+  return send("PATCH", std::move(path), json::to_text(body));
+}
+
+Task<Json> ManagementClient::send(std::string method, std::string path, std::string body) const {
+  https::Request request = {.method = method,
+                            .url = url_ + path,
+                            .body = std::move(body),
+                            .limits = {.connect_time = 15s, .total_time = 45s, .answer = 4 << 20}};
+  within("Cannot prepare hosted request", [&] {
+    request.headers.set("authorization", "Bearer " + access_token_);
+    if (!request.body.empty()) request.headers.set("content-type", "application/json");
+  });
+  for (int attempt = 1;; attempt++) {
+    std::optional<https::Answer> answer;
+    try {
+      answer = co_await https::send(request);
+    } catch (const Error& error) {
+      if (error.code() == "too_large") throw Error("Hosted response exceeds limit");
+      if (error.code() == "interrupted") throw Error("Hosted response interrupted");
+    }
+    if (method == "GET" && attempt < 3 && (!answer || may_pass(answer->status))) {
+      co_await sleep_for(attempt * attempt * 500ms);
+      continue;
+    }
+    if (!answer) throw Error("Hosted request failed; check network connectivity");
+    co_return read(*answer);
+  }
+}
+
+std::optional<std::string> text_of(const Json& answer, const char* member) {
+  if (!answer.is_object()) return std::nullopt;
+  const auto found = answer.find(member);
+  if (found == answer.end() || !found->is_string()) return std::nullopt;
+  return found->get<std::string>();
+}
+
+}  // namespace kivo::hosted

@@ -1,0 +1,95 @@
+#include "core/hosted/rules.h"
+
+#include <algorithm>
+#include <boost/url.hpp>
+
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/http/url.h"
+#include "core/records/rules.h"
+
+namespace kivo::hosted {
+namespace {
+
+constexpr std::string_view digits = "0123456789", small = "abcdefghijklmnopqrstuvwxyz",
+                           capital = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+
+bool consists_of(std::string_view text, std::initializer_list<std::string_view> sets) {
+  return std::ranges::all_of(text, [&](char sign) {
+    return std::ranges::any_of(sets, [&](std::string_view set) { return set.find(sign) != set.npos; });
+  });
+}
+
+// People paste passwords as they are, with signs that have to be written otherwise in a URL.
+std::string escape_credentials(std::string_view credentials) {
+  std::string escaped;
+  for (std::size_t i = 0; i < credentials.size(); i++) {
+    const std::string_view sign = credentials.substr(i, 1);
+    const bool plain = sign == "%" ? http::percent_decode(credentials.substr(i, 3)).has_value()
+                                   : consists_of(sign, {digits, small, capital, "-._~!$&'()*+,;=:"});
+    escaped += plain ? std::string(sign) : "%" + crypto::to_hex(sign);
+  }
+  return escaped;
+}
+
+boost::urls::url parse(std::string_view text, const char* refusal) {
+  const std::size_t start = text.find("://") + 3;
+  if (start < 3) throw Error(refusal);  // not found
+  const std::string_view authority = text.substr(start, text.find_first_of("/?#", start) - start);
+  const std::size_t end = authority.rfind('@');
+  std::string escaped(text);
+  if (end != authority.npos) escaped.replace(start, end, escape_credentials(authority.substr(0, end)));
+  const auto parsed = boost::urls::parse_uri(escaped);
+  if (parsed.has_error()) throw Error(refusal);
+  return boost::urls::url(*parsed);
+}
+
+}  // namespace
+
+void validate_project_ref(std::string_view project_ref) {
+  if (project_ref.size() != 20 || !consists_of(project_ref, {digits, small}))
+    throw Error("Invalid hosted project reference");
+}
+
+void validate_organization_slug(std::string_view slug) {
+  if (slug.empty() || slug.size() > 128 || !consists_of(slug, {digits, small, capital, "-_"}))
+    throw Error("Invalid organization slug");
+}
+
+std::string validate_database_url(const Platform& platform, const std::string& project_ref,
+                                  std::string_view text) {
+  constexpr const char* invalid = "Invalid database connection URI";
+  validate_project_ref(project_ref);
+  if (text.size() > 8192 || records::has_control_characters(text)) throw Error(invalid);
+  boost::urls::url url = parse(text, invalid);
+  const std::string scheme(url.scheme()), user(url.encoded_user()), password(url.encoded_password()),
+      host(url.encoded_host()), port(url.port()), path(url.encoded_path());
+  if ((scheme != "postgresql" && scheme != "postgres") || password.empty())
+    throw Error("Provide a PostgreSQL URI including its database password");
+  if (host.empty()) throw Error("Database hostname required");
+
+  const std::string pooler = ".pooler." + platform.domain;
+  const bool direct = host == "db." + project_ref + "." + platform.project_domain;
+  // A comma would name a second host, of whoever wrote it.
+  const bool pooled = host.size() > pooler.size() && host.ends_with(pooler) &&
+                      consists_of(host, {digits, small, capital, "-."});
+  if (!direct && !pooled) throw Error("Database must belong to the selected hosted Voveraze project");
+  if (path != "/postgres" || url.has_fragment()) throw Error("Use the hosted postgres database");
+  if (user != (direct ? "postgres" : "postgres." + project_ref))
+    throw Error("Database username does not match the selected project");
+  if (direct && port == "6543") throw Error("Direct database connections must use port 5432");
+  if (!port.empty() && port != "5432" && port != "6543")
+    throw Error("Use a direct or session-pooler connection");
+  url.set_port("5432");
+  url.remove_query();
+  return std::string(url.buffer());
+}
+
+std::string with_password(std::string_view text, const std::string& password) {
+  boost::urls::url url = parse(text, "Invalid pooler configuration");
+  if (url.encoded_host().empty()) throw Error("Invalid pooler URI");
+  url.set_password(password);
+  return std::string(url.buffer());
+}
+
+}  // namespace kivo::hosted

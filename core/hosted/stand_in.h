@@ -1,0 +1,74 @@
+// For tests: a hosted platform on this machine, which says what it's told to.
+#pragma once
+
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "common/files.h"
+#include "common/http/server.h"
+#include "core/hosted/platform.h"
+
+namespace kivo::hosted {
+
+class StandInPlatform {
+ public:
+  struct Answer {
+    int status = 200;
+    Json body;
+  };
+
+  explicit StandInPlatform(Runtime& loop)
+      : server_(loop, [this](http::Request& request) { return serve(request); }) {
+    http::Listener listener({"127.0.0.1", 0});
+    address_ = "http://" + listener.address().text();
+    server_.serve(std::move(listener));
+  }
+
+  // To "GET /projects" and the like, one after another; the last one stays.
+  void answer(const std::string& call, std::deque<Answer> answers) {
+    const std::lock_guard lock(mutex_);
+    answers_[call] = std::move(answers);
+  }
+
+  // What has been asked since the last time: "GET /projects TOKEN BODY".
+  std::vector<std::string> asked() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(asked_, {});
+  }
+
+  Platform platform() const {
+    return {address_ + "/v1", address_ + "/connect", "hosted.example", "example.com"};
+  }
+
+  void make_known_to(Manager& manager) const {
+    files::private_dir(folder(manager));
+    files::atomic_write(folder(manager) / "platform.json", record::to_text(platform()));
+  }
+
+ private:
+  Task<http::Response> serve(http::Request& request) {
+    const std::string body = co_await request.body.text();
+    std::string call = request.method + " " + request.target;
+    if (const std::size_t prefix = call.find(" /v1/"); prefix != call.npos) call.erase(prefix + 1, 3);
+    const std::lock_guard lock(mutex_);
+    std::string token(request.headers.get("authorization"));
+    if (token.starts_with("Bearer ")) token = " " + token.substr(7);
+    asked_.push_back(call + token + (body.empty() ? "" : " " + body));
+    std::deque<Answer>& answers = answers_[call];
+    if (answers.empty()) co_return http::reply(404, "unknown");
+    const Answer answer = answers.front();
+    if (answers.size() > 1) answers.pop_front();
+    // A text stands for itself, so that it needn't be JSON.
+    co_return http::reply(
+        answer.status, answer.body.is_string() ? answer.body.get<std::string>() : json::to_text(answer.body));
+  }
+
+  std::string address_;
+  std::mutex mutex_;
+  std::map<std::string, std::deque<Answer>> answers_;
+  std::vector<std::string> asked_;
+  http::Server server_;
+};
+
+}  // namespace kivo::hosted

@@ -1,0 +1,169 @@
+// Accounts and projects on the hosted platform.
+#include "common/async/blocking.h"
+#include "core/hosted/accounts.h"
+#include "core/hosted/connections.h"
+#include "core/hosted/creation.h"
+#include "core/hosted/management.h"
+#include "core/hosted/rules.h"
+#include "service/admin/answers.h"
+#include "service/admin/app.h"
+
+namespace kivo::admin {
+namespace {
+
+using hosted::Access, hosted::ManagementClient;
+using http::Request, http::Response;
+using operations::Reporter;
+
+struct Discover {
+  std::string access_token;
+  std::optional<std::string> oauth_account_id;
+
+  static constexpr record::Rules rules = {.defaulted = {"access_token"}};
+};
+BOOST_DESCRIBE_STRUCT(Discover, (), (access_token, oauth_account_id))
+
+struct Regions {
+  std::string access_token;
+  std::optional<std::string> oauth_account_id;
+  std::string organization_slug;
+
+  static constexpr record::Rules rules = {.defaulted = {"access_token"}};
+};
+BOOST_DESCRIBE_STRUCT(Regions, (), (access_token, oauth_account_id, organization_slug))
+
+// ------------------------------------------------------------------------------------------ Accounts
+
+Task<Response> list_accounts(App& app, Request&) {
+  co_return answer_text(record::to_text(co_await hosted::list_accounts(app.manager)));
+}
+
+Task<Response> start_sign_in(App& app, Request&) {
+  co_return answer_text(record::to_text(co_await hosted::start_sign_in(app.manager)));
+}
+
+Task<Response> poll_sign_in(App& app, Request& request) {
+  const std::string& id = request.parameter("id");
+  if (!co_await hosted::poll_sign_in(app.manager, id)) co_return answer({{"status", "pending"}});
+  co_return answer({{"id", id}, {"status", "connected"}});
+}
+
+Task<Response> disconnect_account(App& app, Request& request) {
+  co_await hosted::disconnect_account(app.manager, request.parameter("id"));
+  co_return answer({{"disconnected", true}});
+}
+
+// --------------------------------------------------------------------------------------- Connections
+
+Task<Response> list_connections(App& app, Request&) {
+  co_return answer_text(record::to_text(co_await hosted::list_connections(app.manager)));
+}
+
+Task<Response> connect(App& app, Request& request) {
+  auto asked = record::from_json<hosted::Connect>(co_await read_json(request));
+  co_return answer_text(record::to_text(co_await hosted::connect(app.manager, std::move(asked))));
+}
+
+Task<Response> connect_created(App& app, Request& request) {
+  auto asked = record::from_json<hosted::ConnectCreated>(co_await read_json(request));
+  co_return answer_text(record::to_text(co_await hosted::connect_created(app.manager, std::move(asked))));
+}
+
+Task<Response> remove_connection(App& app, Request& request) {
+  co_await hosted::remove_connection(app.manager, request.parameter("id"));
+  co_return answer({{"disconnected", true}});
+}
+
+// ------------------------------------------------------------------------------------------ Projects
+
+Task<ManagementClient> client_for(App& app, Access access) {
+  const hosted::Platform platform = co_await blocking([&] { return hosted::read_platform(*app.manager); });
+  const std::string token = co_await hosted::access_token(app.manager, std::move(access));
+  co_return ManagementClient(platform, token);
+}
+
+// Some members of each entry under names of our own; null where one is missing.
+Json picked(const Json& list, const std::vector<std::pair<const char*, std::vector<const char*>>>& members) {
+  Json all = Json::array();
+  for (const Json& entry : list) {
+    Json& object = all.emplace_back(Json::object());
+    for (const auto& [name, sources] : members) {
+      object[name] = nullptr;
+      for (const char* source : sources)
+        if (object[name].is_null() && entry.is_object()) object[name] = entry.value(source, Json());
+    }
+  }
+  return all;
+}
+
+Task<Response> discover(App& app, Request& request) {
+  const auto asked = record::from_json<Discover>(co_await read_json(request));
+  const ManagementClient client =
+      co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
+  const Json organizations = co_await client.get("/organizations");
+  const Json projects = co_await client.get("/projects");
+  if (!organizations.is_array()) throw Error("Hosted organization list unavailable");
+  if (!projects.is_array()) throw Error("Hosted project list unavailable");
+  co_return answer({{"organizations", picked(organizations, {{"slug", {"slug"}}, {"name", {"name"}}})},
+                    {"projects", picked(projects, {{"projectRef", {"ref", "id"}},
+                                                   {"name", {"name"}},
+                                                   {"organizationSlug", {"organization_slug"}},
+                                                   {"region", {"region"}},
+                                                   {"status", {"status"}}})}});
+}
+
+Task<Response> list_regions(App& app, Request& request) {
+  const auto asked = record::from_json<Regions>(co_await read_json(request));
+  const ManagementClient client =
+      co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
+  hosted::validate_organization_slug(asked.organization_slug);
+  const Json regions =
+      co_await client.get("/projects/available-regions?organization_slug=" + asked.organization_slug);
+  const Json all = regions.is_object() ? regions.value("all", Json()) : Json();
+  co_return answer({{"regions", all.is_object() ? all.value("specific", Json()) : Json()}});
+}
+
+Task<Json> run_creation(hosted::Platform platform, std::string token, hosted::CreateProject asked,
+                        Reporter report) {
+  report("creating_hosted_project");
+  co_return co_await hosted::create_project(std::move(platform), std::move(token), std::move(asked));
+}
+
+Task<Response> create_project(App& app, Request& request) {
+  const Json body = co_await read_json(request);
+  const hosted::Platform platform = co_await blocking([&] { return hosted::read_platform(*app.manager); });
+  const std::string token = co_await hosted::access_token(
+      app.manager,
+      Access{hosted::text_of(body, "accessToken").value_or(""), hosted::text_of(body, "oauthAccountId")});
+  const auto asked = within("Invalid project creation request", [&] {
+    return record::from_json<hosted::CreateProject>(body.is_object() ? body.value("project", Json())
+                                                                     : Json());
+  });
+  hosted::validate(asked);
+  co_return co_await begin_operation(
+      app, request, "hosted.create_project", {}, body,
+      [platform, token, asked](Reporter report) { return run_creation(platform, token, asked, report); });
+}
+
+}  // namespace
+
+void add_hosted_routes(http::Router& router, App& app) {
+  using namespace std::placeholders;
+  auto on = [&](const char* method, const char* path, auto handler) {
+    router.on(method, std::string("/api/admin/v1/hosted/") + path,
+              api(std::bind(handler, std::ref(app), _1)));
+  };
+  on("GET", "accounts", list_accounts);
+  on("POST", "oauth/start", start_sign_in);
+  on("POST", "accounts/{id}/poll", poll_sign_in);
+  on("DELETE", "accounts/{id}", disconnect_account);
+  on("GET", "connections", list_connections);
+  on("POST", "connections", connect);
+  on("POST", "connect-created", connect_created);
+  on("DELETE", "connections/{id}", remove_connection);
+  on("POST", "discover", discover);
+  on("POST", "regions", list_regions);
+  on("POST", "projects", create_project);
+}
+
+}  // namespace kivo::admin

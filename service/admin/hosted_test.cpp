@@ -1,0 +1,59 @@
+#include "core/hosted/stand_in.h"
+#include "service/admin/fixture.h"
+
+namespace kivo::admin {
+namespace {
+
+TEST_F(AdminTest, ReachesTheHostedPlatform) {
+  const std::string hosted = "/api/admin/v1/hosted/", ref = "abcdefghij0123456789";
+  sign_in();
+  EXPECT_EQ(ask("GET", hosted + "accounts").text, "[]");
+  EXPECT_NE(ask("POST", hosted + "oauth/start").error().find("addresses aren't set"), std::string::npos);
+
+  hosted::StandInPlatform platform(loop);
+  platform.make_known_to(*manager);
+  platform.answer("GET /organizations", {{200, Json::array({{{"slug", "team"}, {"name", "Team"}}, 5})}});
+  platform.answer("GET /projects",
+                  {{200, Json::array({{{"id", ref}, {"name", "Shop"}, {"status", "PAUSED"}}})}});
+  platform.answer("GET /projects/available-regions?organization_slug=team",
+                  {{200, {{"all", {{"specific", Json::array({{{"code", "eu"}}})}}}}}});
+  platform.answer("POST /projects", {{200, {{"ref", ref}}}});
+  EXPECT_EQ(ask("POST", hosted + "discover", R"({"accessToken":"token"})").text,
+            R"({"organizations":[{"name":"Team","slug":"team"},{"name":null,"slug":null}],)"
+            R"("projects":[{"name":"Shop","organizationSlug":null,"projectRef":"abcdefghij0123456789",)"
+            R"("region":null,"status":"PAUSED"}]})");
+  EXPECT_EQ(ask("POST", hosted + "regions", R"({"accessToken":"token","organizationSlug":"team"})").text,
+            R"({"regions":[{"code":"eu"}]})");
+  EXPECT_EQ(ask("POST", hosted + "regions", R"({"accessToken":"token","organizationSlug":"a.b"})").error(),
+            "Invalid organization slug");
+
+  Json body = {{"accessToken", "token"},
+               {"project",
+                {{"organizationSlug", "team"},
+                 {"name", "Shop"},
+                 {"region", "eu"},
+                 {"databasePassword", "sixteen bytes ok"},
+                 {"acknowledgeBilling", true}}}};
+  EXPECT_EQ(follow(ask("POST", hosted + "projects", json::to_text(body)))["result"]["projectRef"], ref);
+  body["project"]["size"] = "large";
+  EXPECT_EQ(ask("POST", hosted + "projects", json::to_text(body)).error(),
+            "Invalid project creation request");
+
+  platform.answer("GET /projects/" + ref, {{200,
+                                            {{"ref", ref},
+                                             {"name", "Shop"},
+                                             {"organization_slug", "team"},
+                                             {"region", "eu"},
+                                             {"status", "ACTIVE_HEALTHY"}}}});
+  const Answer connected = ask("POST", hosted + "connections",
+                               json::to_text({{"projectRef", ref},
+                                              {"accessToken", "token"},
+                                              {"databaseUrl", "postgresql://postgres:secret@db." + ref +
+                                                                  ".hosted.example/postgres"}}));
+  EXPECT_EQ(ask("GET", hosted + "connections").text, "[" + connected.text + "]");
+  EXPECT_EQ(ask("DELETE", hosted + "connections/" + connected.json().value("id", "")).text,
+            R"({"disconnected":true})");
+}
+
+}  // namespace
+}  // namespace kivo::admin
