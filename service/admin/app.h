@@ -64,6 +64,7 @@ void add_operation_routes(http::Router& router, App& app);
 void add_assistant_routes(http::Router& router, App& app);
 void add_backup_routes(http::Router& router, App& app);
 void add_hosted_routes(http::Router& router, App& app);
+void add_migration_routes(http::Router& router, App& app);
 
 // The routes of the Studio, which works in one project at a time.
 void add_platform_routes(http::Router& router, App& app);  // projects and organizations

@@ -1,0 +1,48 @@
+// A project's sign-in settings in the hosted platform's words.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/record.h"
+#include "core/records/auth.h"
+
+namespace kivo::migrations {
+
+// Which settings the user has reviewed and wants over there.
+struct AuthReview {
+  std::string site_url;  // empty: neither this nor the next
+  std::vector<std::string> redirect_urls;
+  bool copy_email_policy = false, copy_smtp = false;
+  std::vector<std::string> providers;
+};
+BOOST_DESCRIBE_STRUCT(AuthReview, (), (site_url, redirect_urls, copy_email_policy, copy_smtp, providers))
+
+// Credentials that take the place of the local ones.
+struct SmtpReplacement {
+  records::SmtpConfig config;
+  std::string password;
+};
+BOOST_DESCRIBE_STRUCT(SmtpReplacement, (), (config, password))
+
+struct ProviderReplacement {
+  std::string client_id, secret, url;
+};
+BOOST_DESCRIBE_STRUCT(ProviderReplacement, (), (client_id, secret, url))
+
+struct AuthReplacements {
+  std::optional<SmtpReplacement> smtp;
+  std::map<std::string, ProviderReplacement> providers;
+};
+BOOST_DESCRIBE_STRUCT(AuthReplacements, (), (smtp, providers))
+
+void apply(const AuthReplacements& replacements, const AuthReview& review, records::AuthConfig& config,
+           secrets::Secrets& secrets);
+
+// What to change in the destination's settings. Throws where the platform couldn't use one of them.
+Json make_auth_patch(const records::AuthConfig& config, const secrets::Secrets& secrets,
+                     const AuthReview& review, const Json& destination);
+
+}  // namespace kivo::migrations

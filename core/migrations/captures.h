@@ -1,0 +1,48 @@
+// Descriptions of a database, which differ only when the databases do.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "common/record.h"
+#include "core/migrations/database.h"
+
+namespace kivo::migrations {
+
+// The schemas of the application, in order.
+Task<std::vector<std::string>> list_schemas(const Reader& reader);
+
+// Its relations, and a digest of how each schema is defined.
+Task<Json> describe_schemas(const Reader& reader);
+
+// Who may do what, as the statements that bring it about: for the roles that requests act as.
+Task<std::vector<std::string>> read_permissions(const Reader& reader);
+
+// What the application has added to the platform's own tables: triggers, policies, and the tables whose
+// changes clients may follow. As statements, too.
+Task<std::vector<std::string>> read_customizations(const Reader& reader);
+
+// A digest of each object in the platform's schemas, by a name for people: "column auth.users.email".
+Task<Json> digest_managed_schemas(const Reader& reader);
+
+// A file in the project's storage.
+struct Object {
+  std::string bucket, name;
+  std::uint64_t size = 0;
+  std::optional<std::string> owner_id;
+  std::string content_type, cache_control;
+  Json user_metadata;
+};
+BOOST_DESCRIBE_STRUCT(Object, (), (bucket, name, size, owner_id, content_type, cache_control, user_metadata))
+
+Task<std::vector<Object>> read_objects(const Reader& reader);
+Task<Json> read_buckets(const Reader& reader);  // with "id", "name", "public" and their limits
+
+// Second factors of accounts that no other project could check.
+Task<std::uint64_t> count_unsupported_factors(const Reader& reader);
+
+// Of "users", "identities" or "mfa_factors". Throws where accounts can't go from the one to the other as they
+// are.
+Task<> compare_account_tables(const Reader& source, const Reader& destination, std::string table);
+
+}  // namespace kivo::migrations

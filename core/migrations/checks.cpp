@@ -1,0 +1,289 @@
+#include "core/migrations/checks.h"
+
+#include <algorithm>
+#include <set>
+
+#include "common/error.h"
+#include "common/sql.h"
+#include "core/hosted/management.h"
+#include "core/migrations/names.h"
+
+namespace kivo::migrations {
+namespace {
+
+// ---------------------------------------------------------------------------------------- Selection
+
+Task<> add_partitions(const Reader& source, std::vector<Table>& tables) {
+  const Json pairs = co_await source.ask(
+      "WITH RECURSIVE descendants(parent,child) AS (SELECT inhparent,inhrelid FROM pg_inherits UNION SELECT "
+      "d.parent,"
+      "i.inhrelid FROM descendants d JOIN pg_inherits i ON i.inhparent=d.child) SELECT coalesce(json_agg("
+      "json_build_array(pn.nspname,p.relname,cn.nspname,c.relname)),'[]'::json) FROM descendants d JOIN "
+      "pg_class p ON "
+      "p.oid=d.parent JOIN pg_namespace pn ON pn.oid=p.relnamespace JOIN pg_class c ON c.oid=d.child JOIN "
+      "pg_namespace cn ON cn.oid=c.relnamespace");
+  const std::set<Table> chosen(tables.begin(), tables.end());
+  std::set<Table> all = chosen;
+  for (const Json& pair : pairs)
+    if (chosen.contains({pair.at(0), pair.at(1)})) all.insert({pair.at(2), pair.at(3)});
+  tables.assign(all.begin(), all.end());
+}
+
+Task<> check_tables(const Reader& source, const std::vector<Table>& known, std::vector<Table>& chosen) {
+  if (chosen.size() > 1000) throw Error("Too many selected tables");
+  for (const Table& table : chosen)
+    if (!std::ranges::count(known, table))
+      throw Error("A selected table no longer exists; refresh the contents list");
+  co_await add_partitions(source, chosen);
+}
+
+void check_buckets(const Json& known, std::vector<std::string>& chosen) {
+  const auto exists = [&](const std::string& id) {
+    return std::ranges::any_of(known, [&](const Json& bucket) { return bucket.at("id") == id; });
+  };
+  if (chosen.size() > 1000 || !std::ranges::all_of(chosen, exists))
+    throw Error("A selected bucket no longer exists; refresh the contents list");
+  const std::set<std::string> sorted(chosen.begin(), chosen.end());
+  chosen.assign(sorted.begin(), sorted.end());
+}
+
+Task<bool> has_rows(const Reader& source, const std::string& table, const std::string& condition = "true") {
+  const Json answer =
+      co_await source.ask("SELECT to_json(EXISTS(SELECT 1 FROM " + table + " WHERE " + condition + "))");
+  co_return answer == true;
+}
+
+// Rows that point to a bucket which stays behind would be refused over there.
+Task<bool> needs_omitted_bucket(const Reader& source, const Table& table, const Json& column,
+                                const std::vector<std::string>& buckets) {
+  if (!column.is_string()) throw Error("Bucket reference column unavailable");
+  const std::string name = identifier(column.get<std::string>());
+  std::string taken;
+  for (const std::string& bucket : buckets) taken += (taken.empty() ? "" : ",") + sql::literal(bucket);
+  co_return co_await has_rows(
+      source, table.quoted(),
+      name + " IS NOT NULL AND NOT (" + name + "::text = ANY(ARRAY[" + taken + "]::text[]))");
+}
+
+Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known, const Selection& selection,
+                          Inventory& inventory) {
+  const Json keys = co_await source.ask(
+      "SELECT "
+      "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'targetSchema',rn.nspname,"
+      "'targetName',r.relname,'constraint',k.conname,'column',a.attname) ORDER BY "
+      "n.nspname,c.relname,k.conname),"
+      "'[]'::json) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid JOIN pg_namespace n ON "
+      "n.oid=c.relnamespace JOIN pg_class r ON r.oid=k.confrelid JOIN pg_namespace rn ON "
+      "rn.oid=r.relnamespace LEFT "
+      "JOIN pg_attribute a ON a.attrelid=k.conrelid AND a.attnum=k.conkey[1] WHERE k.contype='f' AND " +
+      is_application());
+  for (const Json& key : keys) {
+    const Table table = {key.at("schema"), key.at("name")},
+                target = {key.at("targetSchema"), key.at("targetName")};
+    if (!selection.includes_table(table)) continue;
+    if (!co_await has_rows(source, table.quoted())) continue;
+    const std::string label = table.quoted() + ": " + key.at("constraint").get<std::string>();
+    if (target.schema == "auth") {
+      inventory.user_references.push_back(label);
+    } else if (target == Table{"storage", "objects"}) {
+      inventory.object_id_references.push_back(label);
+    } else if (target == Table{"storage", "buckets"}) {
+      inventory.bucket_references.push_back(label);
+      if (selection.bucket_ids &&
+          co_await needs_omitted_bucket(source, table, key.at("column"), *selection.bucket_ids))
+        inventory.unsupported.push_back(
+            label + " references an omitted bucket; include that bucket or omit this table's rows");
+    } else if (std::ranges::count(known, target) && !selection.includes_table(target)) {
+      inventory.unsupported.push_back(label + " depends on " + target.quoted() +
+                                      ". Include its rows in the seed/table selection.");
+    }
+  }
+}
+
+// ----------------------------------------------------------------------------------------- Features
+
+// Each query lists texts, which stand in the middle of a sentence.
+struct Question {
+  const char* before;
+  std::string select;
+  const char* after;
+};
+
+const std::string relations = " FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE ";
+
+std::vector<Question> questions() {
+  const std::string application = is_application();
+  return {
+      {"Custom ownership requires an explicit role mapping: ",
+       "SELECT coalesce(json_agg(object),'[]'::json) FROM (SELECT format('%I.%I (owner "
+       "%I)',n.nspname,c.relname,"
+       "pg_get_userbyid(c.relowner)) AS object" +
+           relations + application +
+           " AND pg_get_userbyid(c.relowner) NOT IN ('postgres','pg_database_owner') UNION ALL SELECT "
+           "format('%I.%I (function owner %I)',n.nspname,p.proname,pg_get_userbyid(p.proowner)) FROM pg_proc "
+           "p JOIN "
+           "pg_namespace n ON n.oid=p.pronamespace WHERE " +
+           application +
+           " AND pg_get_userbyid(p.proowner)<>'postgres' AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
+           "d.classid='pg_proc'::regclass AND d.objid=p.oid AND d.deptype='e')) t",
+       ""},
+      {"",
+       "SELECT coalesce(json_agg(kind ORDER BY kind),'[]'::json) FROM (VALUES "
+       "('foreignServers',(SELECT count(*) FROM pg_foreign_server)),"
+       "('eventTriggers',(SELECT count(*) FROM pg_event_trigger WHERE pg_get_userbyid(evtowner)='postgres')),"
+       "('largeObjects',(SELECT count(*) FROM pg_largeobject_metadata)),"
+       "('managedObjects',(SELECT count(*)" +
+           relations +
+           "n.nspname IN ('auth','storage','realtime') AND pg_get_userbyid(c.relowner)='postgres')),"
+           "('publicationFilters',(SELECT count(*) FROM pg_publication_rel r JOIN pg_publication p ON "
+           "p.oid=r.prpubid "
+           "WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
+           "p.pubname<>'voveraze_realtime_messages_publication')),"
+           "('allTablePublications',(SELECT count(*) FROM pg_publication WHERE puballtables)),"
+           "('subscriptions',(SELECT count(*) FROM pg_subscription)),"
+           "('sqlMigrationHistory',(SELECT count(*)" +
+           relations +
+           "n.nspname='voveraze_migrations')),"
+           "('inheritedTables',(SELECT count(*) FROM pg_inherits i JOIN pg_class c ON c.oid=i.inhrelid JOIN "
+           "pg_namespace n ON n.oid=c.relnamespace WHERE NOT c.relispartition AND c.relkind='r' AND " +
+           application + "))) kinds(kind,count) WHERE count>0",
+       ": requires a dedicated migration adapter"},
+      {"Database role ",
+       // Our own role for readers is left out as long as it is what we made it.
+       "SELECT coalesce(json_agg(rolname ORDER BY rolname),'[]'::json) FROM pg_roles r WHERE rolname NOT IN "
+       "('postgres','anon','authenticated','service_role','authenticator','dashboard_user','voveraze_admin',"
+       "'voveraze_auth_admin','voveraze_storage_admin','voveraze_realtime_admin','voveraze_replication_admin'"
+       ","
+       "'voveraze_read_only_user','pgbouncer') AND rolname !~ '^pg_' AND NOT (rolname='kivo_mcp_reader' AND "
+       "rolcanlogin "
+       "AND NOT rolsuper AND NOT rolcreatedb AND NOT rolcreaterole AND NOT rolreplication AND rolinherit AND "
+       "rolbypassrls AND EXISTS (SELECT 1 FROM pg_auth_members m WHERE m.member=r.oid AND "
+       "m.roleid='pg_read_all_data'::regrole AND NOT m.admin_option AND m.inherit_option AND NOT "
+       "m.set_option) AND "
+       "NOT EXISTS (SELECT 1 FROM pg_auth_members m WHERE (m.member=r.oid AND "
+       "m.roleid<>'pg_read_all_data'::regrole) "
+       "OR m.roleid=r.oid) AND NOT EXISTS (SELECT 1 FROM pg_shdepend d WHERE "
+       "d.refclassid='pg_authid'::regclass AND "
+       "d.refobjid=r.oid AND d.deptype IN ('o','a','i','r')))",
+       " needs an explicit permission mapping before it can be migrated"},
+      {"Replication publication ",
+       "SELECT coalesce(json_agg(pubname ORDER BY pubname),'[]'::json) FROM pg_publication p WHERE "
+       "pubname<>'voveraze_realtime' AND NOT (pubname='voveraze_realtime_messages_publication' AND NOT "
+       "puballtables AND "
+       "pubinsert AND pubupdate AND pubdelete AND pubtruncate AND NOT pubviaroot AND "
+       "pg_get_userbyid(pubowner) IN "
+       "('voveraze_realtime_admin','voveraze_admin') AND EXISTS (SELECT 1 FROM pg_publication_rel r WHERE "
+       "r.prpubid=p.oid AND r.prrelid=to_regclass('realtime.messages')) AND NOT EXISTS (SELECT 1 FROM "
+       "pg_publication_rel r WHERE r.prpubid=p.oid AND (r.prrelid<>to_regclass('realtime.messages') OR "
+       "r.prattrs IS NOT "
+       "NULL OR (r.prqual IS NOT NULL AND pg_get_expr(r.prqual,r.prrelid)<>'(NOT skip_broadcast)'))) AND NOT "
+       "EXISTS "
+       "(SELECT 1 FROM pg_publication_namespace n WHERE n.pnpubid=p.oid))",
+       " needs a migration adapter"},
+  };
+}
+
+Task<> check_extensions(const Reader& source, const Reader& destination, Inventory& inventory) {
+  const std::string query =
+      "SELECT coalesce(json_agg(json_build_array(extname,extversion) ORDER BY extname),'[]'::json) FROM "
+      "pg_extension";
+  const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
+  for (const Json& extension : ours)
+    if (!std::ranges::count(theirs, extension))
+      inventory.unsupported.push_back("Enable matching extension " + extension.at(0).get<std::string>() +
+                                      " " + extension.at(1).get<std::string>() +
+                                      " in the destination before migration");
+}
+
+}  // namespace
+
+Task<std::vector<Table>> list_tables(const Reader& source) {
+  const Json tables = co_await source.ask(
+      "SELECT coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname) ORDER BY "
+      "n.nspname,c.relname),"
+      "'[]'::json)" +
+      relations + is_application() +
+      " AND c.relkind IN ('r','p') AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
+      "d.classid='pg_class'::regclass AND "
+      "d.objid=c.oid AND d.deptype='e')");
+  co_return record::from_json<std::vector<Table>>(tables);
+}
+
+Task<> check_selection(const Reader& source, Selection& selection, Inventory& inventory) {
+  const std::vector<Table> tables = co_await list_tables(source);
+  if (selection.data_tables) co_await check_tables(source, tables, *selection.data_tables);
+  const Json buckets = co_await read_buckets(source);
+  if (selection.bucket_ids) check_buckets(buckets, *selection.bucket_ids);
+
+  inventory.buckets = std::ranges::count_if(
+      buckets, [&](const Json& bucket) { return selection.includes_bucket(bucket.at("id")); });
+  inventory.files = inventory.file_bytes = inventory.user_owned_files = 0;
+  for (const Object& object : co_await read_objects(source)) {
+    if (!selection.includes_bucket(object.bucket)) continue;
+    inventory.files++;
+    inventory.file_bytes += object.size;
+    if (!object.owner_id.value_or("").empty()) inventory.user_owned_files++;
+  }
+  inventory.user_references = inventory.object_id_references = inventory.bucket_references = {};
+  co_await check_foreign_keys(source, tables, selection, inventory);
+}
+
+Task<> check_managed_schemas(const Reader& source, const Json& baseline, Inventory& inventory) {
+  const Json digests = co_await digest_managed_schemas(source);
+  for (const auto& [name, digest] : digests.items())
+    if (baseline.value(name, Json()) != digest)
+      inventory.unsupported.push_back("Unqualified managed-schema customization: " + name);
+  for (const auto& [name, digest] : baseline.items())
+    if (!digests.contains(name))
+      inventory.unsupported.push_back("Missing managed-schema baseline object: " + name);
+}
+
+Task<> check_features(const Reader& source, const Reader& destination, Inventory& inventory) {
+  co_await check_extensions(source, destination, inventory);
+  for (const Question& question : questions()) {
+    const Json found = co_await source.ask(question.select);
+    for (const std::string& name : record::from_json<std::vector<std::string>>(found))
+      inventory.unsupported.push_back(question.before + name + question.after);
+  }
+}
+
+Task<> check_files(const Reader& source, const Selection& selection, Inventory& inventory) {
+  // Whether a query lists a bucket that is taken along.
+  const auto concerned = [&](const Json& buckets) {
+    return std::ranges::any_of(buckets, [&](const Json& id) {
+      return id.is_string() && selection.includes_bucket(id.get<std::string>());
+    });
+  };
+  if (selection.buckets) {
+    const Json special = co_await source.ask(
+        "SELECT coalesce(json_agg(id ORDER BY id),'[]'::json) FROM storage.buckets b WHERE "
+        "coalesce(nullif(owner_id,''),owner::text) IS NOT NULL OR "
+        "coalesce(to_jsonb(b)->>'type','STANDARD')<>'STANDARD' "
+        "OR coalesce(to_jsonb(b)->>'avif_autodetection','false')<>'false' OR "
+        "(to_jsonb(b)->'lifecycle_configuration') NOT IN ('null'::jsonb,'{}'::jsonb) OR "
+        "lower(coalesce(to_jsonb(b)->>'versioning_status','disabled'))<>'disabled'");
+    for (const std::string& id : record::from_json<std::vector<std::string>>(special))
+      if (selection.includes_bucket(id))
+        inventory.unsupported.push_back(
+            "Bucket " + id + " has ownership or advanced settings that require a dedicated adapter");
+  }
+  if (!selection.files) co_return;
+  const Json orphaned = co_await source.ask(
+      "SELECT coalesce(json_agg(DISTINCT bucket_id),'[]'::json) FROM storage.objects o WHERE "
+      "coalesce(nullif(o.owner_id,''),o.owner::text) IS NOT NULL AND NOT EXISTS(SELECT 1 FROM auth.users u "
+      "WHERE "
+      "u.id::text=coalesce(nullif(o.owner_id,''),o.owner::text))");
+  if (concerned(orphaned))
+    inventory.unsupported.push_back(
+        "Some selected files belong to users missing from local Auth. Restore those users before copying the "
+        "files.");
+  const Json unusual = co_await source.ask(
+      "SELECT coalesce(json_agg(DISTINCT bucket_id),'[]'::json) FROM storage.objects WHERE user_metadata IS "
+      "NOT NULL "
+      "AND user_metadata<>'null'::jsonb AND (jsonb_typeof(user_metadata)<>'object' OR "
+      "octet_length(user_metadata::text)>2048)");
+  if (concerned(unusual))
+    inventory.unsupported.push_back("Storage custom metadata must be a JSON object no larger than 2 KiB");
+}
+
+}  // namespace kivo::migrations

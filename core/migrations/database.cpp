@@ -1,0 +1,126 @@
+#include "core/migrations/database.h"
+
+#include <libpq-fe.h>
+
+#include <boost/url.hpp>
+
+#include "common/async/blocking.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+#include "core/hosted/rules.h"
+#include "core/records/rules.h"
+
+namespace kivo::migrations {
+namespace {
+
+using namespace std::chrono_literals;
+using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
+
+constexpr std::size_t largest_answer = 32 << 20;
+
+// Dates, numbers and names are written alike by every server, no rule hides rows from us, and no function of
+// the project's takes the place of the database's own.
+constexpr const char* preparation =
+    "SET search_path = pg_catalog; SET standard_conforming_strings = on; SET timezone = 'UTC'; "
+    "SET datestyle = 'ISO, YMD'; SET intervalstyle = 'postgres'; SET extra_float_digits = 1; "
+    "SET bytea_output = 'hex'; SET row_security = off; SET lock_timeout = '10s'; SET statement_timeout = "
+    "'60s'; "
+    "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY";
+
+void check(const Result& result) {
+  const ExecStatusType status = PQresultStatus(result.get());
+  if (status == PGRES_TUPLES_OK || status == PGRES_COMMAND_OK) return;
+  const char* code = result ? PQresultErrorField(result.get(), PG_DIAG_SQLSTATE) : nullptr;
+  if (!code)
+    throw Error(
+        "Migration database connection or tool operation failed; credentials and SQL were not logged");
+  throw Error("Migration database operation failed (SQLSTATE " + std::string(code) +
+              "); SQL and row contents were not logged");
+}
+
+std::shared_ptr<PGconn> connect(const Database& database) {
+  const std::string port = std::to_string(database.port), certificate = database.root_certificate;
+  const bool local = certificate.empty();
+  const std::pair<const char*, const char*> settings[] = {
+      {"host", database.host.c_str()},
+      {"port", port.c_str()},
+      {"user", database.user.c_str()},
+      {"password", database.password.c_str()},
+      {"dbname", "postgres"},
+      {"sslmode", local ? "disable" : "verify-full"},
+      {"sslrootcert", local ? nullptr : certificate.c_str()},
+      {"gssencmode", "disable"},
+      {"client_encoding", "UTF8"},
+      {"connect_timeout", "20"},
+      {"keepalives_idle", "10"},
+      {"keepalives_interval", "5"},
+      {"keepalives_count", "3"},
+  };
+  std::vector<const char*> names, values;
+  for (const auto& [name, value] : settings) {
+    names.push_back(name);
+    values.push_back(value);
+  }
+  names.push_back(nullptr);
+  values.push_back(nullptr);
+  const std::shared_ptr<PGconn> connection(PQconnectdbParams(names.data(), values.data(), 0), PQfinish);
+  PQsetNoticeProcessor(
+      connection.get(), [](void*, const char*) {}, nullptr);
+  check(Result(PQexec(connection.get(), preparation), PQclear));
+  return connection;
+}
+
+Json run(PGconn* connection, const std::string& select) {
+  // Measured over there, so that no answer can fill our memory.
+  const std::string text =
+      "WITH answer(value) AS MATERIALIZED (" + select +
+      ") SELECT CASE WHEN octet_length(value::text) <= " + std::to_string(largest_answer) +
+      " THEN value::text ELSE '' END FROM answer WHERE value IS NOT NULL";
+  const Result result(PQexec(connection, text.c_str()), PQclear);
+  check(result);
+  if (PQntuples(result.get()) != 1) throw Error("Invalid migration inventory response");
+  const std::string_view answer(PQgetvalue(result.get(), 0, 0), PQgetlength(result.get(), 0, 0));
+  if (answer.empty()) throw Error("Migration tool output exceeds limit");
+  return within("Invalid migration inventory response", [&] { return json::parse(answer); });
+}
+
+}  // namespace
+
+Database local_database(const records::ConnectionDetails& details) {
+  return {
+      .host = "127.0.0.1", .user = "postgres", .password = details.database_password, .port = details.port};
+}
+
+Database hosted_database(projects::Manager& manager, const std::string& project_ref,
+                         const std::string& address) {
+  const std::string checked =
+      hosted::validate_database_url(hosted::read_platform(manager), project_ref, address);
+  const boost::urls::url url(boost::urls::parse_uri(checked).value());
+  const std::filesystem::path certificate = hosted::folder(manager) / "root.crt";
+  if (!std::filesystem::is_regular_file(certificate))
+    throw Error("The hosted platform's root certificate is missing; write it to " + certificate.string());
+  Database database = {.host = std::string(url.encoded_host()),
+                       .user = url.user(),
+                       .password = url.password(),
+                       .root_certificate = certificate};
+  if (records::has_control_characters(database.user) || records::has_control_characters(database.password))
+    throw Error("Invalid database credential");
+  return database;
+}
+
+Task<Reader> Reader::open(Database database) {
+  for (int attempt = 1;; attempt++) {
+    try {
+      co_return Reader(co_await blocking([&] { return connect(database); }));
+    } catch (const Error&) {
+      if (attempt == 3) throw;
+    }
+    co_await sleep_for(attempt * 500ms);
+  }
+}
+
+Task<Json> Reader::ask(std::string select) const {
+  co_return co_await blocking([&] { return run(connection_.get(), select); });
+}
+
+}  // namespace kivo::migrations

@@ -1,0 +1,47 @@
+// Looking into the databases on both sides of a move.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "common/async/task.h"
+#include "common/json.h"
+#include "core/hosted/platform.h"
+#include "core/records/project.h"
+
+struct pg_conn;
+
+namespace kivo::migrations {
+
+struct Database {
+  std::string host, user, password;
+  std::uint16_t port = 5432;
+
+  // Who has to vouch for the server, which is then asked over TLS only. Empty for one on this machine.
+  std::filesystem::path root_certificate = {};
+};
+
+Database local_database(const records::ConnectionDetails& details);
+
+// That of a hosted project, by the address of its connection. The platform's root certificate lies beside its
+// addresses, as root.crt.
+Database hosted_database(projects::Manager& manager, const std::string& project_ref, const std::string& url);
+
+// A database at one moment: whatever others change meanwhile, all answers fit together. It changes nothing,
+// and equal contents give equal answers, however the server is set up.
+class Reader {
+ public:
+  static Task<Reader> open(Database database);
+
+  // What a SELECT gives that has one JSON value. After an error, the reader can't be used any more. No error
+  // holds SQL, contents or credentials.
+  Task<Json> ask(std::string select) const;
+
+ private:
+  explicit Reader(std::shared_ptr<pg_conn> connection) : connection_(std::move(connection)) {}
+  std::shared_ptr<pg_conn> connection_;
+};
+
+}  // namespace kivo::migrations

@@ -1,0 +1,39 @@
+// The hosted project that a move would go to, as its platform shows it.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "core/hosted/connections.h"
+#include "core/hosted/management.h"
+#include "core/migrations/database.h"
+#include "core/migrations/plan.h"
+
+namespace kivo::migrations {
+
+struct Destination {
+  hosted::Connection connection;
+  hosted::ManagementClient client;
+  bool by_account = false;  // else by a token that the user has made
+  Database database;
+  std::string storage_url;
+};
+
+Task<Destination> reach_destination(std::shared_ptr<projects::Manager> manager, std::string connection);
+
+// Its settings, as far as a move touches them.
+struct HostedSettings {
+  Json auth, functions;
+  Json function_secrets = Json::array();      // of the selected ones, sorted by name
+  std::optional<std::uint64_t> largest_file;  // accounts aren't told
+};
+Task<HostedSettings> read_settings(const Destination& destination, const Selection& selection);
+
+// Throws where files can't be stored in the name of their owner.
+Task<> check_ownership(const Destination& destination, std::string owner);
+
+// Whether the database holds nothing of anybody's yet.
+Task<bool> is_empty(const Reader& reader);
+
+}  // namespace kivo::migrations

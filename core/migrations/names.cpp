@@ -1,0 +1,20 @@
+#include "core/migrations/names.h"
+
+#include "common/error.h"
+#include "common/sql.h"
+#include "core/records/rules.h"
+
+namespace kivo::migrations {
+
+std::string is_application(std::string_view schema) {
+  const std::string name(schema);
+  return "(" + name + " NOT IN (" + std::string(platform_schemas) + ") AND " + name + " !~ '^pg_')";
+}
+
+std::string identifier(std::string_view name) {
+  if (name.empty() || name.size() > 63 || records::has_control_characters(name))
+    throw Error("Unsupported database identifier");
+  return sql::name(name);
+}
+
+}  // namespace kivo::migrations

@@ -1,0 +1,281 @@
+#include "core/migrations/review.h"
+
+#include <algorithm>
+
+#include "common/async/blocking.h"
+#include "common/clock.h"
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/utf8.h"
+#include "core/migrations/checks.h"
+#include "core/migrations/inventory.h"
+#include "core/records/rules.h"
+
+namespace kivo::migrations {
+namespace fs = std::filesystem;
+namespace {
+
+using records::Project;
+
+std::string digest(const std::string& text) { return crypto::to_hex(crypto::sha256(text)); }
+
+void check_request(const Prepare& request) {
+  const auto& [connection, selection, review, replacements] = request;
+  if (!selection.functions.empty()) throw Error("Edge functions can't be moved yet; deploy them by hand");
+  if (review.copy_smtp != selection.smtp || review.providers != selection.oauth_providers)
+    throw Error("Auth review does not match selected settings");
+  if (review.copy_email_policy != selection.auth_settings)
+    throw Error("Email policy review does not match selected settings");
+}
+
+// ------------------------------------------------------------------------------------------- Space
+
+// The size of what a capture would hold. The project runs meanwhile: files come and go.
+std::uint64_t measure(const fs::path& project) {
+  std::uint64_t total = 0;
+  int count = 0;
+  for (const char* part : {"postgres", "storage", "studio"}) {
+    std::error_code gone;
+    for (fs::recursive_directory_iterator entry(project / part, gone), end; entry != end;
+         entry.increment(gone)) {
+      if (++count > 1'000'000) throw Error("Capture contains too many files");
+      if (entry->is_symlink(gone)) throw Error("Capture cannot follow symbolic links");
+      if (!entry->is_regular_file(gone)) continue;
+      if (const std::uintmax_t size = entry->file_size(gone); !gone) total += size;
+    }
+  }
+  return total;
+}
+
+void check_space(Manager& manager, const std::string& project, Plan& plan) {
+  constexpr std::uint64_t mib = 1 << 20;
+  const std::uint64_t needed = 3 * measure(manager.registry().project_directory(project)) + 128 * mib,
+                      available = fs::space(manager.registry().data_directory()).available;
+  const std::string amount = std::to_string(needed / mib) + " MiB ";
+  if (available < needed)
+    plan.blockers.push_back({"disk_space",
+                             "At least " + amount + "of local staging space is required; " +
+                                 std::to_string(available / mib) + " MiB is available.",
+                             {}});
+  else
+    plan.warnings.push_back(
+        {"capture_space",
+         "Allow approximately " + amount +
+             "for an encrypted capture, isolated database and temporary export. Remove the "
+             "retained capture through migration history when finished.",
+         {}});
+}
+
+// ---------------------------------------------------------------------------------------- Contents
+
+Json read_baseline(Manager& manager) {
+  const fs::path file = hosted::folder(manager) / "managed-schema.json";
+  const auto text = files::read_if_present(file, 4 << 20);
+  const Json baseline = text ? json::parse(*text) : Json();
+  if (!baseline.is_object() || baseline.empty())
+    throw Error("Managed schema baseline is not qualified; write it to " + file.string());
+  return baseline;
+}
+
+Task<> check_transfer(const Reader& source, const Destination& destination, const HostedSettings& hosted,
+                      const Selection& selection, Inventory& inventory) {
+  bool owner_checked = false;
+  for (const Object& object : co_await read_objects(source)) {
+    if (!selection.includes_bucket(object.bucket)) continue;
+    if (hosted.largest_file && object.size > *hosted.largest_file)
+      inventory.unsupported.push_back("Storage object " + object.bucket + "/" + object.name +
+                                      " exceeds destination transfer limit");
+    if (owner_checked || object.owner_id.value_or("").empty()) continue;
+    owner_checked = true;  // one stands for all
+    try {
+      co_await check_ownership(destination, *object.owner_id);
+    } catch (const Error& error) {
+      inventory.unsupported.push_back("File owners cannot be preserved with this destination connection: " +
+                                      error.message());
+    }
+  }
+}
+
+Task<> check_accounts(Database ours, Database theirs) {
+  const Reader source = co_await Reader::open(std::move(ours)),
+               destination = co_await Reader::open(std::move(theirs));
+  if (co_await count_unsupported_factors(source) > 0)
+    throw Error(
+        "Only compatible plaintext TOTP factors can be migrated; encrypted factors, phone MFA and passkeys "
+        "need an "
+        "adapter");
+  for (const char* table : {"users", "identities", "mfa_factors"})
+    co_await compare_account_tables(source, destination, table);
+}
+
+// ---------------------------------------------------------------------------------------- Settings
+
+// Gives the digest of the destination's settings that would change.
+std::string check_auth(const Project& project, secrets::Secrets secrets, const Prepare& request,
+                       const Json& destination, Plan& plan) {
+  records::AuthConfig config = project.auth;
+  if (request.auth_replacements) apply(*request.auth_replacements, request.auth_review, config, secrets);
+  Json selected = Json::object();
+  try {
+    const Json patch = make_auth_patch(config, secrets, request.auth_review, destination);
+    for (const auto& [name, value] : patch.items()) selected[name] = destination.at(name);
+  } catch (const Error& error) {
+    plan.blockers.push_back({"auth_settings", error.message(), {}});
+  }
+  return digest(json::to_text(selected));
+}
+
+void check_function_secrets(const secrets::Secrets& secrets, Plan& plan) {
+  for (const std::string& name : plan.selection.function_secrets) {
+    const auto secret = secrets.functions.find(name);
+    if (secret == secrets.functions.end()) throw Error("Selected function secret is unavailable");
+    records::validate_function_secret(name, secret->second);
+    const std::string value = lower_case(secret->second);
+    const auto holds = [&](const char* address) { return value.find(address) != value.npos; };
+    const std::string own[] = {secrets.service_key, secrets.anon_key, secrets.password};
+    if (holds("localhost") || holds("127.0.0.1") || holds("[::1]") || std::ranges::count(own, secret->second))
+      plan.blockers.push_back(
+          {"local_function_secret_" + name,
+           "This custom secret points to the local project. Skip copying it and set its hosted "
+           "replacement in the destination Dashboard.",
+           {name}});
+  }
+}
+
+std::vector<std::string> make_checklist(const Plan& plan, const std::string& storage_url) {
+  std::vector<std::string> list = {
+      "Switch application Voveraze URL and public key only after testing the hosted copy. Update server-side "
+      "credentials separately.",
+      "Test anonymous and signed-in RLS permissions, fresh login, and private/public file access with your "
+      "application.",
+      "Configure domains, DNS, network restrictions, backups, billing and external integrations in the "
+      "hosted "
+      "project.",
+      "Check the destination plan's total database, Storage and function quotas before cutover; per-file "
+      "checks do "
+      "not reserve account capacity.",
+      "SMTP credentials do not verify sender domains or prove delivery. Test an email to a chosen recipient.",
+      "Local gateway CORS settings, Studio snippets, administration accounts and backup history are not "
+      "transferred.",
+      "The local project remains independent. Writes made after capture are not synchronized."};
+  if (plan.selection.data_tables)
+    list.push_back(
+        "Only selected table rows were copied. Materialized views are created without data; refresh them "
+        "after "
+        "reviewing the hosted subset. Sequence counters retain captured values to prevent ID reuse.");
+  const std::string callback = storage_url.substr(0, storage_url.find("/storage/")) + "/auth/v1/callback";
+  for (const std::string& provider : plan.selection.oauth_providers)
+    list.push_back("Register " + callback + " with " + provider +
+                   ", then test the provider in Voveraze. Copied providers are enabled.");
+  return list;
+}
+
+// Sees to it that nothing of a review that failed stays in the secret store.
+void save(Manager& manager, Run& run, const std::optional<AuthReplacements>& replacements) {
+  if (replacements && (replacements->smtp || !replacements->providers.empty())) {
+    const std::string text = record::to_text(*replacements);
+    if (text.size() >= 48'000) throw Error("Replacement settings exceed 48 KB");
+    run.replacement_settings_ref = records::new_id();
+    manager.secrets().put_migration_passphrase(*run.replacement_settings_ref, text);
+  }
+  run.review_hash = digest("[" + record::to_text(run.plan) + "," + record::to_text(run.auth_review) + "," +
+                           record::to_text(run.function_sources) + "," +
+                           record::to_text(run.replacement_settings_ref) + "]");
+  try {
+    save_run(manager, run);
+  } catch (...) {
+    const auto failure = std::current_exception();
+    try {
+      if (run.replacement_settings_ref)
+        manager.secrets().remove_migration_passphrase(*run.replacement_settings_ref);
+    } catch (...) {  // the first failure is the one to tell
+    }
+    std::rethrow_exception(failure);
+  }
+}
+
+}  // namespace
+
+Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepare request, Destination to) {
+  const Project project = co_await blocking([&] { return manager->registry().get(id); });
+  if (project.state != records::State::running)
+    throw Error("Start the local project to inspect its migration compatibility");
+  check_request(request);
+  const Json baseline = co_await blocking([&] { return read_baseline(*manager); });
+  const HostedSettings hosted = co_await read_settings(to, request.selection);
+
+  const Reader destination = co_await Reader::open(to.database);
+  const Inventory there = co_await take_inventory(destination);
+  const bool empty = co_await is_empty(destination) && hosted.functions == Json::array();
+  const Target target = {
+      .project_ref = to.connection.project_ref,
+      .name = to.connection.name,
+      .organization_slug = to.connection.organization_slug,
+      .region = to.connection.region,
+      .fingerprint = digest(json::to_text(Json::array({there.fingerprint, hosted.auth, hosted.functions}))),
+      .postgres_major = there.postgres_major,
+      .empty = empty};
+
+  const Database local = local_database(co_await manager->internal_connections(id));
+  const Reader source = co_await Reader::open(local);
+  Inventory inventory = co_await take_inventory(source);
+  const std::uint64_t all_files = inventory.files;
+  Selection selection = request.selection;
+  co_await check_selection(source, selection, inventory);
+  co_await check_managed_schemas(source, baseline, inventory);
+  co_await check_features(source, destination, inventory);
+  co_await check_files(source, selection, inventory);
+  if (selection.files) co_await check_transfer(source, to, hosted, selection, inventory);
+
+  Plan plan =
+      make_plan(id, project.configuration_revision, std::move(selection), std::move(inventory), target);
+  const Selection& chosen = plan.selection;
+  if (chosen.application_data && all_files > plan.inventory.files &&
+      std::ranges::none_of(plan.warnings, [](const Finding& known) { return known.code == "missing_files"; }))
+    plan.warnings.push_back(
+        {"missing_files",
+         "Application rows may refer to omitted files or buckets through URLs or paths that are "
+         "not database foreign keys. Review those references before cutover.",
+         {}});
+  if (chosen.files && to.by_account)
+    plan.warnings.push_back(
+        {"oauth_storage_limit",
+         "Voveraze does not expose the global Storage file-size limit to OAuth integrations. "
+         "Check the destination limit in its Dashboard before starting; Storage will reject files "
+         "above it during transfer.",
+         {}});
+  co_await blocking([&] { check_space(*manager, id, plan); });
+  if (chosen.users) {
+    try {
+      co_await check_accounts(local, to.database);
+    } catch (const Error& error) {
+      plan.blockers.push_back({"auth_schema", error.message(), {}});
+    }
+  }
+  const secrets::Secrets secrets =
+      co_await blocking([&] { return manager->secrets().get(project.credential_ref); });
+  const std::string settings_baseline = check_auth(project, secrets, request, hosted.auth, plan);
+  check_function_secrets(secrets, plan);
+  plan.warnings.push_back(
+      {"external_effects",
+       "Review SQL functions, triggers and policies for embedded endpoints, credentials and "
+       "seed-data assumptions. Automatic inspection cannot prove application readiness.",
+       {}});
+
+  Run run;
+  run.id = records::new_id();
+  run.connection_id = request.connection_id;
+  run.created_at = run.updated_at = unix_seconds();
+  run.status = "prepared";
+  run.phase = "review";
+  run.checklist = make_checklist(plan, to.storage_url);
+  run.plan = std::move(plan);
+  run.auth_review = request.auth_review;
+  run.settings_baseline_hash = settings_baseline;
+  run.function_secret_baseline_hash = digest(json::to_text(hosted.function_secrets));
+  co_await blocking([&] { save(*manager, run, request.auth_replacements); });
+  co_return run;
+}
+
+}  // namespace kivo::migrations

@@ -1,0 +1,24 @@
+// Looks at both sides of a move and writes down what it would carry, what stands in its way, and what remains
+// to be done by hand. Changes neither side.
+#pragma once
+
+#include "core/migrations/destination.h"
+#include "core/migrations/runs.h"
+
+namespace kivo::migrations {
+
+struct Prepare {
+  std::string connection_id;
+  Selection selection;
+  AuthReview auth_review;
+  std::optional<AuthReplacements> auth_replacements;
+
+  static constexpr record::Rules rules = {.defaulted = {"auth_review"}};
+};
+BOOST_DESCRIBE_STRUCT(Prepare, (), (connection_id, selection, auth_review, auth_replacements))
+
+// Of a project that runs. The result is stored, too.
+Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string project, Prepare request,
+                         Destination destination);
+
+}  // namespace kivo::migrations

@@ -1,0 +1,107 @@
+// Reviews of what a move to the hosted platform would carry.
+#include "common/async/blocking.h"
+#include "core/migrations/checks.h"
+#include "core/migrations/review.h"
+#include "service/admin/answers.h"
+#include "service/admin/app.h"
+
+namespace kivo::admin {
+namespace {
+
+using http::Request, http::Response;
+using migrations::Run;
+using operations::Reporter;
+
+Response answer_runs(const std::vector<Run>& runs) {
+  Json all = Json::array();
+  for (const Run& run : runs) all.push_back(migrations::view(run));
+  return answer(all);
+}
+
+// What there is to choose from. Tables and buckets are known while the project runs.
+Task<Response> show_options(App& app, Request& request) {
+  const std::string id = request.parameter("id");
+  const records::Project project = co_await blocking([&] { return app.manager->registry().get(id); });
+  Json tables = Json::array(), buckets = Json::array();
+  if (project.state == records::State::running) {
+    const auto details = co_await app.manager->internal_connections(id);
+    const auto reader = co_await migrations::Reader::open(migrations::local_database(details));
+    tables = record::to_json(co_await migrations::list_tables(reader));
+    buckets = co_await migrations::read_buckets(reader);
+  }
+  Json providers = Json::array(), secrets = Json::array();
+  for (const auto& [name, provider] : project.auth.providers) providers.push_back(name);
+  const auto known = co_await blocking([&] { return app.manager->secrets().get(project.credential_ref); });
+  for (const auto& [name, value] : known.functions) secrets.push_back(name);
+  co_return answer({{"tables", std::move(tables)},
+                    {"buckets", std::move(buckets)},
+                    {"supportedProviders", records::supported_providers},
+                    {"providers", std::move(providers)},
+                    {"smtpConfigured", project.auth.smtp.enabled},
+                    {"functions", Json::array()},  // they stay where they are
+                    {"functionSecretNames", std::move(secrets)}});
+}
+
+Task<Json> run_review(std::shared_ptr<projects::Manager> manager, std::string project,
+                      migrations::Prepare asked, Reporter report) {
+  report("inspecting_source_and_destination");
+  migrations::Destination destination = co_await migrations::reach_destination(manager, asked.connection_id);
+  co_return migrations::view(
+      co_await migrations::prepare_review(manager, project, std::move(asked), std::move(destination)));
+}
+
+Task<Response> start_review(App& app, Request& request) {
+  const std::string project = request.parameter("id");
+  const Json body = co_await read_json(request);
+  const auto asked =
+      within("Invalid migration selections", [&] { return record::from_json<migrations::Prepare>(body); });
+  co_return co_await begin_operation(app, request, "migration.plan", project, body,
+                                     [manager = app.manager, project, asked](Reporter report) {
+                                       return run_review(manager, project, asked, report);
+                                     });
+}
+
+Task<Response> list_of_project(App& app, Request& request) {
+  const std::string id = request.parameter("id");
+  co_return answer_runs(co_await blocking([&] {
+    app.manager->get(id);
+    return migrations::list_runs(*app.manager, id);
+  }));
+}
+
+Task<Response> list_all(App& app, Request&) {
+  co_return answer_runs(co_await blocking([&] { return migrations::list_runs(*app.manager); }));
+}
+
+Task<Response> show(App& app, Request& request) {
+  const std::string id = request.parameter("id");
+  co_return answer(
+      migrations::view(co_await blocking([&] { return migrations::read_run(*app.manager, id); })));
+}
+
+Task<Response> remove(App& app, Request& request) {
+  const std::string id = request.parameter("id");
+  co_await blocking([&] { migrations::remove_run(*app.manager, id); });
+  co_return answer({{"removed", true}});
+}
+
+}  // namespace
+
+void add_migration_routes(http::Router& router, App& app) {
+  using namespace std::placeholders;
+  const std::string api_root = "/api/admin/v1/", project = api_root + "projects/{id}/migrations",
+                    all = api_root + "migrations";
+  auto on = [&](const char* method, const std::string& pattern, auto handler, std::uint64_t limit) {
+    router.on(method, pattern, api(std::bind(handler, std::ref(app), _1)), limit);
+  };
+  constexpr std::uint64_t usual = http::Router::default_body_limit;
+  on("GET", project, list_of_project, usual);
+  on("GET", project + "/options", show_options, usual);
+  on("POST", project + "/plan", start_review, 1 << 20);  // it may name a thousand tables
+  on("GET", all, list_all, usual);
+  on("GET", all + "/{id}", show, usual);
+  on("GET", all + "/{id}/report", show, usual);
+  on("DELETE", all + "/{id}", remove, usual);
+}
+
+}  // namespace kivo::admin
