@@ -133,7 +133,7 @@ class Project:
             [os.environ["KIVO_WASM"], "--data-dir", folder + "/db", "--cache-dir",
              os.path.dirname(os.environ["KIVO_WASM"]) + "/test-cache", "--storage-dir", folder + "/files", "--listen",
              "127.0.0.1:0", "--db-listen", "127.0.0.1:0"], stderr=subprocess.PIPE, text=True,
-            env={**os.environ, "KIVO_JWT_SECRET": secret, "KIVO_SITE_URL": site, **settings})
+            env={**os.environ, "KIVO_JWT_SECRET": secret, "KIVO_SITE_URL": site, "KIVO_DB_PASSWORD": "secret", **settings})
         for line in self.process.stderr:
             if found := re.search(r"postgres listening on 127.0.0.1:(\d+)", line): self.database = int(found[1])
             if found := re.search(r"listening on http://127.0.0.1:(\d+)", line):
@@ -146,6 +146,12 @@ class Project:
         self.process.send_signal(signal.SIGTERM)
         self.process.wait()
         self.folder.cleanup()
+
+    def sql(self, text):
+        done = subprocess.run(["psql", "-qXAt", "-v", "ON_ERROR_STOP=1", "postgres://postgres:secret@127.0.0.1:%d/postgres"
+                               % self.database, "-c", text], stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+        assert not done.stderr, done.stderr
+        return done.stdout.strip()
 
     def ask(self, method, path, body=None, key=None, headers={}):
         """The status, and the body or where the answer leads."""
@@ -202,6 +208,8 @@ class Accounts(unittest.TestCase):
         for body, expected in (({"email": "x", "password": "secret1"}, (400, "validation_failed")),
                                ({"email": "b@x.test", "password": "short"}, (422, "weak_password")),
                                ({"email": "b@x.test", "password": "secret1", "x": 1}, (400, "validation_failed")),
+                               ({"email": "b@x.test", "password": "secret1", "data": {"x": "y" * 17000}},
+                                (400, "validation_failed")),
                                ({"phone": "1", "password": "secret1"}, (422, "phone_provider_disabled")),
                                ({}, (422, "anonymous_provider_disabled"))):
             self.assertEqual(error("POST", "/signup", body), expected, body)
@@ -214,6 +222,9 @@ class Accounts(unittest.TestCase):
         self.assertEqual(error("GET", "/user", key=laptop["access_token"]), (403, "session_not_found"))
         changed = ask("PUT", "/user", {"password": "secret2", "data": {"m": 2}}, phone["access_token"])
         self.assertEqual(changed[1]["user_metadata"], {"n": 1, "m": 2})
+        # All of it goes along with each request, so it can't grow for ever.
+        grow = lambda name: ask("PUT", "/user", {"data": {name: "x" * 10000}}, phone["access_token"])[0]
+        self.assertEqual((grow("a"), grow("b")), (200, 400))
         self.assertEqual(sign_in("secret1")[0], 400)
         self.assertEqual(ask("POST", "/logout", key=phone["access_token"]), (204, None))
         self.assertEqual(error("GET", "/user", key=phone["access_token"]), (403, "session_not_found"))
@@ -286,6 +297,12 @@ class Accounts(unittest.TestCase):
         self.assertIn("#access_token=", ask("GET", links[1])[1])
         self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "new@x.test")
 
+        # Nobody gets an account by waiting until the link to its old address has ended.
+        ask("PUT", "/user", {"email": "evil@x.test"}, key)
+        self.strict.sql("delete from auth.one_time_tokens where email = 'new@x.test'")
+        self.assertIn("#message=", ask("GET", mails["evil@x.test"]["link"].split("/auth/v1")[1])[1])
+        self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "new@x.test")
+
     def test_a_code_goes_to_the_page_that_began(self):
         ask, error = self.strict.ask, self.strict.error
         kept = "k" * 43
@@ -319,6 +336,12 @@ class Accounts(unittest.TestCase):
         for call in (("DELETE", path), ("POST", "/factors", {"factor_type": "totp"}),
                      ("PUT", "/user", {"password": "secret2"})):
             self.assertEqual(error(*call, key=other), (403, "insufficient_aal"))
+        # One that was begun meanwhile can't let itself in.
+        self.open.sql("insert into auth.mfa_factors (user_id, factor_type, status, secret) select user_id, 'totp',"
+                      " 'unverified', secret from auth.mfa_factors where id = '%s'" % factor["id"])
+        late = "/factors/" + self.open.sql("select id from auth.mfa_factors where status = 'unverified'")
+        body = {"challenge_id": ask("POST", late + "/challenge", key=other)[1]["id"], "code": code_of(hidden)}
+        self.assertEqual(error("POST", late + "/verify", body, key=other), (422, "mfa_challenge_expired"))
         self.assertEqual(ask("DELETE", path, key=raised["access_token"]), (200, {"id": factor["id"]}))
 
     def test_all_providers(self):
@@ -367,7 +390,10 @@ class Accounts(unittest.TestCase):
         sign_in = "POST", "/token?grant_type=password", {"email": "z@x.test", "password": "secret1"}
         self.assertEqual(error(*sign_in), (403, "user_banned"))
         self.assertNotIn("banned_until", ask("PUT", place, {"ban_duration": "none"}, service)[1])
-        self.assertEqual(ask(*sign_in)[0], 200)
+        status, session = ask(*sign_in)
+        self.assertEqual(status, 200)
+        ask("PUT", place, {"password": "secret2"}, service)  # which ends what the old one began
+        self.assertEqual(error("GET", "/user", key=session["access_token"]), (403, "session_not_found"))
         self.assertEqual(error("PUT", place, {"ban_duration": "soon"}, key=service), (400, "validation_failed"))
         self.assertEqual(ask("DELETE", place, key=service), (200, {}))
         self.assertEqual(error("GET", place, key=service), (404, "user_not_found"))

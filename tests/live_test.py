@@ -1,6 +1,6 @@
 #!/usr/bin/python3 -u
 """Listens to a project over WebSocket, as people's browsers do. KIVO_WASM names the program."""
-import base64, json, os, re, socket, struct, subprocess, time, unittest, urllib.request
+import base64, json, os, socket, struct, time, unittest, urllib.request
 from accounts_test import Project, service, token
 
 user = lambda number: token({"role": "authenticated", "sub": "00000000-0000-0000-0000-%012d" % number,
@@ -59,14 +59,10 @@ class Socket:
 class Live(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        cls.project = Project(KIVO_DB_PASSWORD="secret")
+        cls.project = Project()
         cls.addClassCleanup(cls.project.end)
 
-    def sql(self, text):
-        done = subprocess.run(["psql", "-qXAt", "-v", "ON_ERROR_STOP=1", "postgres://postgres:secret@127.0.0.1:%d/postgres"
-                               % self.project.database, "-c", text], stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
-        self.assertEqual(done.stderr, "")
-        return done.stdout.strip()
+    sql = lambda self, text: self.project.sql(text)
 
     def test_people_hear_each_other(self):
         anyone = token({"role": "anon"})
@@ -160,6 +156,32 @@ class Live(unittest.TestCase):
         client.join("short", token({"role": "anon", "exp": int(time.time()) - 27}))  # clocks may differ by 30 s
         self.assertIn("ended", client.hear("system")["message"])
         self.assertEqual(client.hear("phx_close"), {})
+        self.assertEqual(client.ask("realtime:short", "broadcast", {"event": "e"})["status"], "error")
+
+    def test_one_client_takes_nothing_from_others(self):
+        one, two = ("00000000-0000-0000-0000-%012d" % number for number in (1, 2))
+        self.sql("""create table own (id int primary key, owner uuid);
+                    create policy own on own using (owner = auth.uid() and (auth.jwt() ->> 'level')::int > 0);
+                    revoke all on own from anon;
+                    create table keyless (owner uuid);
+                    create policy own on keyless using (owner = auth.uid());
+                    insert into keyless values ('%s');
+                    alter table own enable row level security;
+                    alter table keyless enable row level security;
+                    alter publication voveraze_realtime add table own, keyless""" % two)
+        person = lambda level: token({"role": "authenticated", "sub": one, "level": level})
+        good, broken, guest, other = (Socket(self.project.port, key)
+                                      for key in (person("1"), person("x"), token({"role": "anon"}), user(2)))
+        for client in good, broken, guest, other: client.join("all", postgres_changes=[{"schema": "public"}])
+        self.sql("insert into keyless values ('%s'); insert into own values (1, '%s')" % (one, one))
+        self.assertEqual(good.hear("postgres_changes")["data"]["table"], "own")
+        for client in broken, guest, other:  # without a key nobody can tell whose row it is
+            self.assertIsNone(client.hear("postgres_changes", 0.2))
+
+        large = {"event": "track", "payload": {"x": "y" * 20000}}
+        self.assertEqual(good.ask("realtime:all", "presence", large)["status"], "error")
+        replies = [good.ask("realtime:%d" % number, "phx_join", {"config": {}})["status"] for number in range(300)]
+        self.assertEqual((replies[0], replies[-1]), ("ok", "error"))
 
     def test_the_database_sleeps_when_nobody_listens(self):
         client = Socket(self.project.port, service)

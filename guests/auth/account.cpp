@@ -37,8 +37,9 @@ Task<bool> ask_for_address(Call& call, std::string email) {
     }
     if (!may_send(call, email)) co_return false;
     // Whether somebody has it already isn't told before the new address is proved.
-    batch.add("update auth.users set email_change = $2, email_change_confirm_status = 0 where id = $1",
-              {call.account.id, email});
+    const bool both = settings.asks_old_address && !call.account.email.empty();
+    batch.add("update auth.users set email_change = $2, email_change_confirm_status = $3 where id = $1",
+              {call.account.id, email, both ? 0 : 1});
   }
   const auto results = co_await call.service.database.run(std::move(batch));
   if (results.back().failed()) {
@@ -86,9 +87,11 @@ Task<> change_account(Call& call) {
   if (*data != "{}") {
     const Rows changed = co_await call.service.database.ask(
         "update auth.users set raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || $2::jsonb,"
-        " updated_at = now() where id = $1",
-        {call.account.id, *data});
+        " updated_at = now() where id = $1 and length((coalesce(raw_user_meta_data, '{}') || $2::jsonb)::text)"
+        "   <= greatest($3::int, length(raw_user_meta_data::text))",
+        {call.account.id, *data, largest_data});
     if (changed.failed()) co_return call.refuse(changed);
+    if (!changed.affected) co_return call.refuse("validation_failed", too_much_data);
   }
   if (address && *address != call.account.email && !co_await ask_for_address(call, *address)) co_return;
   co_await show_account(call);
@@ -145,10 +148,11 @@ Task<> verify_factor(Call& call) {
   const Rows row = co_await call.service.database.ask(
       "update auth.mfa_challenges c set tries = tries + 1 from auth.mfa_factors f where c.id = $1"
       " and f.id = c.factor_id and f.id = $2 and f.user_id = $3 and c.verified_at is null and c.tries < 5"
+      " and (f.status = 'verified' or $4::bool)"  // one factor doesn't let in another
       " and c.created_at > now() - interval '5 minutes'"
       " returning f.secret, (select coalesce(max(o.step), 0) from auth.mfa_challenges o"
       "   where o.factor_id = f.id)",
-      {challenge, call.places[0], call.account.id});
+      {challenge, call.places[0], call.account.id, !call.account.has_factor || call.account.level == "aal2"});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count())
     co_return call.refuse("mfa_challenge_expired", "This challenge isn't valid, or not any more");

@@ -73,7 +73,11 @@ Task<bool> apply(Call& call, std::string id, Wish wish) {
       "    where id = $1 and deleted_at is null returning id, email, email_confirmed_at),"
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data ||"
       "    jsonb_build_object('email', c.email, 'email_verified', c.email_confirmed_at is not null)"
-      "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null)"
+      "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null),"
+      // Who had the old password or address is out.
+      "  ended as (delete from auth.sessions s using changed c where s.user_id = c.id and $3 is not null),"
+      "  unsent as (delete from auth.one_time_tokens t using changed c where t.user_id = c.id"
+      "    and ($2 is not null or $3 is not null))"
       " select id from changed",
       {id, wish.email, wish.password, wish.role, wish.confirm, wish.unban, wish.ban, wish.data,
        wish.app_data});
@@ -226,7 +230,7 @@ Task<> generate_link(Call& call) {
     goal = *address;
     Batch batch;
     batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type = 'email_change'", {*id});
-    batch.add("update auth.users set email_change = $2, email_change_confirm_status = 0 where id = $1",
+    batch.add("update auth.users set email_change = $2, email_change_confirm_status = 1 where id = $1",
               {*id, goal});
     const auto results = co_await call.service.database.run(std::move(batch));
     if (results.back().failed()) co_return call.refuse(results.back());

@@ -38,6 +38,10 @@ Task<> delete_factor(Call& call);
 // The address of a body, in lower case; or refuses.
 std::optional<std::string> read_address(const Call& call, const char* member = "email");
 
+// What people write about themselves goes along with each of their requests, in the access token.
+constexpr size_t largest_data = 16 << 10;
+constexpr char too_much_data[] = "What is kept about a user has at most 16 KiB";
+
 // The JSON object of a body, "{}" if it has none; or refuses.
 std::optional<std::string> read_data(const Call& call, const char* member = "data");
 

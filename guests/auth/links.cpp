@@ -104,17 +104,24 @@ Task<bool> use_up(Call& call, Found link) {
 }
 
 // Gives "done", or "half" when the other address has to agree too; "" after a failure, which is answered.
+// Who has agreed stands in email_change_confirm_status: 1 the old address, or it needn't, 2 the new one. What
+// was sent to the old address before is of no use any more.
 Task<std::string> change_address(Call& call, Found link) {
   const Rows rows = co_await call.service.database.ask(
       "with link as (delete from auth.one_time_tokens where id = $1 returning *),"
-      "  open as (select exists(select from auth.one_time_tokens o, link where o.user_id = link.user_id"
-      "    and o.token_type = 'email_change' and o.email <> link.email) as more),"
+      "  open as (select u.id, lower(link.email) = lower(u.email_change) as fresh,"
+      "      u.email_change_confirm_status is distinct from"
+      "        case when lower(link.email) = lower(u.email_change) then 1 else 2 end as more"
+      "    from auth.users u, link where u.id = link.user_id and u.email_change <> ''"
+      "      and lower(link.email) in (lower(u.email), lower(u.email_change)) for update of u),"
       "  changed as (update auth.users u set updated_at = now(),"
       "    email = case when more then u.email else u.email_change end,"
       "    email_confirmed_at = case when more then u.email_confirmed_at else now() end,"
       "    email_change = case when more then u.email_change else '' end,"
-      "    email_change_confirm_status = case when more then 1 else 0 end"
-      "    from link, open where u.id = link.user_id and u.email_change <> '' returning u.id, u.email, more),"
+      "    email_change_confirm_status = case when not more then 0 when fresh then 2 else 1 end"
+      "    from open where u.id = open.id returning u.id, u.email, more),"
+      "  ended as (delete from auth.one_time_tokens o using changed where o.user_id = changed.id"
+      "    and o.id <> $1 and not more),"
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data ||"
       "    jsonb_build_object('email', changed.email, 'email_verified', true)"
       "    from changed where i.user_id = changed.id and i.provider = 'email' and not more)"

@@ -27,8 +27,9 @@ std::string hash_password(const std::string& password) {
 }
 
 bool fits_hash(const std::string& password, const std::string& hash) {
-  const std::string made = run(password, hash.empty() ? nobody : hash);
-  return !hash.empty() && made.starts_with("$2") && same_secret(made, hash);
+  // Other kinds may take any time.
+  const bool known = hash.starts_with("$2");
+  return same_secret(run(password, known ? hash : nobody), hash) && known;
 }
 
 bool accept_password(const Call& call, const std::string& password) {

@@ -63,6 +63,7 @@ Task<> sign_in_by_password(Call& call) {
   const std::string email = lower_case(call.text("email")), password = call.text("password");
   if (email.empty() || password.empty())
     co_return call.refuse("validation_failed", "email or password is missing");
+  if (email.size() > 255) co_return call.refuse("invalid_credentials", "Wrong address or password");
   const Rows row = co_await call.service.database.ask(
       "select id, encrypted_password, email_confirmed_at is not null from auth.users"
       " where lower(email) = $1 and not is_sso_user and deleted_at is null",
@@ -91,8 +92,9 @@ std::optional<std::string> read_address(const Call& call, const char* member) {
 std::optional<std::string> read_data(const Call& call, const char* member) {
   const Json data = call.body[member];
   if (!data || data.is_null()) return "{}";
-  if (data.is_object()) return std::string(data.source());
-  call.refuse("validation_failed", std::string(member) + " has to be an object");
+  if (data.is_object() && data.source().size() <= largest_data) return std::string(data.source());
+  call.refuse("validation_failed",
+              data.is_object() ? too_much_data : std::string(member) + " has to be an object");
   return {};
 }
 

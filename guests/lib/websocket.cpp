@@ -8,7 +8,17 @@ namespace kivo::guests {
 namespace {
 
 enum Kind { more = 0, text = 1, binary_data = 2, goodbye = 8, ping = 9, pong = 10 };
-constexpr size_t most_unsent = 4 << 20;
+constexpr size_t most_unread = 4 << 20;
+
+// What all clients together have said in part, and not read yet. Where that is much, those go who are behind.
+constexpr size_t most_begun = 256 << 20, most_unread_together = 512 << 20, little = 64 << 10;
+size_t begun = 0, unread = 0;
+
+struct Begun {
+  size_t size = 0;
+  void is(size_t now) { begun += now - std::exchange(size, now); }
+  ~Begun() { is(0); }
+};
 
 }  // namespace
 
@@ -56,11 +66,17 @@ Task<bool> WebSocket::accept(const Request& request) {
 
 Task<std::optional<std::string>> WebSocket::read(Time limit) {
   std::string message;
+  Begun mine;
   int kind = more;
   while (!closed_) {
     frames::Frame frame;
     const long used = frames::read(stream_->received(), frame);
     if (used == 0) {
+      mine.is(message.size() + stream_->received().size());
+      if (begun > most_begun && mine.size > little) {
+        close(1013, "There is no room for this message just now");
+        break;
+      }
       if (!co_await stream_->receive(limit)) break;
       continue;
     }
@@ -105,27 +121,41 @@ void WebSocket::close(int code, std::string_view reason) {
 
 void WebSocket::frame(int kind, std::string_view bytes) {
   if (closed_ || !stream_) return;
-  if (out_.size() + bytes.size() > most_unsent) {  // nobody reads there
+  const size_t most = unread < most_unread_together / 2 ? most_unread : little;
+  if (unread_ > most || unread + bytes.size() > most_unread_together) {  // nobody reads there
     closed_ = true;
     return stream_->hang_up();
   }
-  const size_t size = bytes.size();
+  const size_t size = bytes.size(), before = out_.size();
   out_ += char(0x80 | kind);
   out_ += char(size < 126 ? size : size <= UINT16_MAX ? 126 : 127);
   const int digits = size < 126 ? 0 : size <= UINT16_MAX ? 2 : 8;
   for (int i = digits; i--;) out_ += char(std::uint64_t(size) >> 8 * i);
   out_ += bytes;
+  count(std::int64_t(out_.size() - before));
   if (!writing_) start(write_all());
+}
+
+void WebSocket::count(std::int64_t bytes) {
+  unread_ += size_t(bytes);
+  unread += size_t(bytes);
 }
 
 Task<> WebSocket::write_all() {
   writing_ = true;
   while (!out_.empty()) {
-    const std::string part = std::exchange(out_, {});
-    if (!co_await stream_->write(part)) {
-      closed_ = true;
-      out_.clear();
-      stream_->hang_up();
+    const std::string all = std::exchange(out_, {});
+    for (std::string_view rest = all; !rest.empty();) {
+      const std::string_view part = rest.substr(0, little);
+      if (!co_await stream_->write(part)) {
+        closed_ = true;
+        out_.clear();
+        stream_->hang_up();
+        count(-std::int64_t(unread_));
+        break;
+      }
+      count(-std::int64_t(part.size()));
+      rest.remove_prefix(part.size());
     }
   }
   writing_ = false;

@@ -34,11 +34,13 @@ class WebSocket {
 
  private:
   void frame(int kind, std::string_view bytes);
+  void count(std::int64_t bytes);
   Task<> write_all();
 
   Response& response_;
   Stream* stream_ = nullptr;
   std::string out_;
+  size_t unread_ = 0;  // by the client
   bool writing_ = false, closed_ = false, binary_ = false;
   Signal written_;
 };

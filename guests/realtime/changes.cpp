@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 #include <set>
+#include <span>
 
 #include "guests/lib/crypto.h"
 #include "guests/realtime/values.h"
@@ -25,6 +26,43 @@ std::string comparison(const Wish& wish) {
 std::string filter_name(const Wish& wish) { return wish.column + " " + wish.operation + " " + wish.value; }
 
 constexpr char messages[] = "messages";  // and its partitions, in schema realtime
+
+// What the database is asked before a change is told: by the service itself, or with a caller's rights.
+struct Question {
+  Caller caller;
+  std::string sql;
+  std::vector<Value> values;
+  Rows rows = {};  // the answer
+};
+
+// Asks all in one round trip. A question that fails, as somebody's policies may, gets no rows, and takes
+// nothing from the others.
+Task<> ask_all(Database& database, std::span<Question> questions) {
+  Batch batch;
+  std::vector<size_t> places;
+  size_t statements = 0;
+  for (const Question& one : questions) {
+    if (!one.caller.role.empty()) {
+      batch.add("select set_config('request.jwt.claims', $2, true), set_config('role', $1, true)",
+                {one.caller.role, one.caller.claims});
+      ++statements;
+    }
+    batch.add(one.sql, one.values);
+    places.push_back(statements++);
+  }
+  if (questions.empty()) co_return;
+  std::vector<Rows> answers = co_await database.run(std::move(batch));
+  const Rows& last = answers.back();
+  if (!last.failed()) {
+    for (size_t at = 0; at < places.size(); ++at) questions[at].rows = std::move(answers[places[at]]);
+  } else if (questions.size() == 1 || last.code.starts_with("08")) {
+    std::fprintf(stderr, "a change isn't told to everyone: %s\n", last.message.c_str());
+  } else {
+    const size_t half = questions.size() / 2;
+    co_await ask_all(database, questions.first(half));
+    co_await ask_all(database, questions.subspan(half));
+  }
+}
 
 }  // namespace
 
@@ -152,16 +190,16 @@ Task<> Follower::deliver(Change change) {
 
   // One round trip finds which filters fit and who sees the row.
   const Row& row = change.kind == 'D' ? change.old : change.row;
-  Batch batch;
+  std::vector<Question> questions;
   std::map<std::string, size_t> filters, callers;  // and the place of their answers
-  size_t statements = 0;
   for (const MemberPtr& member : members)
     for (const Wish& wish : member->wishes) {
-      if (wish.column.empty() || !wants(wish) || filters.contains(filter_name(wish))) continue;
+      // A filter without a type hasn't been checked yet.
+      if (wish.type.empty() || !wants(wish) || filters.contains(filter_name(wish))) continue;
       for (size_t at = 0; at < row.size(); ++at)
         if (table.columns[at].name == wish.column && row[at].kind == Cell::text) {
-          batch.add(comparison(wish), {row[at].value, wish.value});
-          filters[filter_name(wish)] = statements++;
+          filters[filter_name(wish)] = questions.size();
+          questions.push_back({{}, comparison(wish), {row[at].value, wish.value}});
         }
     }
   std::string here =
@@ -174,35 +212,30 @@ Task<> Follower::deliver(Change change) {
   const bool judged = known->has_policies && change.kind != 'D';
   for (const MemberPtr& member : members) {
     const std::string who = member->caller.role + " " + member->caller.claims;
-    if (!judged || known->roles[member->caller.role].sees_all || callers.contains(who)) continue;
-    batch.add("select set_config('request.jwt.claims', $2, true), set_config('role', $1, true)",
-              {member->caller.role, member->caller.claims});
-    batch.add(here, key);
-    callers[who] = statements + 1;
-    statements += 2;
+    const Rights& rights = known->roles[member->caller.role];
+    if (!judged || rights.sees_all || callers.contains(who)) continue;
+    // Only by its key can the policies judge this very row.
+    if (key.empty() || !std::ranges::all_of(known->key, [&](size_t at) { return rights.may_read[at]; }))
+      continue;
+    callers[who] = questions.size();
+    questions.push_back({member->caller, here, key});
   }
-  std::vector<Rows> answers;
-  if (statements) {
-    answers = co_await database_.run(std::move(batch));
-    if (answers.back().failed()) {  // a policy that fails shows nobody anything
-      std::fprintf(stderr, "a change of %s.%s isn't told: %s\n", table.schema.c_str(), table.name.c_str(),
-                   answers.back().message.c_str());
-      co_return;
-    }
-  }
+  co_await ask_all(database_, questions);
 
   std::map<std::string, std::string> told;  // by role
   for (const MemberPtr& member : members) {
     if (!member->socket) continue;
     const Rights& rights = known->roles[member->caller.role];
     const auto seen = callers.find(member->caller.role + " " + member->caller.claims);
-    if (judged && !rights.sees_all && (seen == callers.end() || !answers[seen->second].count())) continue;
+    if (judged && !rights.sees_all && (seen == callers.end() || !questions[seen->second].rows.count()))
+      continue;
     if (std::ranges::none_of(rights.may_read, [](bool may) { return may; })) continue;
     std::string ids;
     for (const Wish& wish : member->wishes) {
       if (!wants(wish)) continue;
       const auto filter = filters.find(filter_name(wish));
-      if (!wish.column.empty() && (filter == filters.end() || answers[filter->second].text(0) != "t"))
+      if (!wish.column.empty() && (filter == filters.end() || !questions[filter->second].rows.count() ||
+                                   questions[filter->second].rows.text(0) != "t"))
         continue;
       ids += (ids.empty() ? "" : ",") + std::to_string(wish.id);
     }

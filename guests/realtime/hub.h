@@ -30,6 +30,7 @@ struct Member {
   bool speaks = true, sees = true, shows = true;  // what the policies allow: broadcast, and both of presence
   std::string key;                                // under which it shows itself
   std::string shown, shown_reference;             // what it shows; JSON
+  size_t size = 0;                                // of what the client said to join
   std::vector<Wish> wishes;
 
   void tell(std::string event, std::string payload, std::string reference = "null") const;

@@ -21,6 +21,9 @@ struct Service {
   std::int64_t wishes = 0;  // so many were there
 };
 
+// What one connection may have us remember, and a member show to everyone who comes.
+constexpr size_t most_remembered = 256 << 10, most_shown = 16 << 10, most_wishes = 100;
+
 // A connection, which may be in many topics.
 struct Client {
   Service& service;
@@ -37,6 +40,11 @@ struct Client {
   }
   void refuse(const Message& to, std::string_view reason) const {
     reply(to, false, json::object({{"reason", reason}}));
+  }
+  size_t remembered() const {
+    size_t sum = 0;
+    for (const auto& [topic, member] : members) sum += member->size;
+    return sum;
   }
 };
 
@@ -105,6 +113,7 @@ std::string read_config(Service& service, Json config, Member& member, std::stri
     if (std::ranges::find(events, wish.event) == std::end(events))
       return "event is *, INSERT, UPDATE or DELETE";
     if (!read_filter(text("filter", ""), wish)) return "A filter is column=operation.value";
+    if (member.wishes.size() == most_wishes) return "A topic can have 100 entries of postgres_changes";
     wishes += (wishes.empty() ? "" : ",") + json::object({{"id", wish.id},
                                                           {"event", wish.event},
                                                           {"schema", wish.schema},
@@ -150,6 +159,9 @@ Task<> join(Client& client, const Message& message, Json payload) {
   if (const std::string name = unknown(payload, "config access_token"); !name.empty())
     co_return client.refuse(message, "Unknown member: " + name);
   const auto member = std::make_shared<Member>();
+  member->size = 1024 + message.topic.size() + message.join.size() + message.payload.size();
+  if (client.remembered() + member->size > most_remembered)
+    co_return client.refuse(message, "This connection is in too many topics");
   member->as_array = client.as_array;
   member->topic = message.topic;
   member->join = message.join;
@@ -176,7 +188,8 @@ Task<> take(Client& client, const Message& message) {
   if (message.topic == "phoenix" && message.event == "heartbeat") co_return client.reply(message, true, "{}");
   if (message.event == "phx_join") co_return co_await join(client, message, *payload);
   const auto found = client.members.find(message.topic);
-  if (found == client.members.end()) co_return client.refuse(message, "You aren't in this topic");
+  if (found == client.members.end() || !found->second->socket)  // it may have ended with its token
+    co_return client.refuse(message, "You aren't in this topic");
   const MemberPtr member = found->second;
 
   if (message.event == "phx_leave") {
@@ -209,6 +222,8 @@ Task<> take(Client& client, const Message& message) {
       co_return client.refuse(message, "The policies don't let you show yourself in this topic");
     if ((event != "track" && event != "untrack") || (shown && !shown.is_object()))
       co_return client.refuse(message, "presence is track, with an object, or untrack");
+    if (shown.source().size() > most_shown)
+      co_return client.refuse(message, "What a client shows has at most 16 KiB");
     client.service.hub.show(member, event == "untrack" ? "" : shown ? std::string(shown.source()) : "{}");
     co_return client.reply(message, true, "{}");
   }
