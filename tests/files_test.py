@@ -1,7 +1,7 @@
 #!/usr/bin/python3 -u
 """Keeps a project's files through the clients that people have: s3cmd and rclone, and by resumable uploads. KIVO_WASM
 names the program."""
-import base64, concurrent.futures, hashlib, json, os, random, subprocess, unittest, urllib.parse, urllib.request
+import base64, concurrent.futures, hashlib, json, os, random, socket, subprocess, time, unittest, urllib.parse, urllib.request
 from accounts_test import Project, service, token
 
 
@@ -88,7 +88,14 @@ class Files(unittest.TestCase):
         self.assertEqual(patch(half, half + 1, token({"role": "anon"}))[0], 404)  # somebody else's
         status, headers, _ = self.ask("HEAD", place, Tus_Resumable="1.0.0")
         self.assertEqual((headers["Upload-Offset"], headers["Upload-Length"]), (str(half), str(len(self.content))))
-        self.assertEqual(patch(half, None)[0], 204)
+        # A connection that was lost without a word doesn't keep its client out.
+        with socket.create_connection(("127.0.0.1", self.project.port)) as lost:
+            lost.sendall(("PATCH /storage/v1%s HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer %s\r\nTus-Resumable: 1.0.0\r\n"
+                          "Upload-Offset: %d\r\nContent-Type: application/offset+octet-stream\r\nContent-Length: 1000\r\n\r\n"
+                          % (place, service, half)).encode() + self.content[half:half + 1])
+            offset = lambda: int(self.ask("HEAD", place, Tus_Resumable="1.0.0")[1]["Upload-Offset"])
+            while offset() == half: time.sleep(0.01)
+            self.assertEqual(patch(half + 1, None)[0], 204)
         status, headers, body = self.ask("GET", "/object/tus/a/b.bin")
         self.assertEqual((headers["Content-Type"], body == self.content), ("image/png", True))
         self.assertEqual(self.ask("HEAD", place, Tus_Resumable="1.0.0")[0], 404)
@@ -128,14 +135,22 @@ class Files(unittest.TestCase):
         self.assertEqual(ask("POST", "/object/copy", {"bucketId": "docs", "sourceKey": "c.txt", "destinationKey": "d.txt"})[0], 200)
         self.assertEqual(ask("DELETE", "/object/docs/c.txt")[0], 200)
         self.assertEqual(ask("GET", "/object/docs/d.txt"), (200, b"c.txt"))
-        self.assertEqual(ask("GET", "/object/docs/d.txt", key=token({"role": "anon"}))[0], 404)  # no policy lets them
+        guest = token({"role": "anon"})
+        self.assertEqual(ask("GET", "/object/docs/d.txt", key=guest)[0], 404)  # no policy lets them
+        self.project.sql("create policy look on storage.buckets for select using (id = 'docs');"
+                         "create policy look on storage.objects for select using (bucket_id = 'docs')")
+        self.assertEqual([ask("POST", "/bucket/%s/empty" % name, key=guest)[0] for name in ("docs", "none")], [403, 404])
         self.assertEqual(ask("DELETE", "/bucket/docs")[0], 409)
 
     def test_many_at_once_write_one_object(self):
         self.ask("POST", "/bucket", {"name": "race"})
         put = lambda number: self.ask("POST", "/object/race/x", b"%d" % number * 100000, x_upsert="true")[0]
-        with concurrent.futures.ThreadPoolExecutor(16) as pool: answers = set(pool.map(put, range(64)))
-        self.assertLessEqual(answers, {200, 409})
+        get = lambda _: self.ask("GET", "/object/race/x")[0]
+        with concurrent.futures.ThreadPoolExecutor(16) as pool:
+            answers = set(pool.map(put, range(16)))
+            reading = pool.map(get, range(200))
+            answers |= set(pool.map(put, range(64))) | set(reading)
+        self.assertEqual(answers, {200})
         _, _, body = self.ask("GET", "/object/race/x")
         self.assertEqual(len(set(body)), len(set(body[:2])))
         files = [file for _, _, names in os.walk(self.work + "files") for file in names]

@@ -148,22 +148,16 @@ class Talk {
     if (!stream_.failure().empty()) co_return;
     // A connection closed while bytes arrive would take the last answer with it.
     shutdown(stream_.descriptor(), SHUT_WR);
-    idle = true;
     for (const Time until = now() + 5 * second; now() < until && co_await stream_.receive(until - now());)
       stream_.use_up(stream_.received().size());
   }
 
   void hang_up() { stream_.hang_up(); }
-
-  bool idle = true;
-  Time since = now();
+  Time silent_since() const { return stream_.silent_since(); }
 
  private:
   Task<bool> one() {
-    idle = true;
-    since = now();
     if (stream_.received().empty() && !co_await stream_.receive(idle_limit)) co_return false;
-    idle = false;
 
     const Time until = now() + head_limit;
     size_t size, known = 0;
@@ -213,12 +207,12 @@ struct Server {
   Signal left;
   Handler handle;
 
-  // Sends the one away who has been idle for longest.
+  // Sends the one away who has let us wait for longest, be it between two requests or within one.
   void make_room() {
-    Talk* oldest = nullptr;
+    Talk* slowest = nullptr;
     for (Talk& client : clients)
-      if (client.idle && (!oldest || client.since < oldest->since)) oldest = &client;
-    if (oldest) oldest->hang_up();
+      if (client.silent_since() < (slowest ? slowest->silent_since() : never)) slowest = &client;
+    if (slowest) slowest->hang_up();
   }
 
   Task<> talk(int socket, int listener) {

@@ -8,7 +8,7 @@
 //   Task<int> program() { co_return co_await serve({sys::given_listener(0)}, handle); }
 //
 // Bodies may also come and go piece by piece, whatever their size. A client that is slow or silent costs a
-// few kilobytes and no time; when there are very many, those who wait between two requests have to go first.
+// few kilobytes and no time; when there are very many, those who have been silent for longest have to go.
 #pragma once
 
 #include <functional>
@@ -38,6 +38,8 @@ class Request : public RequestHead {
   int trouble() const { return trouble_; }
 
   std::optional<std::int64_t> size() const { return body_.size(); }  // of the body, if it was told
+
+  void hang_up() { stream_.hang_up(); }  // for others than its handler, whose read() ends then
 
  private:
   friend class Talk;

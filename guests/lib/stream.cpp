@@ -53,6 +53,11 @@ Task<bool> Stream::receive(Time limit) {
     buffer_.erase(0, used_);
     used_ = 0;
   }
+  struct Silence {
+    Time& since;
+    ~Silence() { since = never; }
+  } silence{silent_since_};
+  silent_since_ = now();
   for (const Time until = limit == never ? never : now() + limit;;) {
     int size = Encryption::wants_to_read;
     if (encryption_) size = encryption_->read(scratch, piece);  // it may hold what came before

@@ -42,6 +42,9 @@ class Stream {
   // Waits for more bytes and adds them to received(). False at the end, after a failure and after `limit`.
   Task<bool> receive(Time limit = minute);
 
+  // Since when the other side has been waited for to say something; never if it isn't.
+  Time silent_since() const { return silent_since_; }
+
   // False after a failure, or when the other side has taken nothing for `limit`.
   Task<bool> write(std::string_view bytes, Time limit = minute);
 
@@ -63,6 +66,7 @@ class Stream {
   std::string buffer_, failure_;
   size_t used_ = 0;
   size_t written_ = 0;  // since others had a turn
+  Time silent_since_ = never;
 };
 
 // Connects to a machine, by name or address.

@@ -106,8 +106,11 @@ TEST_F(Service, TalksOverWebSocket) {
 TEST_F(Service, KeepsRoomForNewClientsBesideAThousandSilentOnes) {
   run_with_service([this]() -> Task<int> {
     std::vector<Stream> silent;
-    for (int i = 0; i < 2100; ++i) silent.push_back(co_await connect("127.0.0.1", port));
-    if (!silent.back()) co_return 0;  // the machine allows less
+    for (int i = 0; i < 2100; ++i) {  // each in the middle of a request
+      silent.push_back(co_await connect("127.0.0.1", port));
+      if (!silent.back()) co_return 0;  // the machine allows less
+      co_await silent.back().write("POST /size HTTP/1.1\r\nContent-Length: 2\r\n\r\nx");
+    }
     const Time begin = now();
     EXPECT_EQ((co_await fetch({.url = url + "/a"})).body, "GET/a?");
     EXPECT_LT(now() - begin, 3 * second);

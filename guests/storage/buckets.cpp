@@ -149,6 +149,14 @@ Task<> empty_bucket(Call& call) {
     if (!rows.count()) break;
     for (size_t row = 0; row < rows.count(); ++row) remove_version(rows.text(row));
   }
+  const Rows left = co_await call.service.database.ask(
+      call.caller,
+      "select exists(select from storage.objects where bucket_id = b.id) from storage.buckets b where id = $1",
+      {call.bucket});
+  if (left.failed()) co_return call.refuse(left);
+  if (!left.count()) co_return call.refuse(404, "Bucket not found", "Bucket not found");
+  if (left.text(0) == "t")
+    co_return call.refuse(403, "Unauthorized", "The policies don't let you delete all that is there");
   call.answer(json::object({{"message", "Successfully emptied"}}));
 }
 

@@ -9,13 +9,14 @@
 namespace kivo::guests::storage {
 
 Task<> download(Call& call) {
-  const Found found = co_await find_object(call.service, call.caller, call.bucket, call.name);
-  if (found.refusal) co_return call.refuse(found.refusal.status, found.refusal.error, found.refusal.message);
-  if (const std::string* name = find(call.parameters, "download"))
-    call.response.headers.set(
-        "Content-Disposition",
-        name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encoded(*name));
-  if (!co_await send_object(call, found)) call.refuse(404, "not_found", "Object not found");
+  auto name_it = [&call](Found&) {
+    if (const std::string* name = find(call.parameters, "download"))
+      call.response.headers.set(
+          "Content-Disposition",
+          name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encoded(*name));
+  };
+  if (const Refusal why = co_await send_object(call, call.caller, name_it))
+    co_return call.refuse(why.status, why.error, why.message);
   if (call.response.status == 416) call.refuse(416, "InvalidRange", "The file doesn't have this range");
 }
 

@@ -76,29 +76,41 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
   co_return trial;
 }
 
+// Who replaces an object may find none, and then that somebody else was quicker to make it.
+bool came_late(const Trial& trial, const Draft& draft) {
+  return draft.replaces && trial.refusal.status == 409;
+}
+
 }  // namespace
 
 Task<Refusal> try_object(Service& service, Caller caller, Draft draft) {
   Transaction undone(service.database);
-  co_return (co_await write_row(undone, service, caller, draft)).refusal;
+  const Trial trial = co_await write_row(undone, service, caller, draft);
+  co_return came_late(trial, draft) ? Refusal{} : trial.refusal;
 }
 
 Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
-  Transaction change(service.database);
-  Trial trial = co_await write_row(change, service, caller, draft);
-  if (!trial.refusal) {
-    Batch last;
-    last.add("reset role");
-    last.add("select id from storage.objects where bucket_id = $1 and name = $2", {draft.bucket, draft.name});
-    const Rows row = co_await change.run(std::move(last));
-    const Rows done = co_await change.commit();
-    if (done.failed())
-      trial.refusal = refusal_of(done);
-    else
-      trial.id = row.text(0);
+  for (int tries = 5;; --tries) {
+    Transaction change(service.database);
+    Trial trial = co_await write_row(change, service, caller, draft);
+    if (came_late(trial, draft) && tries) continue;
+    if (!trial.refusal) {
+      Batch last;
+      last.add("reset role");
+      last.add("select id from storage.objects where bucket_id = $1 and name = $2",
+               {draft.bucket, draft.name});
+      const Rows row = co_await change.run(std::move(last));
+      const Rows done = co_await change.commit();
+      // Without an answer nobody knows which of both files the row names.
+      if (done.code.starts_with("08")) co_return Stored{refusal_of(done), ""};
+      if (done.failed())
+        trial.refusal = refusal_of(done);
+      else
+        trial.id = row.text(0);
+    }
+    remove_version(trial.refusal ? draft.version : trial.old_version);
+    co_return Stored{trial.refusal, trial.id};
   }
-  remove_version(trial.refusal ? draft.version : trial.old_version);
-  co_return Stored{trial.refusal, trial.id};
 }
 
 Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name) {

@@ -1,5 +1,5 @@
 // Uploads that go on where they were cut off (tus 1.0.0).
-#include <set>
+#include <map>
 
 #include "guests/storage/calls.h"
 #include "guests/storage/files.h"
@@ -8,16 +8,18 @@
 namespace kivo::guests::storage {
 namespace {
 
-// Those that somebody writes right now.
-std::set<std::string> busy;
+// Those that somebody writes right now, and the requests that do.
+std::map<std::string, Request*> busy;
+Signal ended;
 
 struct Writing {
   const std::string& id;
   const bool alone;
-  explicit Writing(const std::string& id) : id(id), alone(busy.insert(id).second) {}
+  Writing(const std::string& id, Request& request) : id(id), alone(busy.emplace(id, &request).second) {}
   Writing(const Writing&) = delete;
   ~Writing() {
     if (alone) busy.erase(id);
+    ended.raise();
   }
 };
 
@@ -68,7 +70,7 @@ Task<> forget(Service& service, std::string id) {
 
 // Takes what the body brings, and makes the object once all of it is there.
 Task<> take_more(Call& call, std::string id, Upload upload) {
-  const Writing writing(id);
+  const Writing writing(id, call.request);
   if (!writing.alone) co_return call.refuse(423, "InvalidRequest", "Another request writes this upload");
   std::int64_t size = Growing::size(id);
   while (true) {
@@ -161,6 +163,12 @@ Task<> continue_upload(Call& call) {
   if (call.header("content-type") != "application/offset+octet-stream")
     co_return call.refuse(415, "InvalidRequest", "Content-Type has to be application/offset+octet-stream");
   auto upload = co_await find_upload(call);
+  // A client that has lost its connection is back before we notice that it left.
+  if (const auto before = busy.find(call.name); upload && before != busy.end()) {
+    before->second->hang_up();
+    co_await ended.wait(now() + 5 * second);
+    upload = co_await find_upload(call);
+  }
   if (!upload) co_return;
   if (whole_number(call.header("upload-offset")) != Growing::size(call.name))
     co_return call.refuse(409, "InvalidRequest", "Upload-Offset isn't where the upload ended");

@@ -286,18 +286,17 @@ Task<> put_object(Call& call, SignedBody& body) {
 }
 
 Task<> get_object(Call& call, SignedBody&) {
-  const Found found = co_await find_object(call.service, service_role, call.bucket, call.name);
-  if (found.refusal) co_return refuse(call, found.refusal);
-  Found shown = found;
-  if (const std::string type = call.parameter("response-content-type"); !type.empty()) shown.type = type;
-  if (const std::string wish = call.parameter("response-cache-control"); !wish.empty())
-    shown.cache_control = wish;
-  if (const std::string wish = call.parameter("response-content-disposition"); !wish.empty())
-    call.response.headers.set("Content-Disposition", wish);
-  if (const auto metadata = Json::read(found.metadata))
-    for (const auto& [name, value] : metadata->members())
-      if (const auto text = value.text()) call.response.headers.set("x-amz-meta-" + name, *text);
-  if (!co_await send_object(call, shown)) co_return refuse(call, "NoSuchKey");
+  auto change = [&call](Found& shown) {
+    if (const std::string type = call.parameter("response-content-type"); !type.empty()) shown.type = type;
+    if (const std::string wish = call.parameter("response-cache-control"); !wish.empty())
+      shown.cache_control = wish;
+    if (const std::string wish = call.parameter("response-content-disposition"); !wish.empty())
+      call.response.headers.set("Content-Disposition", wish);
+    if (const auto metadata = Json::read(shown.metadata))
+      for (const auto& [name, value] : metadata->members())
+        if (const auto text = value.text()) call.response.headers.set("x-amz-meta-" + name, *text);
+  };
+  if (const Refusal why = co_await send_object(call, service_role, change)) co_return refuse(call, why);
   if (call.response.status == 416) refuse(call, "InvalidRange");
 }
 
@@ -434,6 +433,7 @@ Task<> complete_parts(Call& call, SignedBody& body) {
   NewFile file;
   std::string sums;
   std::int64_t last = 0;
+  size_t row = 0;  // both lists are in order
   for (const std::string_view part : wanted) {
     const auto number = whole_number(xml::find_text(part, "PartNumber").value_or(""));
     std::string etag = xml::find_text(part, "ETag").value_or("");
@@ -441,7 +441,6 @@ Task<> complete_parts(Call& call, SignedBody& body) {
     if (!number) co_return refuse(call, "MalformedXML");
     if (*number <= last) co_return refuse(call, "InvalidPartOrder");
     last = *number;
-    size_t row = 0;
     while (row < rows.count() && rows.text(row) != std::to_string(*number)) ++row;
     if (row == rows.count() || rows.text(row, 3) != etag) co_return refuse(call, "InvalidPart");
     const std::int64_t size = whole_number(rows.text(row, 2)).value_or(0);

@@ -33,10 +33,18 @@ bool is_known(const Call& call, const Found& found) {
 
 }  // namespace
 
-Task<bool> send_object(Call& call, const Found& found) {
+Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)> change) {
   Response& response = call.response;
-  const OpenFile file(found.version);
-  if (!file) co_return false;
+  Found found = co_await find_object(call.service, caller, call.bucket, call.name);
+  auto file = std::make_unique<OpenFile>(found.version);
+  // Somebody may have replaced it just now.
+  for (int turn = 0; !*file && !found.refusal && turn < 5; ++turn) {
+    found = co_await find_object(call.service, caller, call.bucket, call.name);
+    file = std::make_unique<OpenFile>(found.version);
+  }
+  if (found.refusal) co_return found.refusal;
+  if (!*file) co_return Refusal{404, "not_found", "Object not found"};
+  if (change) change(found);
   auto tell = [&](const char* name, const std::string& value) {
     if (!value.empty()) response.headers.set(name, value);
   };
@@ -46,31 +54,32 @@ Task<bool> send_object(Call& call, const Found& found) {
   tell("Accept-Ranges", "bytes");
   if (is_known(call, found)) {
     response.status = 304;
-    co_return true;
+    co_return Refusal{};
   }
-  std::int64_t first = 0, end = file.size;
+  std::int64_t first = 0, end = file->size;
   const std::string wanted = call.header("range"), condition = call.header("if-range");
   if (!wanted.empty() && (condition.empty() || condition == found.etag || condition == found.date))
-    read_range(wanted, file.size, first, end);
-  if (first >= file.size && file.size + first > 0) {
+    read_range(wanted, file->size, first, end);
+  if (first >= file->size && file->size + first > 0) {
     response.status = 416;
-    response.headers.set("Content-Range", "bytes */" + std::to_string(file.size));
-    co_return true;
+    response.headers.set("Content-Range", "bytes */" + std::to_string(file->size));
+    co_return Refusal{};
   }
-  if (first > 0 || end < file.size) {
+  if (first > 0 || end < file->size) {
     response.status = 206;
     response.headers.set("Content-Range", "bytes " + std::to_string(first) + "-" + std::to_string(end - 1) +
-                                              "/" + std::to_string(file.size));
+                                              "/" + std::to_string(file->size));
   }
   tell("Content-Type", found.type);
   response.size = end - first;
-  if (!co_await response.write("")) co_return true;
+  if (!co_await response.write("")) co_return Refusal{};
   while (first < end) {
-    const auto piece = file.read(first, std::min<std::int64_t>(end - first, 256 << 10));
-    if (!piece || !co_await response.write(*piece)) co_return true;  // the client sees that it was cut off
+    const auto piece = file->read(first, std::min<std::int64_t>(end - first, 256 << 10));
+    if (!piece || !co_await response.write(*piece))
+      co_return Refusal{};  // the client sees that it was cut off
     first += std::int64_t(piece->size());
   }
-  co_return true;
+  co_return Refusal{};
 }
 
 }  // namespace kivo::guests::storage
