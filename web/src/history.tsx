@@ -10,6 +10,8 @@ const kinds: Record<string, string> = {
   stop: "Stop",
   update: "Change settings",
   delete: "Delete",
+  export: "Back up",
+  restore: "Restore from a backup",
 };
 
 const ends: Record<Operation["status"], string> = {
