@@ -61,7 +61,7 @@ test("rows are added, changed and deleted, and nobody's change is lost", async (
   await press("Set year to null");
   await page.keyboard.press("Control+Enter");
   await cell("Metropolis’s “end”").dblclick();
-  assert.equal(await field("director").getAttribute("placeholder"), "empty text");
+  assert.equal(await field("director").getAttribute("placeholder"), "empty string");
   assert.equal(await field("year").getAttribute("placeholder"), "null");
 
   // Meanwhile another page changes the same row.
@@ -132,7 +132,7 @@ test("SQL tells its faults in their place, and its results stay quick", async ()
   await see("Copied");
   assert.equal(await clipboard(), 'b,10,n,2\r\nx,5,,"a ""b"", c"\r\n');
 
-  await run("update films set year = 1", "changes every row of films");
+  await run("update films set year = 1", "changes every row in films");
   await press("Cancel");
   await run("select max(year) from films", "1 row");
   await cell("2200").waitFor();
@@ -205,6 +205,7 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
   await page.getByRole("dialog").getByRole("button", { name: "Create bucket" }).click();
   const choose = (...files) => page.getByLabel("Upload files").setInputFiles(files);
   const file = (name, buffer) => ({ name, mimeType: "text/plain", buffer: Buffer.from(buffer) });
+  await page.route("**/upload/resumable/*", (route) => route.abort(), { times: 1 }); // which is tried again
   await choose(file("a 1%.txt", "small"), file("large.txt", "0123456789".repeat(2_000_000)));
   await page.getByRole("button", { name: "large.txt", exact: true }).waitFor();
   await see("19.1 MB");

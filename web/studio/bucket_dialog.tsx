@@ -61,9 +61,9 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
           checked={open}
           onChange={setOpen}
         />
-        <Field label="Largest file (optional)" placeholder="20 MB" value={limit} onChange={setLimit} />
+        <Field label="Maximum file size (optional)" placeholder="20 MB" value={limit} onChange={setLimit} />
         <Field
-          label="Kinds of files (optional)"
+          label="Allowed file types (optional)"
           placeholder="image/*, application/pdf"
           value={types}
           onChange={setTypes}

@@ -33,7 +33,7 @@ function Preview({ address, type }: { address: string; type: string }) {
         {value}
       </pre>
     );
-  return isText ? null : <p className="hint">There is no preview for this kind of file.</p>;
+  return isText ? null : <p className="hint">This type of file has no preview.</p>;
 }
 
 const spans: [seconds: string, title: string][] = [
@@ -95,7 +95,7 @@ export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
           {sizeText(size)}, {mimetype}
         </p>
         <Link bucket={bucket} path={path} />
-        <Field label="Name" hint="A slash puts it into a folder." value={to} onChange={setTo} required>
+        <Field label="Name" hint="Use a slash to put it in a folder." value={to} onChange={setTo} required>
           {to.trim() !== path && <Button busy={busy}>Move</Button>}
         </Field>
         <Failure text={failure} />

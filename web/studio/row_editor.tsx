@@ -19,7 +19,7 @@ interface ValueProps {
 function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
   const key = referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name));
   const target = key?.target_columns[key.source_columns.indexOf(column.name)];
-  const byItself = column.default_value ?? (column.is_identity ? "the next number" : null);
+  const byItself = column.default_value ?? (column.is_identity ? "next number" : null);
   const choices =
     column.format === "bool" ? ["true", "false"] : column.data_type === "ARRAY" ? [] : column.enums;
   const hint = (
@@ -46,7 +46,7 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       {column.comment && ` – ${column.comment}`}
     </>
   );
-  const placeholder = value === null ? "null" : value === undefined ? (byItself ?? "null") : "empty text";
+  const placeholder = value === null ? "null" : value === undefined ? (byItself ?? "null") : "empty string";
   const common = { label: column.name, name, hint };
   const nothing = isNew ? undefined : null;
   const type = (text: string) => onChange(text || isText(column) ? text : nothing);

@@ -37,7 +37,7 @@ function FolderDialog({ folder, count, onClose }: { folder: Folder; count: numbe
             Cancel
           </button>
           <button type="button" className="danger last" onClick={() => end(() => deleteFolder(folder.id))}>
-            {count ? `Delete with ${count === 1 ? "its query" : `all ${count} queries`}` : "Delete"}
+            {count ? `Delete with ${count === 1 ? "its query" : `its ${count} queries`}` : "Delete"}
           </button>
         </footer>
       </form>
@@ -93,7 +93,7 @@ export function SavedQueries({ chosen }: { chosen: string }) {
             </summary>
             {list(inFolder(folder.id))}
             <button className="quiet" onClick={() => setFolder(folder)}>
-              Change folder…
+              Edit folder…
             </button>
           </details>
         ))}

@@ -148,12 +148,12 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
           onClose={() => setThreat(null)}
         >
           <p>
-            This statement has no “where”, so it {threat.deletes ? "deletes" : "changes"} every row of{" "}
+            This statement has no “where”, so it {threat.deletes ? "deletes" : "changes"} every row in{" "}
             {threat.table}.
           </p>
           <footer>
             <button className="danger" onClick={() => start(true)}>
-              Run it
+              Run anyway
             </button>
             <button onClick={() => setThreat(null)}>Cancel</button>
           </footer>

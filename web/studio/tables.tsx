@@ -94,7 +94,11 @@ function TablePage({ table, path }: { table: Table; path: string[] }) {
 
 export default function Tables({ path: [schema = "public", name, ...path] }: SectionProps) {
   const { tables, failure } = useCatalogue();
-  useEffect(() => void readCatalogue(), [name]);
+  useEffect(() => {
+    if (tables) readCatalogue();
+    addEventListener("focus", readCatalogue); // somebody may come back from another program
+    return () => removeEventListener("focus", readCatalogue);
+  }, []);
   if (!tables) return failure ? <Failure text={failure} /> : <Loading />;
   const table = tables.find((table) => table.schema === schema && table.name === name);
   return (

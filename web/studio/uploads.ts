@@ -33,14 +33,25 @@ addEventListener("beforeunload", (event) => {
   if (uploads.get().some(({ state }) => state === "waiting" || state === "sending")) event.preventDefault();
 });
 
-class Exists extends Error {}
+class Refused extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
 
 async function sent(method: string, path: string, more: Omit<RequestInit, "method">) {
   const answer = await signedIn(send(method, gateway + path, more));
   if (answer.ok) return answer;
-  const reason = reasonIn(await answer.text());
-  throw answer.status === 409 ? new Exists(reason) : new Error(reason);
+  throw new Refused(reasonIn(await answer.text()), answer.status);
 }
+
+// The line broke, or what came before it did is still being written.
+const isBrief = (error: unknown) =>
+  error instanceof Unavailable ||
+  (error instanceof Refused && (error.status >= 500 || [409, 423].includes(error.status)));
 
 const piece = 8 << 20; // bytes of a request: longer files go in several, each of which may be repeated
 
@@ -82,12 +93,12 @@ async function sendInPieces({ id, bucket, name, file, control }: Upload, replace
   let failures = 0;
   for (let offset = 0; offset < file.size;) {
     try {
-      offset = await next(offset);
+      if (failures) offset = offsetOf(await sent("HEAD", address, { headers: version, signal }));
+      if (offset < file.size) offset = await next(offset);
       failures = 0;
     } catch (error) {
-      if (!(error instanceof Unavailable) || ++failures > 5) throw error;
+      if (!isBrief(error) || ++failures > 5) throw error;
       await new Promise((resolve) => setTimeout(resolve, 500 * 2 ** failures));
-      offset = offsetOf(await sent("HEAD", address, { headers: version, signal }));
     }
     change(id, { sent: offset });
   }
@@ -109,7 +120,11 @@ async function sendOne(upload: Upload, replaces: boolean) {
       });
     change(id, { state: "done", sent: file.size });
   } catch (error) {
-    change(id, { state: "failed", failure: (error as Error).message, exists: error instanceof Exists });
+    change(id, {
+      state: "failed",
+      failure: (error as Error).message,
+      exists: error instanceof Refused && error.status === 409,
+    });
   }
 }
 
