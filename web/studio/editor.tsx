@@ -36,8 +36,8 @@ const dialect = SQLDialect.define({
     "add all alter analyze and any as asc begin between by cascade case cast check collate column comment commit " +
     "concurrently conflict constraint create cross current_date current_timestamp current_user database default " +
     "deferrable delete desc distinct do drop else enable end except exists explain extension false fetch filter " +
-    "first following for foreign from full function generated grant group having identity if ilike in index inner " +
-    "insert intersect into is join key language last lateral left like limit materialized merge natural not nothing " +
+    "following for foreign from full function generated grant group having identity if ilike in index inner " +
+    "insert intersect into is join key language lateral left like limit materialized merge natural not nothing " +
     "null nulls offset on only or order outer over owner partition policy preceding primary references refresh " +
     "rename replace restrict returning returns revoke right rollback row rows schema security select sequence " +
     "session set setof show similar some table temporary then to trigger truncate type union unique update using " +

@@ -33,7 +33,7 @@ interface GridProps {
 }
 
 const height = 30; // of a row, as in studio.css
-const most = 500_000; // browsers can't scroll further than some millions of pixels
+export const most = 500_000; // browsers can't scroll further than some millions of pixels
 const longest = 400; // characters of a value that are shown
 
 interface LineProps {

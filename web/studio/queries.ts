@@ -70,11 +70,6 @@ export async function renameFolder(id: string, name: string) {
   await readLibrary();
 }
 
-export async function deleteFolder(id: string) {
-  await ask("DELETE", `${content}/folders?ids=${id}`);
-  await readLibrary();
-}
-
 // ------------------------------------------------------------------------------------- What is open
 
 export interface Query {
@@ -190,10 +185,24 @@ export async function save(id: string, name: string, folder: string) {
   await readLibrary();
 }
 
+// Closes those that are no longer there, and leaves the page of such a one.
+async function close(isGone: (query: Query, id: string) => boolean) {
+  const all = Object.entries(queries.get());
+  const gone = all.filter(([id, query]) => isGone(query, id)).map(([id]) => id);
+  queries.set(Object.fromEntries(all.filter(([id]) => !gone.includes(id))));
+  for (const id of gone) {
+    keepDraft(id, null);
+    if (location.hash === link("sql", id)) replace(link("sql", "new"));
+  }
+  await readLibrary();
+}
+
 export async function remove(id: string) {
   await ask("DELETE", `${content}?ids=${id}`);
-  const { [id]: _, ...others } = queries.get();
-  queries.set(others);
-  keepDraft(id, null);
-  await readLibrary();
+  await close((_, each) => each === id);
+}
+
+export async function deleteFolder(id: string) {
+  await ask("DELETE", `${content}/folders?ids=${id}`);
+  await close(({ saved }) => saved?.folder_id === id);
 }

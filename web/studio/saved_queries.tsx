@@ -2,7 +2,7 @@
 import { useEffect, useState, type FormEvent } from "react";
 import { Button, Dialog, Field, Icon } from "../src/parts";
 import { Failure } from "./parts";
-import { link, replace } from "./place";
+import { link } from "./place";
 import {
   deleteFolder,
   readLibrary,
@@ -149,15 +149,11 @@ export function SaveDialog({ id, query, onClose }: { id: string; query: Query; o
 
 export function DeleteDialog({ id, name, onClose }: { id: string; name: string; onClose: () => void }) {
   const { act, busy, failure } = useAction();
-  const end = async () => {
-    await remove(id);
-    replace(link("sql", "new"));
-  };
   return (
     <Dialog title={`Delete “${name}”?`} onClose={onClose}>
       <Failure text={failure} />
       <footer>
-        <Button className="danger" busy={busy} onClick={() => act(end)}>
+        <Button className="danger" busy={busy} onClick={() => act(() => remove(id))}>
           Delete
         </Button>
         <button onClick={onClose}>Cancel</button>

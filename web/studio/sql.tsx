@@ -5,7 +5,7 @@ import { Copy, Dialog, Icon, Title } from "../src/parts";
 import { Progress } from "../src/state";
 import { csvOf, type Refusal, type Result } from "./database";
 import { Editor, markFault, takeText } from "./editor";
-import { Grid, ValueDialog } from "./grid";
+import { Grid, ValueDialog, most } from "./grid";
 import { Failure, Fault, Split, saveFile } from "./parts";
 import { link, type SectionProps } from "./place";
 import {
@@ -49,6 +49,7 @@ function Rows({ result, name }: { result: Result & { time: number }; name: strin
       <div className="tools">
         <p className="hint" role="status">
           {rows.length === 1 ? "1 row" : `${rows.length.toLocaleString()} rows`} in {seconds(time)}
+          {rows.length > most && `. The first ${most.toLocaleString()} are shown`}
         </p>
         <Copy what="all rows as CSV" text={() => csvOf(result)} title="Copy as CSV" />
         <button onClick={() => saveFile(name + ".csv", "text/csv", csvOf(result))}>
