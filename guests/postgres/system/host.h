@@ -15,6 +15,7 @@ HOST("kivo_proc", "waitpid") int host_waitpid(int pid, int *status);
 HOST("kivo_proc", "kill") int host_kill(int pid, int signal);
 HOST("kivo_proc", "die") _Noreturn void host_die(int signal);
 HOST("kivo_proc", "setitimer") int host_setitimer(int64_t value, int64_t interval, int64_t old[2]);
+HOST("kivo_proc", "time") int host_time(int monotonic, int64_t *nanoseconds);
 HOST("kivo_proc", "native_stack_left") int host_stack_left(void);
 
 HOST("kivo_fd", "dup") int host_dup(int fd);

@@ -72,13 +72,29 @@ int kill(pid_t pid, int signal) {
 
 int raise(int signal) { return kill(getpid(), signal); }
 
+// Entries without a descriptor don't count.
 #undef poll
+static int wait_for(struct pollfd *list, nfds_t count, int timeout) {
+  struct pollfd used[count + 1];
+  nfds_t places[count + 1], size = 0;
+  for (nfds_t i = 0; i < count; i++) {
+    list[i].revents = 0;
+    if (list[i].fd < 0) continue;
+    places[size] = i;
+    used[size++] = list[i];
+  }
+  int result = poll(used, size, timeout);
+  if (result > 0)
+    while (size--) list[places[size]].revents = used[size].revents;
+  return result;
+}
+
 int os_poll(struct pollfd *list, nfds_t count, int timeout) {
   if (*os_pending & ~os_blocked) {
     os_run_signals();
     return fail(EINTR);
   }
-  int result = poll(list, count, timeout), error = errno;
+  int result = wait_for(list, count, timeout), error = errno;
   if (*os_pending & ~os_blocked) {
     os_run_signals();
     if (result <= 0) return fail(EINTR);

@@ -53,6 +53,13 @@ void kill(Call& call, int process, int signal) { self(call).cluster.signal(proce
 
 void die(Call&, int signal) { throw Killed(signal); }
 
+// Without an argument of 64 bits, which the engine passes slowly, unlike clock_time_get.
+void time(Call& call, int monotonic, uint32_t out) {
+  timespec now;
+  clock_gettime(monotonic ? CLOCK_MONOTONIC : CLOCK_REALTIME, &now);
+  call.memory.write<uint64_t>(out, uint64_t(now.tv_sec) * 1'000'000'000 + uint64_t(now.tv_nsec));
+}
+
 constexpr uint32_t timer_size = 16;
 
 void write_timer(Call& call, uint32_t address, Alarms::Setting setting) {
@@ -88,6 +95,7 @@ constexpr Import functions[] = {
     {"kivo_proc", "waitpid", values<waitpid>},
     {"kivo_proc", "kill", answers<kill>},
     {"kivo_proc", "die", plain<die>},
+    {"kivo_proc", "time", answers<time>},
     {"kivo_proc", "setitimer", answers<setitimer>},
     {"kivo_proc", "getitimer", answers<getitimer>},
     {"kivo_proc", "native_stack_left", plain<native_stack_left>},
