@@ -4,6 +4,7 @@
 
 #include "core/hosted/stand_in.h"
 #include "core/migrations/captures.h"
+#include "core/migrations/execution.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/review.h"
 #include "tests/studio.h"
@@ -117,7 +118,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
     const Destination destination = {.connection = {.project_ref = ref, .name = "Hosted"},
                                      .client = {platform->platform(), "token"},
                                      .database = database(other),
-                                     .storage_url = "http://127.0.0.1:1/storage/v1"};
+                                     .storage = {.address = "http://127.0.0.1:1", .upload_address = ""}};
     return app->loop.run(prepare_review(app->manager, app->id, request, destination));
   };
   const auto codes = [](const std::vector<Finding>& findings) {
@@ -171,6 +172,132 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
       json::parse(app->ask("GET", "/api/admin/v1/projects/" + app->id + "/migrations/options").second);
   EXPECT_EQ(options["tables"].size(), 3);
   EXPECT_EQ(options["buckets"].at(0)["id"], "b");
+}
+
+// Into a third project, with an end in the middle.
+TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
+  const std::string
+      source =
+          app->loop.run(app->manager->create({.name = "Source", .database_password = "password: \\source"}))
+              .id,
+      target =
+          app->loop.run(app->manager->create({.name = "Target", .database_password = "password: \\target"}))
+              .id;
+  for (const std::string& id : {source, target}) wake_services(id);
+  const auto details = app->loop.run(app->manager->internal_connections(source)),
+             there = app->loop.run(app->manager->internal_connections(target));
+  const Reader untouched = reader(target);
+  files::atomic_write(hosted::folder(*app->manager) / "managed-schema.json",
+                      json::to_text(app->loop.run(digest_managed_schemas(untouched))));
+  const std::string trap = app->folder / "trap", hostile = "\"x' \\! touch " + trap + " #\"";
+  const std::string owner = "6f9619ff-8b86-d011-b42d-00cf4fc964ff";
+  const auto run_sql = [&](const std::string& id, const std::string& text) {
+    return app->loop.run(app->queries->run(id, text, studio::Access::write));
+  };
+  run_sql(source,
+          "insert into auth.users (id, email, encrypted_password, recovery_token) values ('" + owner +
+              "', 'a@example.com', "
+              "E'\\\\.\\thash', 'hidden'); "
+              "create schema " +
+              hostile + "; create table " + hostile +
+              ".\"a\"\"b\" (c "
+              "text default '\\\\'); "
+              "insert into " +
+              hostile +
+              ".\"a\"\"b\" values (E'\\\\! touch pwned\\n$$'); "
+              "create table notes (id serial primary key, author uuid references auth.users, tags text[], "
+              "body jsonb, "
+              "at timestamptz default now()); insert into notes (author, tags, body) select '" +
+              owner +
+              "', array['a','b'], "
+              "'{\"x\":1}' from generate_series(1, 1000); alter table notes enable row level security; "
+              "create policy own on notes using (author = auth.uid()); grant update (body) on notes to anon; "
+              "create table parts (id int) partition by range (id); create table part_1 partition of parts "
+              "for values from "
+              "(0) to (10); insert into parts values (1); create materialized view counted as select "
+              "count(*) from notes; "
+              "create function noted() returns trigger language plpgsql as 'begin return new; end'; "
+              "create trigger noted after insert on auth.users for each row execute function noted(); "
+              "create policy \"it's \\\\ mine\" on storage.objects for select using (name <> '\\\\'); "
+              "alter publication voveraze_realtime add table notes");
+  const Storage files = local_storage(details);
+  app->loop.run(create_bucket(files, {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}}));
+  app->loop.run(
+      publish_bucket(files, {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}}));
+  const auto put = [&](const std::string& path, const std::string& content) {
+    http::Request request = {
+        .method = "POST", .target = "/storage/v1/object/pictures/" + path, .body = content};
+    request.headers = {{"host", files.host},
+                       {"apikey", files.key},
+                       {"authorization", "Bearer " + files.key},
+                       {"content-type", "text/plain"},
+                       {"cache-control", "max-age=60"},
+                       {"x-metadata", "eyJhIjoxfQ=="}};
+    const auto send = [](http::Client client, std::uint16_t port, http::Request request) -> Task<int> {
+      co_return (co_await client.send({"127.0.0.1", port}, std::move(request))).status;
+    };
+    EXPECT_EQ(app->loop.run(send(app->client, app->manager->api_port(), std::move(request))), 200) << path;
+  };
+  put("a%20b/%C3%BC%252F.txt", "small");
+  put("empty", "");
+  put("large", std::string(7'000'000, 'x'));
+  run_sql(source, "update storage.objects set owner_id = '" + owner + "' where name <> 'empty'");
+
+  const std::string ref = "zzzzzzzzzz0123456789", project = "GET /projects/" + ref;
+  platform->answer(project, {{200, {{"status", "ACTIVE_HEALTHY"}}}});
+  platform->answer(project + "/config/auth",
+                   {{200, {{"mailer_autoconfirm", false}, {"mailer_secure_email_change_enabled", true}}}});
+  platform->answer("PATCH /projects/" + ref + "/config/auth", {{200, Json::object()}});
+  platform->answer(project + "/functions", {{200, Json::array()}});
+  platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 50'000'000}}}});
+  platform->answer(project + "/api-keys",
+                   {{200, Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}})}});
+  platform->answer(
+      project + "/postgrest",
+      {{200,
+        {{"jwt_secret",
+          app->manager->secrets().get(app->manager->registry().get(target).credential_ref).jwt_secret}}}});
+  const Destination destination = {.connection = {.project_ref = ref, .name = "Target"},
+                                   .client = {platform->platform(), "token"},
+                                   .database = local_database(there),
+                                   .storage = local_storage(there)};
+  const Prepare request = {.connection_id = std::string(32, 'c'),
+                           .selection = {.application_data = true,
+                                         .users = true,
+                                         .buckets = true,
+                                         .files = true,
+                                         .auth_settings = true},
+                           .auth_review = {.copy_email_policy = true},
+                           .auth_replacements = {}};
+  Move move = {.manager = app->manager,
+               .run = app->loop.run(prepare_review(app->manager, source, request, destination)),
+               .reach = [&]() -> Task<Destination> { co_return destination; },
+               .check_stop =
+                   [&] {
+                     if (!read_receipts(*app->manager, move.run.id).empty())
+                       throw Error("Enough", "cancelled");
+                   }};
+  ASSERT_THAT(move.run.plan.blockers, IsEmpty()) << record::to_pretty_text(move.run.plan.blockers);
+  move.run = app->loop.run(execute(app->loop, move));
+  ASSERT_EQ(move.run.status, "cancelled") << record::to_pretty_text(move.run);
+  EXPECT_TRUE(move.run.can_resume());
+  move.check_stop = [] {};
+  move.run = app->loop.run(execute(app->loop, move));
+  EXPECT_EQ(move.run.status, "complete") << move.run.phase << ": " << move.run.error.value_or("");
+  EXPECT_EQ(read_receipts(*app->manager, move.run.id).size(), 3);
+  EXPECT_THAT(platform->asked(), Contains(HasSubstr(R"(token {"mailer_autoconfirm":true)")));
+
+  // What has arrived, what hasn't, and that the source is as it was.
+  for (const std::string& id : {source, target}) {
+    EXPECT_EQ(run_sql(id, "select count(*), max(id) from notes"), R"([{"count":1000,"max":1000}])");
+    EXPECT_EQ(run_sql(id, "select c from " + hostile + ".\"a\"\"b\""), R"([{"c":"\\! touch pwned\n$$"}])");
+  }
+  EXPECT_EQ(run_sql(target, "select encrypted_password, recovery_token from auth.users"),
+            R"([{"encrypted_password":"\\.\thash","recovery_token":""}])");
+  EXPECT_EQ(app->manager->get(source).state, records::State::running);
+  EXPECT_FALSE(std::filesystem::exists(trap));
+  EXPECT_FALSE(std::filesystem::exists(move.stage()));
+  EXPECT_TRUE(std::filesystem::is_empty(app->folder / "data/administration/migration-workers"));
 }
 
 }  // namespace

@@ -23,8 +23,9 @@ using Lines = std::unique_ptr<curl_slist, Free<curl_slist_free_all>>;
 
 struct Incoming {
   CURL* handle;
-  std::uint64_t largest_body;
+  const Request& request;
   Answer answer;
+  std::exception_ptr failure = nullptr;  // of who receives the body
   bool too_large = false;
 
   bool is_success() const { return answer.status >= 200 && answer.status <= 299; }
@@ -51,7 +52,14 @@ size_t take_body(const char* data, size_t, size_t size, void* target) {
   long status = 0;
   curl_easy_getinfo(incoming.handle, CURLINFO_RESPONSE_CODE, &status);
   if (status < 200 || status > 299) return 0;  // nobody reads it
-  incoming.too_large = incoming.answer.body.size() + size > incoming.largest_body;
+  if (incoming.request.receive) try {
+      incoming.request.receive({data, size});
+      return size;
+    } catch (...) {
+      incoming.failure = std::current_exception();
+      return 0;
+    }
+  incoming.too_large = incoming.answer.body.size() + size > incoming.request.limits.answer;
   if (incoming.too_large) return 0;
   incoming.answer.body.append(data, size);
   return size;
@@ -63,7 +71,8 @@ Lines header_lines(const Request& request) {
     lines.reset(curl_slist_append(lines.release(), line.c_str()));
   };
   for (const auto [name, value] : request.headers) add(std::string(name) + ": " + std::string(value));
-  add("Expect:");  // some servers don't know it
+  add("Expect:");                                                   // some servers don't know it
+  if (!request.headers.find("content-type")) add("Content-Type:");  // none of the library's choice
   return lines;
 }
 
@@ -76,7 +85,7 @@ Answer send_now(const Request& request) {
   const auto milliseconds = [](Duration time) {
     return long(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
   };
-  Incoming incoming = {.handle = handle.get(), .largest_body = request.limits.answer, .answer = {}};
+  Incoming incoming = {.handle = handle.get(), .request = request, .answer = {}};
   char reason[CURL_ERROR_SIZE] = "";
   const auto set = [&](auto option, auto value) { curl_easy_setopt(handle.get(), option, value); };
   set(CURLOPT_URL, request.url.c_str());
@@ -89,12 +98,17 @@ Answer send_now(const Request& request) {
   set(CURLOPT_NOSIGNAL, 1L);
   set(CURLOPT_CONNECTTIMEOUT_MS, milliseconds(request.limits.connect_time));
   set(CURLOPT_TIMEOUT_MS, milliseconds(request.limits.total_time));
+  if (request.limits.stall_time > Duration::zero()) {
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_TIME, milliseconds(request.limits.stall_time) / 1000);
+  }
   set(CURLOPT_ERRORBUFFER, reason);
   set(CURLOPT_HEADERFUNCTION, take_header);
   set(CURLOPT_HEADERDATA, &incoming);
   set(CURLOPT_WRITEFUNCTION, take_body);
   set(CURLOPT_WRITEDATA, &incoming);
-  if (!request.body.empty()) {
+  if (request.method == "HEAD") set(CURLOPT_NOBODY, 1L);
+  if (!request.body.empty() || request.method == "POST") {  // which tells its length even when it has none
     set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
     set(CURLOPT_POSTFIELDS, request.body.data());
   }
@@ -102,6 +116,7 @@ Answer send_now(const Request& request) {
   long status = 0;
   curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
   incoming.answer.status = int(status);
+  if (incoming.failure) std::rethrow_exception(incoming.failure);
   if (incoming.too_large) throw Error("The answer is too large", "too_large");
   const bool refused = status >= 300;  // then only the status counts, whatever became of the rest
   if (result == CURLE_OK || refused) return std::move(incoming.answer);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "common/http/message.h"
@@ -12,7 +13,8 @@ namespace kivo::https {
 
 struct Limits {
   Duration connect_time = std::chrono::seconds(5);
-  Duration total_time = std::chrono::seconds(15);  // with the time to connect
+  Duration total_time = std::chrono::seconds(15);  // with the time to connect; 0: any
+  Duration stall_time = {};                        // in which nothing moves; 0: any
   std::uint64_t answer = 2 << 20;                  // bytes of its body
 };
 
@@ -22,6 +24,10 @@ struct Request {
   http::Headers headers = {};
   std::string body = {};
   Limits limits = {};
+
+  // Gets the body of a good answer as it arrives, in place of `Answer::body`, on another thread. What it
+  // throws ends the request, and comes out of send().
+  std::function<void(std::string_view piece)> receive = {};
 };
 
 struct Answer {

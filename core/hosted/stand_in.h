@@ -55,6 +55,9 @@ class StandInPlatform {
     std::string token(request.headers.get("authorization"));
     if (token.starts_with("Bearer ")) token = " " + token.substr(7);
     asked_.push_back(call + token + (body.empty() ? "" : " " + body));
+    if (request.method == "PATCH")  // what is changed stays so
+      if (std::deque<Answer>& known = answers_["GET" + call.substr(5)]; !known.empty())
+        known.back().body.update(json::parse(body));
     std::deque<Answer>& answers = answers_[call];
     if (answers.empty()) co_return http::reply(404, "unknown");
     const Answer answer = answers.front();

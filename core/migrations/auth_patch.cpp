@@ -120,4 +120,13 @@ Json make_auth_patch(const records::AuthConfig& config, const secrets::Secrets& 
   return patch;
 }
 
+bool holds(const Json& settings, const Json& patch) {
+  for (const auto& [key, value] : patch.items()) {
+    if (key == "smtp_pass" || key.ends_with("_secret")) continue;
+    if (!settings.is_object() || !settings.contains(key) || !json::identical(settings.at(key), value))
+      return false;
+  }
+  return true;
+}
+
 }  // namespace kivo::migrations

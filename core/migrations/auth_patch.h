@@ -45,4 +45,7 @@ void apply(const AuthReplacements& replacements, const AuthReview& review, recor
 Json make_auth_patch(const records::AuthConfig& config, const secrets::Secrets& secrets,
                      const AuthReview& review, const Json& destination);
 
+// Whether the destination's settings are as the patch wants them. It doesn't show its secrets.
+bool holds(const Json& settings, const Json& patch);
+
 }  // namespace kivo::migrations

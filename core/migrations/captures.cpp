@@ -219,7 +219,7 @@ std::string managed_digests() {
 }
 
 // What becomes of an account's column on the way.
-void check_account_column(const Json& column, const Json& destination, bool of_users) {
+std::string moved_account_column(const Json& column, const Json& destination, bool of_users) {
   const std::string name = column.at("name");
   const Json* same = nullptr;
   for (const Json& other : destination)
@@ -227,18 +227,25 @@ void check_account_column(const Json& column, const Json& destination, bool of_u
   if (!same) throw Error("Hosted Auth schema is missing a source column");
   if (same->at("type") != column.at("type") || same->at("generated") != "")
     throw Error("Auth schema versions require an explicit compatibility adapter");
-  if (!of_users) return;
+  const std::string quoted = identifier(name);
+  if (!of_users) return quoted;
   // What is under way ends with the move, so it has to be known and may be emptied.
-  constexpr std::string_view tokens[] = {"recovery_token",         "confirmation_token",
-                                         "phone_change_token",     "email_change_token_new",
-                                         "reauthentication_token", "email_change_token_current"},
+  constexpr std::string_view texts[] = {"email_change",           "phone_change",
+                                        "recovery_token",         "confirmation_token",
+                                        "phone_change_token",     "email_change_token_new",
+                                        "reauthentication_token", "email_change_token_current"},
                              times[] = {"confirmation_sent_at", "email_change_sent_at",
                                         "phone_change_sent_at", "recovery_sent_at",
                                         "reauthentication_sent_at"};
-  if (std::ranges::count(times, name) && column.at("required") != false)
-    throw Error("Cannot clear required pending-auth timestamp");
-  if (name.find("token") != name.npos && !std::ranges::count(tokens, name))
+  if (std::ranges::count(texts, name)) return "''";
+  if (name == "email_change_confirm_status") return "0";
+  if (std::ranges::count(times, name)) {
+    if (column.at("required") != false) throw Error("Cannot clear required pending-auth timestamp");
+    return "NULL";
+  }
+  if (name.find("token") != name.npos)
     throw Error("Unrecognized Auth token field requires a compatibility adapter");
+  return quoted;
 }
 
 Task<Json> read_account_columns(const Reader& reader, std::string table) {
@@ -252,6 +259,15 @@ Task<Json> read_account_columns(const Reader& reader, std::string table) {
 }
 
 }  // namespace
+
+std::string digest_of(const std::string& relation) {
+  const auto half = [](const char* start) {
+    return "coalesce(sum(('x'||substr(md5(row_to_json(t)::text)," + std::string(start) +
+           ",16))::bit(64)::bigint::numeric),0)::text";
+  };
+  return "SELECT json_build_object('count',count(*),'digest1'," + half("1") + ",'digest2'," + half("17") +
+         ") FROM " + relation + " t";
+}
 
 Task<std::vector<std::string>> list_schemas(const Reader& reader) {
   const auto schemas = co_await ask_texts(
@@ -275,6 +291,32 @@ Task<Json> describe_schemas(const Reader& reader) {
                    {"definitions", crypto::to_hex(crypto::sha256(json::to_text(definitions)))}});
   }
   co_return all;
+}
+
+Task<Json> digest_contents(const Reader& reader, Selection selection, bool as_moved) {
+  const bool without_views =
+      as_moved && selection.data_tables;  // they are filled from all rows, or not at all
+  const Json relations = co_await reader.ask(
+      "SELECT coalesce(json_agg(json_build_array(n.nspname,c.relname,c.relkind,c.relispopulated) ORDER BY "
+      "n.nspname,"
+      "c.relname),'[]'::json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE c.relkind IN "
+      "('r','m','S') AND " +
+      is_application() + " AND " + is_own("pg_class", "c.oid"));
+  Json contents = Json::array();
+  for (const Json& relation : relations) {
+    const Table table = {relation.at(0), relation.at(1)};
+    const std::string kind = relation.at(2), name = table.quoted();
+    Json content = "unpopulated";
+    if (kind == "S") {
+      content = co_await reader.ask("SELECT json_build_array(last_value,is_called) FROM " + name);
+    } else if (kind == "r" && as_moved && !selection.includes_table(table)) {
+      content = {{"count", 0}, {"digest1", "0"}, {"digest2", "0"}};
+    } else if (kind == "r" || (relation.at(3) == true && !without_views)) {
+      content = co_await reader.ask(digest_of("ONLY " + name));
+    }
+    contents.push_back({name, std::move(content)});
+  }
+  co_return contents;
 }
 
 Task<std::vector<std::string>> read_permissions(const Reader& reader) {
@@ -359,13 +401,16 @@ Task<std::uint64_t> count_unsupported_factors(const Reader& reader) {
   co_return record::from_json<std::uint64_t>(count);
 }
 
-Task<> compare_account_tables(const Reader& source, const Reader& destination, std::string table) {
+Task<AccountColumns> match_account_table(const Reader& source, const Reader& destination, std::string table) {
   const Json ours = co_await read_account_columns(source, table),
              theirs = co_await read_account_columns(destination, table);
   bool has_key = false;
+  AccountColumns result;
   for (const Json& column : ours) {
     if (column.at("generated") != "") continue;  // made anew over there
-    check_account_column(column, theirs, table == "users");
+    const std::string comma = result.names.empty() ? "" : ",";
+    result.values += comma + moved_account_column(column, theirs, table == "users");
+    result.names += comma + identifier(column.at("name").get<std::string>());
     has_key = has_key || column.at("name") == "id";
   }
   if (!has_key) throw Error("Account primary key is missing");
@@ -376,6 +421,19 @@ Task<> compare_account_tables(const Reader& source, const Reader& destination, s
     if (!filled && std::ranges::none_of(ours, is_same))
       throw Error("Hosted Auth requires a new field that has no source mapping");
   }
+  co_return result;
+}
+
+Task<Json> digest_accounts(const Reader& reader) {
+  const auto digest = [](const char* table, const char* text) {
+    return "(SELECT json_build_array(count(*),md5(coalesce(string_agg(" + std::string(text) +
+           ",'|' ORDER BY id),''))) FROM auth." + table + ")";
+  };
+  co_return co_await reader.ask(
+      "SELECT json_build_object('users'," +
+      digest("users", "id::text||coalesce(email,'')||coalesce(encrypted_password,'')") + ",'identities'," +
+      digest("identities", "id::text||user_id::text||provider||provider_id") + ",'totpFactors'," +
+      digest("mfa_factors", "id::text||user_id::text||status::text||coalesce(secret,'')") + ")");
 }
 
 }  // namespace kivo::migrations

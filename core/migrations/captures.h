@@ -6,6 +6,7 @@
 
 #include "common/record.h"
 #include "core/migrations/database.h"
+#include "core/migrations/plan.h"
 
 namespace kivo::migrations {
 
@@ -14,6 +15,14 @@ Task<std::vector<std::string>> list_schemas(const Reader& reader);
 
 // Its relations, and a digest of how each schema is defined.
 Task<Json> describe_schemas(const Reader& reader);
+
+// For SQL: the number of a relation's rows, and a digest that is the same for the same rows in whatever
+// order.
+std::string digest_of(const std::string& relation);
+
+// That of each table, and where sequences stand. `as_moved`: as it will be where only the selection has
+// arrived.
+Task<Json> digest_contents(const Reader& reader, Selection selection, bool as_moved);
 
 // Who may do what, as the statements that bring it about: for the roles that requests act as.
 Task<std::vector<std::string>> read_permissions(const Reader& reader);
@@ -41,8 +50,14 @@ Task<Json> read_buckets(const Reader& reader);  // with "id", "name", "public" a
 // Second factors of accounts that no other project could check.
 Task<std::uint64_t> count_unsupported_factors(const Reader& reader);
 
-// Of "users", "identities" or "mfa_factors". Throws where accounts can't go from the one to the other as they
-// are.
-Task<> compare_account_tables(const Reader& source, const Reader& destination, std::string table);
+// How the rows of "users", "identities" or "mfa_factors" go from the one to the other, as lists for SQL.
+// Throws where they can't. What a user hasn't finished, such as a change of address, stays behind.
+struct AccountColumns {
+  std::string names, values;
+};
+Task<AccountColumns> match_account_table(const Reader& source, const Reader& destination, std::string table);
+
+// Of their identifiers, passwords and second factors.
+Task<Json> digest_accounts(const Reader& reader);
 
 }  // namespace kivo::migrations

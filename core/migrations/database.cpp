@@ -24,8 +24,7 @@ constexpr const char* preparation =
     "SET search_path = pg_catalog; SET standard_conforming_strings = on; SET timezone = 'UTC'; "
     "SET datestyle = 'ISO, YMD'; SET intervalstyle = 'postgres'; SET extra_float_digits = 1; "
     "SET bytea_output = 'hex'; SET row_security = off; SET lock_timeout = '10s'; SET statement_timeout = "
-    "'60s'; "
-    "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY";
+    "'60s'";
 
 void check(const Result& result) {
   const ExecStatusType status = PQresultStatus(result.get());
@@ -36,6 +35,10 @@ void check(const Result& result) {
         "Migration database connection or tool operation failed; credentials and SQL were not logged");
   throw Error("Migration database operation failed (SQLSTATE " + std::string(code) +
               "); SQL and row contents were not logged");
+}
+
+void run(PGconn* connection, const std::string& statements) {
+  check(Result(PQexec(connection, statements.c_str()), PQclear));
 }
 
 std::shared_ptr<PGconn> connect(const Database& database) {
@@ -66,11 +69,11 @@ std::shared_ptr<PGconn> connect(const Database& database) {
   const std::shared_ptr<PGconn> connection(PQconnectdbParams(names.data(), values.data(), 0), PQfinish);
   PQsetNoticeProcessor(
       connection.get(), [](void*, const char*) {}, nullptr);
-  check(Result(PQexec(connection.get(), preparation), PQclear));
+  run(connection.get(), preparation);
   return connection;
 }
 
-Json run(PGconn* connection, const std::string& select) {
+Json read(PGconn* connection, const std::string& select) {
   // Measured over there, so that no answer can fill our memory.
   const std::string text =
       "WITH answer(value) AS MATERIALIZED (" + select +
@@ -108,10 +111,21 @@ Database hosted_database(projects::Manager& manager, const std::string& project_
   return database;
 }
 
+Task<> change(Database database, std::string statements) {
+  co_await blocking([&] {
+    const std::shared_ptr<PGconn> connection = connect(database);
+    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT");
+  });
+}
+
 Task<Reader> Reader::open(Database database) {
   for (int attempt = 1;; attempt++) {
     try {
-      co_return Reader(co_await blocking([&] { return connect(database); }));
+      co_return Reader(co_await blocking([&] {
+        auto connection = connect(database);
+        run(connection.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY");
+        return connection;
+      }));
     } catch (const Error&) {
       if (attempt == 3) throw;
     }
@@ -120,7 +134,7 @@ Task<Reader> Reader::open(Database database) {
 }
 
 Task<Json> Reader::ask(std::string select) const {
-  co_return co_await blocking([&] { return run(connection_.get(), select); });
+  co_return co_await blocking([&] { return read(connection_.get(), select); });
 }
 
 }  // namespace kivo::migrations

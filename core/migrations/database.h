@@ -44,4 +44,8 @@ class Reader {
   std::shared_ptr<pg_conn> connection_;
 };
 
+// Runs statements as one transaction. They are only ever SQL, whatever stands in them: no client program
+// reads them.
+Task<> change(Database database, std::string statements);
+
 }  // namespace kivo::migrations

@@ -3,28 +3,15 @@
 #include <algorithm>
 
 #include "common/async/blocking.h"
-#include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
-#include "common/https/client.h"
-#include "common/ids.h"
-#include "common/utf8.h"
+#include "core/migrations/inventory.h"
 #include "core/migrations/names.h"
 
 namespace kivo::migrations {
 namespace {
 
 using hosted::text_of;
-
-// For a quarter of an hour, the storage service takes whoever has it for the file's owner.
-std::string owner_token(const std::string& secret, const std::string& owner) {
-  const std::uint64_t now = unix_seconds();
-  const Json claims = {
-      {"exp", now + 900}, {"iat", now}, {"iss", "voveraze"}, {"role", "service_role"}, {"sub", owner}};
-  const std::string text = crypto::to_base64url(R"({"alg":"HS256","typ":"JWT"})") + "." +
-                           crypto::to_base64url(json::to_text(claims));
-  return text + "." + crypto::to_base64url(crypto::hmac_sha256(secret, text));
-}
 
 std::string service_key(const Json& keys) {
   if (!keys.is_array()) throw Error("Hosted keys unavailable");
@@ -56,7 +43,8 @@ Task<Destination> reach_destination(std::shared_ptr<projects::Manager> manager, 
         .client = hosted::ManagementClient(platform, reached.credentials.access_token),
         .by_account = reached.credentials.oauth_account_id.has_value(),
         .database = hosted_database(*manager, project_ref, reached.credentials.database_url),
-        .storage_url = "https://" + project_ref + "." + platform.project_domain + "/storage/v1"};
+        .storage = {.address = "https://" + project_ref + "." + platform.project_domain,
+                    .upload_address = "https://" + project_ref + ".storage." + platform.project_domain}};
   });
 }
 
@@ -80,32 +68,37 @@ Task<HostedSettings> read_settings(const Destination& destination, const Selecti
   co_return settings;
 }
 
-Task<> check_ownership(const Destination& destination, std::string owner) {
+Task<Target> inspect(const Destination& destination, const HostedSettings& settings) {
+  const Reader reader = co_await Reader::open(destination.database);
+  const Inventory inventory = co_await take_inventory(reader);
+  const bool empty = co_await is_empty(reader) && settings.functions == Json::array();
+  const Json all = Json::array({inventory.fingerprint, settings.auth, settings.functions});
+  const hosted::Connection& connection = destination.connection;
+  co_return Target{.project_ref = connection.project_ref,
+                   .name = connection.name,
+                   .organization_slug = connection.organization_slug,
+                   .region = connection.region,
+                   .fingerprint = crypto::to_hex(crypto::sha256(json::to_text(all))),
+                   .postgres_major = inventory.postgres_major,
+                   .empty = empty};
+}
+
+Task<Storage> open_storage(const Destination& destination, bool for_owners) {
   const std::string project = "/projects/" + destination.connection.project_ref;
+  Storage storage = destination.storage;
+  storage.key = service_key(co_await destination.client.get(project + "/api-keys"));
+  if (!for_owners) co_return storage;
   Json api;
   try {
     api = co_await destination.client.get(project + "/postgrest");
   } catch (const Error&) {  // told below
   }
-  const std::string secret = text_of(api, "jwt_secret").value_or("");
-  if (secret.size() < 32 || secret.size() > 8192)
+  storage.owner_secret = text_of(api, "jwt_secret").value_or("");
+  if (storage.owner_secret.size() < 32 || storage.owner_secret.size() > 8192)
     throw Error(
         "Voveraze did not provide the signing credential needed to preserve file owners. Reconnect with Data "
-        "API read "
-        "and secret-read access, or use a personal access token.");
-  const std::string key = service_key(co_await destination.client.get(project + "/api-keys"));
-  if (!is_uuid(lower_case(owner))) throw Error("File owner is not a valid Auth user ID");
-
-  https::Request request = {.url = destination.storage_url + "/bucket"};
-  request.headers.set("authorization", "Bearer " + owner_token(secret, owner));
-  request.headers.set("apikey", key);
-  int status = 0;
-  try {
-    status = (co_await https::send(std::move(request))).status;
-  } catch (const Error&) {
-    throw Error("Cannot verify destination file-ownership support");
-  }
-  if (status < 200 || status > 299) throw Error("Storage request failed (" + std::to_string(status) + ")");
+        "API read and secret-read access, or use a personal access token.");
+  co_return storage;
 }
 
 Task<bool> is_empty(const Reader& reader) {

@@ -9,6 +9,7 @@
 #include "core/hosted/management.h"
 #include "core/migrations/database.h"
 #include "core/migrations/plan.h"
+#include "core/migrations/storage.h"
 
 namespace kivo::migrations {
 
@@ -17,7 +18,7 @@ struct Destination {
   hosted::ManagementClient client;
   bool by_account = false;  // else by a token that the user has made
   Database database;
-  std::string storage_url;
+  Storage storage;  // without its keys
 };
 
 Task<Destination> reach_destination(std::shared_ptr<projects::Manager> manager, std::string connection);
@@ -30,8 +31,11 @@ struct HostedSettings {
 };
 Task<HostedSettings> read_settings(const Destination& destination, const Selection& selection);
 
-// Throws where files can't be stored in the name of their owner.
-Task<> check_ownership(const Destination& destination, std::string owner);
+// What a plan compares. Throws while the project isn't ready.
+Task<Target> inspect(const Destination& destination, const HostedSettings& settings);
+
+// With the keys that the platform gives out; to store files in the name of their owners takes one more.
+Task<Storage> open_storage(const Destination& destination, bool for_owners);
 
 // Whether the database holds nothing of anybody's yet.
 Task<bool> is_empty(const Reader& reader);

@@ -53,16 +53,6 @@ std::string document() {
          relations + "))";
 }
 
-// The same for the same rows, in whatever order.
-std::string digest_of(const std::string& relation) {
-  const auto half = [](const char* start) {
-    return "coalesce(sum(('x'||substr(md5(row_to_json(t)::text)," + std::string(start) +
-           ",16))::bit(64)::bigint::numeric),0)::text";
-  };
-  return "SELECT json_build_object('count',count(*),'digest1'," + half("1") + ",'digest2'," + half("17") +
-         ") FROM " + relation + " t";
-}
-
 // The rows of one relation, counted and digested as far as it has any of its own.
 Task<std::uint64_t> count_rows(const Reader& reader, const Json& relation, const std::string& name,
                                Json& digests) {

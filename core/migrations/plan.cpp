@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/error.h"
 #include "core/migrations/names.h"
 
 namespace kivo::migrations {
@@ -14,6 +15,16 @@ bool Selection::includes_table(const Table& table) const {
 
 bool Selection::includes_bucket(const std::string& id) const {
   return buckets && (!bucket_ids || std::ranges::count(*bucket_ids, id));
+}
+
+void check_unchanged(const Plan& plan, std::uint64_t source_revision, const std::string& source_fingerprint,
+                     const Target& target) {
+  if (plan.format != 1) throw Error("Unsupported migration plan format");
+  if (!plan.blockers.empty()) throw Error("Resolve migration blockers before starting");
+  if (plan.source_revision != source_revision || plan.inventory.fingerprint != source_fingerprint)
+    throw Error("Source changed; prepare a new plan");
+  if (plan.target.fingerprint != target.fingerprint || !target.empty)
+    throw Error("Destination changed; prepare a new plan");
 }
 
 Plan make_plan(std::string source_id, std::uint64_t source_revision, Selection selection, Inventory inventory,

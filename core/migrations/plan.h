@@ -79,6 +79,10 @@ struct Plan {
 BOOST_DESCRIBE_STRUCT(Plan, (),
                       (format, source_id, source_revision, selection, inventory, target, blockers, warnings))
 
+// Throws where one of the two sides isn't any more what the plan was made for.
+void check_unchanged(const Plan& plan, std::uint64_t source_revision, const std::string& source_fingerprint,
+                     const Target& target);
+
 // With what the selection and the two sides say by themselves.
 Plan make_plan(std::string source_id, std::uint64_t source_revision, Selection selection, Inventory inventory,
                Target target);

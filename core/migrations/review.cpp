@@ -89,7 +89,8 @@ Task<> check_transfer(const Reader& source, const Destination& destination, cons
     if (owner_checked || object.owner_id.value_or("").empty()) continue;
     owner_checked = true;  // one stands for all
     try {
-      co_await check_ownership(destination, *object.owner_id);
+      const Storage storage = co_await open_storage(destination, true);
+      co_await check_owner(storage, *object.owner_id);
     } catch (const Error& error) {
       inventory.unsupported.push_back("File owners cannot be preserved with this destination connection: " +
                                       error.message());
@@ -106,7 +107,7 @@ Task<> check_accounts(Database ours, Database theirs) {
         "need an "
         "adapter");
   for (const char* table : {"users", "identities", "mfa_factors"})
-    co_await compare_account_tables(source, destination, table);
+    co_await match_account_table(source, destination, table);
 }
 
 // ---------------------------------------------------------------------------------------- Settings
@@ -143,7 +144,7 @@ void check_function_secrets(const secrets::Secrets& secrets, Plan& plan) {
   }
 }
 
-std::vector<std::string> make_checklist(const Plan& plan, const std::string& storage_url) {
+std::vector<std::string> make_checklist(const Plan& plan, const std::string& address) {
   std::vector<std::string> list = {
       "Switch application Voveraze URL and public key only after testing the hosted copy. Update server-side "
       "credentials separately.",
@@ -164,7 +165,7 @@ std::vector<std::string> make_checklist(const Plan& plan, const std::string& sto
         "Only selected table rows were copied. Materialized views are created without data; refresh them "
         "after "
         "reviewing the hosted subset. Sequence counters retain captured values to prevent ID reuse.");
-  const std::string callback = storage_url.substr(0, storage_url.find("/storage/")) + "/auth/v1/callback";
+  const std::string callback = address + "/auth/v1/callback";
   for (const std::string& provider : plan.selection.oauth_providers)
     list.push_back("Register " + callback + " with " + provider +
                    ", then test the provider in Voveraze. Copied providers are enabled.");
@@ -179,9 +180,7 @@ void save(Manager& manager, Run& run, const std::optional<AuthReplacements>& rep
     run.replacement_settings_ref = records::new_id();
     manager.secrets().put_migration_passphrase(*run.replacement_settings_ref, text);
   }
-  run.review_hash = digest("[" + record::to_text(run.plan) + "," + record::to_text(run.auth_review) + "," +
-                           record::to_text(run.function_sources) + "," +
-                           record::to_text(run.replacement_settings_ref) + "]");
+  run.review_hash = hash_review(run);
   try {
     save_run(manager, run);
   } catch (...) {
@@ -205,18 +204,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   const Json baseline = co_await blocking([&] { return read_baseline(*manager); });
   const HostedSettings hosted = co_await read_settings(to, request.selection);
 
-  const Reader destination = co_await Reader::open(to.database);
-  const Inventory there = co_await take_inventory(destination);
-  const bool empty = co_await is_empty(destination) && hosted.functions == Json::array();
-  const Target target = {
-      .project_ref = to.connection.project_ref,
-      .name = to.connection.name,
-      .organization_slug = to.connection.organization_slug,
-      .region = to.connection.region,
-      .fingerprint = digest(json::to_text(Json::array({there.fingerprint, hosted.auth, hosted.functions}))),
-      .postgres_major = there.postgres_major,
-      .empty = empty};
-
+  const Target target = co_await inspect(to, hosted);
   const Database local = local_database(co_await manager->internal_connections(id));
   const Reader source = co_await Reader::open(local);
   Inventory inventory = co_await take_inventory(source);
@@ -224,6 +212,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   Selection selection = request.selection;
   co_await check_selection(source, selection, inventory);
   co_await check_managed_schemas(source, baseline, inventory);
+  const Reader destination = co_await Reader::open(to.database);
   co_await check_features(source, destination, inventory);
   co_await check_files(source, selection, inventory);
   if (selection.files) co_await check_transfer(source, to, hosted, selection, inventory);
@@ -269,7 +258,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   run.created_at = run.updated_at = unix_seconds();
   run.status = "prepared";
   run.phase = "review";
-  run.checklist = make_checklist(plan, to.storage_url);
+  run.checklist = make_checklist(plan, to.storage.address);
   run.plan = std::move(plan);
   run.auth_review = request.auth_review;
   run.settings_baseline_hash = settings_baseline;

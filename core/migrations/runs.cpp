@@ -1,7 +1,10 @@
 #include "core/migrations/runs.h"
 
 #include <algorithm>
+#include <fstream>
 
+#include "common/clock.h"
+#include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/print.h"
@@ -15,12 +18,18 @@ fs::path folder(Manager& manager) {
   return manager.registry().data_directory() / "administration" / "migrations";
 }
 
-fs::path folder(Manager& manager, const std::string& id) {
+}  // namespace
+
+fs::path run_folder(Manager& manager, const std::string& id) {
   records::validate_id(id);
   return folder(manager) / id;
 }
 
-}  // namespace
+std::string hash_review(const Run& run) {
+  return crypto::to_hex(crypto::sha256(
+      "[" + record::to_text(run.plan) + "," + record::to_text(run.auth_review) + "," +
+      record::to_text(run.function_sources) + "," + record::to_text(run.replacement_settings_ref) + "]"));
+}
 
 bool Run::can_resume() const {
   const bool stopped = status == "interrupted" || status == "cancelled" || status == "failed";
@@ -35,7 +44,7 @@ Json view(const Run& run) {
 }
 
 void save_run(Manager& manager, const Run& run) {
-  const fs::path directory = folder(manager, run.id);
+  const fs::path directory = run_folder(manager, run.id);
   files::private_dir(directory);
   files::atomic_write(directory / "run.json", record::to_text(run));
 }
@@ -43,7 +52,7 @@ void save_run(Manager& manager, const Run& run) {
 Run read_run(Manager& manager, const std::string& id) {
   std::optional<std::string> text;
   try {
-    text = files::read_if_present(folder(manager, id) / "run.json", 16 << 20);
+    text = files::read_if_present(run_folder(manager, id) / "run.json", 16 << 20);
   } catch (const Error& error) {
     if (error.code() == "file_too_large") throw Error("Migration report exceeds limit");
     throw;
@@ -75,7 +84,40 @@ void remove_run(Manager& manager, const std::string& id) {
   manager.secrets().remove_migration_passphrase(id);
   if (run.replacement_settings_ref)
     manager.secrets().remove_migration_passphrase(*run.replacement_settings_ref);
-  fs::remove_all(folder(manager, id));
+  fs::remove_all(run_folder(manager, id));
+}
+
+void add_receipt(Manager& manager, const std::string& run, const Receipt& receipt) {
+  const Fd file = files::private_file(run_folder(manager, run) / "uploaded.jsonl");
+  ::lseek(file.get(), 0, SEEK_END);
+  files::write(file, "\n" + record::to_text(receipt) + "\n");  // a line that was cut off ends here, too
+  files::flush(file);
+}
+
+std::vector<Receipt> read_receipts(Manager& manager, const std::string& run) {
+  std::vector<Receipt> receipts;
+  std::ifstream lines(run_folder(manager, run) / "uploaded.jsonl");
+  for (std::string line; std::getline(lines, line);) {
+    try {
+      if (!line.empty()) receipts.push_back(record::from_text<Receipt>(line));
+    } catch (const Error&) {  // cut off: that file will be looked at again
+    }
+  }
+  return receipts;
+}
+
+void recover_runs(Manager& manager) {
+  for (Run& run : list_runs(manager)) {
+    fs::remove_all(run_folder(manager, run.id) / "stage");
+    if (run.status != "running") continue;
+    run.status = "interrupted";
+    run.error =
+        "Application stopped during migration. Review the saved phase before resuming; the local source may "
+        "need "
+        "restarting.";
+    run.updated_at = unix_seconds();
+    save_run(manager, run);
+  }
 }
 
 }  // namespace kivo::migrations

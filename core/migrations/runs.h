@@ -8,19 +8,12 @@
 
 #include "core/migrations/auth_patch.h"
 #include "core/migrations/plan.h"
+#include "core/migrations/storage.h"
 #include "core/projects/manager.h"
 
 namespace kivo::migrations {
 
 using projects::Manager;
-
-// A file that was copied whole.
-struct Receipt {
-  std::string bucket, name;
-  std::uint64_t bytes = 0;
-  std::string sha256;
-};
-BOOST_DESCRIBE_STRUCT(Receipt, (), (bucket, name, bytes, sha256))
 
 struct Run {
   std::string id, connection_id;
@@ -66,10 +59,22 @@ BOOST_DESCRIBE_STRUCT(Run, (),
 // With "canResume", as people see it.
 Json view(const Run& run);
 
-// Each waits for the disk: call them on the blocking pool.
+// Binds together all that was reviewed.
+std::string hash_review(const Run& run);
+
+// Each of the following waits for the disk: call them on the blocking pool.
+
 void save_run(Manager& manager, const Run& run);
 Run read_run(Manager& manager, const std::string& id);
 std::vector<Run> list_runs(Manager& manager, const std::string& project = "");  // the newest first
 void remove_run(Manager& manager, const std::string& id);
+std::filesystem::path run_folder(Manager& manager, const std::string& id);
+
+// Files that have arrived. There may be very many, so they are kept apart and added one by one.
+void add_receipt(Manager& manager, const std::string& run, const Receipt& receipt);
+std::vector<Receipt> read_receipts(Manager& manager, const std::string& run);
+
+// After an end of the application: what was under way is marked as interrupted.
+void recover_runs(Manager& manager);
 
 }  // namespace kivo::migrations

@@ -13,6 +13,7 @@
 #include "service/admin/auth.h"
 #include "service/admin/guard.h"
 #include "service/admin/metrics.h"
+#include "service/admin/moves.h"
 #include "service/admin/transfers.h"
 #include "service/operations/runner.h"
 #include "service/studio/bundle.h"
@@ -39,6 +40,7 @@ struct App {
   Auth& auth;
   mcp::Server& assistants;
   Transfers* transfers;
+  Moves& moves;
   LaunchAtLogin launch_at_login;              // none outside of the desktop
   std::shared_ptr<studio::Bundle> bundle;     // of the Studio's pages, where there is one
   http::Client client = http::Client();       // to projects' services, by way of the gateway
@@ -51,7 +53,8 @@ Task<http::Response> begin_change(App& app, const http::Request& request, std::s
                                   std::optional<std::string> project, Json body, Change change);
 
 Task<http::Response> begin_operation(App& app, const http::Request& request, std::string kind,
-                                     std::optional<std::string> project, Json body, operations::Action action);
+                                     std::optional<std::string> project, Json body,
+                                     operations::Action action);
 
 // An operation's document, and whether the backup that it made can still be downloaded.
 Json with_download_state(App& app, Json operation);

@@ -49,6 +49,7 @@ Task<Response> poll_sign_in(App& app, Request& request) {
 }
 
 Task<Response> disconnect_account(App& app, Request& request) {
+  const auto held = app.moves.hold("Wait for active migrations before disconnecting an account");
   co_await hosted::disconnect_account(app.manager, request.parameter("id"));
   co_return answer({{"disconnected", true}});
 }
@@ -59,17 +60,29 @@ Task<Response> list_connections(App& app, Request&) {
   co_return answer_text(record::to_text(co_await hosted::list_connections(app.manager)));
 }
 
+// A move keeps the credentials that it began with.
+Task<> check_unused(App& app, std::string project_ref) {
+  const auto current = app.moves.current();
+  if (!current) co_return;
+  const auto run = co_await blocking([&] { return migrations::read_run(*app.manager, *current); });
+  if (run.plan.target.project_ref == project_ref)
+    throw Error("Wait for the active migration before updating credentials");
+}
+
 Task<Response> connect(App& app, Request& request) {
   auto asked = record::from_json<hosted::Connect>(co_await read_json(request));
+  co_await check_unused(app, asked.project_ref);
   co_return answer_text(record::to_text(co_await hosted::connect(app.manager, std::move(asked))));
 }
 
 Task<Response> connect_created(App& app, Request& request) {
   auto asked = record::from_json<hosted::ConnectCreated>(co_await read_json(request));
+  co_await check_unused(app, asked.project_ref);
   co_return answer_text(record::to_text(co_await hosted::connect_created(app.manager, std::move(asked))));
 }
 
 Task<Response> remove_connection(App& app, Request& request) {
+  const auto held = app.moves.hold("Wait for the active migration before disconnecting");
   co_await hosted::remove_connection(app.manager, request.parameter("id"));
   co_return answer({{"disconnected", true}});
 }

@@ -1,4 +1,4 @@
-// Reviews of what a move to the hosted platform would carry.
+// Moves to the hosted platform: what there is to take along, reviews, and how they are carried out.
 #include "common/async/blocking.h"
 #include "core/migrations/checks.h"
 #include "core/migrations/review.h"
@@ -79,8 +79,39 @@ Task<Response> show(App& app, Request& request) {
       migrations::view(co_await blocking([&] { return migrations::read_run(*app.manager, id); })));
 }
 
+// Begins it, or goes on where it stopped.
+Task<Response> execute(App& app, Request& request) {
+  const std::string id = request.parameter("id");
+  const auto hash = hosted::text_of(co_await read_json(request), "reviewHash");
+  if (!hash) throw Error("Reviewed plan hash required");
+  const Run run = co_await blocking([&] { return migrations::read_run(*app.manager, id); });
+  if (*hash != run.review_hash) throw Error("Migration review changed");
+  const auto session = cookie(request.headers, "kivo_admin");
+  if (!session) throw Error("Administration session required");
+  const bool runs = app.moves.current() == id;
+  if (!runs && run.status != "prepared" && !run.can_resume())
+    throw Error("Migration cannot safely resume at this phase");
+  if (!run.plan.blockers.empty()) throw Error("Resolve preflight blockers first");
+  Json view = migrations::view(run);
+  if (app.moves.start(app.manager, run,
+                      [&auth = app.auth, session = *session] { return auth.csrf(session).has_value(); }))
+    view["status"] = "starting";
+  co_return answer(view);
+}
+
+Task<Response> cancel(App& app, Request& request) {
+  app.moves.cancel(request.parameter("id"));
+  return show(app, request);
+}
+
+Task<Response> release_source(App& app, Request& request) {
+  co_return answer(
+      migrations::view(co_await migrations::release_source(app.manager, request.parameter("id"))));
+}
+
 Task<Response> remove(App& app, Request& request) {
   const std::string id = request.parameter("id");
+  const auto held = app.moves.hold("Wait for the active migration before removing its capture");
   co_await blocking([&] { migrations::remove_run(*app.manager, id); });
   co_return answer({{"removed", true}});
 }
@@ -102,6 +133,10 @@ void add_migration_routes(http::Router& router, App& app) {
   on("GET", all + "/{id}", show, usual);
   on("GET", all + "/{id}/report", show, usual);
   on("DELETE", all + "/{id}", remove, usual);
+  on("POST", all + "/{id}/execute", execute, usual);
+  on("POST", all + "/{id}/resume", execute, usual);
+  on("POST", all + "/{id}/cancel", cancel, usual);
+  on("POST", all + "/{id}/release-source", release_source, usual);
 }
 
 }  // namespace kivo::admin

@@ -43,6 +43,7 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
       bundle_(options.studio_bundle ? std::make_shared<studio::Bundle>(*options.studio_bundle) : nullptr),
       metrics_(runtime, options.manager, operations_, bundle_),
       transfers_(options.manager->registry().data_directory() / "cache" / "backup-transfers", runtime.next()),
+      moves_(runtime),
       assistants_(runtime, options.manager, queries_, runner_, *operations_,
                   options.manager->registry().data_directory() / "administration", origin.text,
                   options.online),
@@ -56,6 +57,7 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
            auth_,
            assistants_,
            &transfers_,
+           moves_,
            options.launch_at_login,
            bundle_},
       server_(runtime, handler(), server) {}
@@ -75,8 +77,10 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOpt
   });
   try {
     co_await hosted::recover_connections(options.manager);
-  } catch (const std::exception& error) {  // tried again with the next connection
-    print_line(std::string("Cannot tidy up the hosted connections: ") + error.what());
+    co_await blocking([&] { migrations::recover(*options.manager); });
+  } catch (const std::exception& error) {  // everything else can be used
+    print_line(std::string("Cannot tidy up after the last connection or move to the hosted platform: ") +
+               error.what());
   }
   co_await server->metrics_.start();
   co_await server->assistants_.start();
@@ -116,6 +120,9 @@ Task<> AdminServer::stop() {
   co_await server_.stop(10s);
 }
 
-Task<> AdminServer::finish() { co_await runner_.stop(10s); }
+Task<> AdminServer::finish() {
+  co_await moves_.stop(10s);
+  co_await runner_.stop(10s);
+}
 
 }  // namespace kivo::admin

@@ -54,6 +54,7 @@ class AdminServer {
   std::shared_ptr<studio::Bundle> bundle_;
   Metrics metrics_;
   Transfers transfers_;
+  Moves moves_;
   mcp::Server assistants_;
   App app_;
   http::Server server_;

@@ -1,0 +1,245 @@
+#include "core/migrations/execution.h"
+
+#include <fcntl.h>
+
+#include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/clock.h"
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/print.h"
+#include "core/backups/backups.h"
+#include "core/migrations/inventory.h"
+#include "core/migrations/tools.h"
+
+namespace kivo::migrations {
+namespace fs = std::filesystem;
+namespace {
+
+fs::path administration(Manager& manager) { return manager.registry().data_directory() / "administration"; }
+
+// One move at a time, whoever carries it out.
+Fd lock_moves(Manager& manager, const char* refusal) {
+  files::private_dir(administration(manager) / "migrations");
+  Fd lock = files::private_file(administration(manager) / "migrations" / "execution.lock");
+  if (!files::try_lock(lock)) throw Error(refusal);
+  return lock;
+}
+
+// --------------------------------------------------------------------------------------------- Capture
+
+Task<> check_both_sides(Move& move) {
+  const Plan& plan = move.run.plan;
+  co_await move.begin("revalidating");
+  const records::Project project =
+      co_await blocking([&] { return move.manager->registry().get(plan.source_id); });
+  if (project.state != records::State::running) throw Error("Start the source before capturing it");
+  co_await move.begin("source_revalidation");
+  const Reader reader =
+      co_await Reader::open(local_database(co_await move.manager->internal_connections(project.id)));
+  const Inventory inventory = co_await take_inventory(reader);
+  co_await move.begin("destination_revalidation");
+  const Destination destination = co_await move.reach();
+  if (destination.connection.project_ref != plan.target.project_ref)
+    throw Error("Destination identity changed");
+  const HostedSettings settings = co_await read_settings(destination, plan.selection);
+  check_unchanged(plan, project.configuration_revision, inventory.fingerprint,
+                  co_await inspect(destination, settings));
+}
+
+Task<> restart_source(Move& move) {
+  co_await move.manager->start(move.run.plan.source_id);
+  move.run.source_resumed = true;
+  co_await move.save();
+}
+
+// Stops the project, and starts it again whatever becomes of the capture.
+Task<> capture(Move& move, fs::path file) {
+  co_await check_both_sides(move);
+  const std::string passphrase = crypto::to_base64url(crypto::random_bytes(32)),
+                    source = move.run.plan.source_id;
+  co_await blocking([&] { move.manager->secrets().put_migration_passphrase(move.run.id, passphrase); });
+  co_await move.begin("capturing");
+  move.run.source_was_running = true;
+  co_await move.save();
+  std::optional<Error> failure;
+  try {
+    co_await move.manager->stop(source);
+    Fd output = co_await blocking([&] { return files::private_file(file); });
+    co_await backups::export_project(move.manager, source, passphrase, std::move(output),
+                                     [](const std::string&) {});
+    move.run.captured_at = unix_seconds();
+    co_await move.save();
+  } catch (const std::exception&) {
+    failure = Error::current();
+    std::error_code ignored;
+    fs::remove(file, ignored);
+    move.run.captured_at.reset();
+  }
+  if (!failure && move.run.plan.selection.keep_source_stopped) co_return;
+  const auto trouble = co_await outcome(restart_source(move));
+  if (failure) throw *failure;
+  if (trouble)
+    within("Capture saved, but the local source could not restart. Restart it before resuming",
+           [&] { throw *trouble; });
+}
+
+// -------------------------------------------------------------------------------------------- Snapshot
+
+fs::path make_worker_folder(Manager& manager) {
+  const fs::path parent = administration(manager) / "migration-workers";
+  files::private_dir(parent);
+  std::string name = parent / "worker-XXXXXX";
+  if (!::mkdtemp(name.data())) throw Error::system("cannot make a folder for the captured project");
+  return name;
+}
+
+Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path capture) {
+  backups::RestoreRequest request = {.organization_id = {},
+                                     .name = "Migration snapshot",
+                                     .passphrase = co_await blocking([&] {
+                                       return move.manager->secrets().get_migration_passphrase(move.run.id);
+                                     }),
+                                     .database_password = crypto::to_base64url(crypto::random_bytes(32)),
+                                     .snapshot = true};
+  Fd archive(::open(capture.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+  if (!archive) throw Error::system("cannot open " + capture.string());
+  std::string captured;
+  try {
+    captured = (co_await backups::restore_project(worker, std::move(request), std::move(archive),
+                                                  [](const std::string&) {}))
+                   .id;
+  } catch (const std::exception&) {
+    throw Error::because("Cannot open captured migration source");
+  }
+  co_await worker->start(captured);
+  co_await move.begin("inspecting_capture");
+  co_await transfer(move, worker, captured);
+}
+
+// The captured project has a manager of its own, which nobody else knows.
+Task<> open_and_transfer(Runtime& threads, Move& move, fs::path capture) {
+  co_await move.begin("opening_capture");
+  const fs::path folder = co_await blocking([&] { return make_worker_folder(*move.manager); });
+  std::shared_ptr<Manager> worker;
+  std::optional<Error> failure;
+  try {
+    files::atomic_write(folder / "vault.key", crypto::random_bytes(32));
+    worker =
+        co_await Manager::open(threads, {folder / "state", move.manager->runtime_program(),
+                                         secrets::open_vault(folder / "vault", folder / "vault.key"), 0});
+  } catch (const std::exception&) {
+    failure = Error::current();
+  }
+  if (worker) {
+    failure = co_await outcome(transfer_captured(move, worker, std::move(capture)));
+    const auto trouble = co_await outcome(worker->shutdown());
+    worker.reset();
+    if (trouble) throw failure ? *failure : *trouble;  // its folder goes at the next start
+  }
+  co_await blocking([&] { fs::remove_all(folder); });
+  if (failure) throw *failure;
+}
+
+// ------------------------------------------------------------------------------------------------- Run
+
+Task<> attempt(Runtime& threads, Move& move) {
+  const fs::path file = move.folder() / "capture.age";
+  find_tools(move.manager->runtime_program());
+  co_await blocking([&] {
+    fs::remove_all(move.stage());
+    files::private_dir(move.stage());
+  });
+  if (!move.run.captured_at) {
+    if (fs::exists(file))
+      throw Error(
+          "An interrupted capture already exists. Preserve or remove it through migration history and "
+          "prepare a new "
+          "review; its key will not be replaced.");
+    co_await capture(move, file);
+  } else if (move.run.source_was_running && !move.run.source_resumed &&
+             !move.run.plan.selection.keep_source_stopped) {
+    if (const auto trouble = co_await outcome(restart_source(move)))
+      within("Restart the local source before resuming migration", [&] { throw *trouble; });
+  }
+  co_await open_and_transfer(threads, move, file);
+}
+
+// What people are told: the outermost message, and what the database said.
+std::string told(const Error& error) {
+  for (const std::string& message : error.chain())
+    if (message.starts_with("Migration database ") && message != error.message())
+      return error.message() + ": " + message;
+  return error.message();
+}
+
+bool is_alive(const fs::path& worker) {
+  std::vector<fs::path> locks = {worker / "state" / "locks" / "application.lock"};
+  if (fs::exists(worker / "state" / "projects"))
+    for (const fs::directory_entry& project : fs::directory_iterator(worker / "state" / "projects"))
+      locks.push_back(project.path() / "postgres.lock");
+  for (const fs::path& path : locks)
+    if (fs::exists(path) && !files::try_lock(files::private_file(path))) return true;
+  return false;
+}
+
+}  // namespace
+
+Task<Run> execute(Runtime& threads, Move move) {
+  const Fd lock = co_await blocking(
+      [&] { return lock_moves(*move.manager, "Another migration is running; wait for it to finish"); });
+  Run& run = move.run;
+  if (run.review_hash != hash_review(run)) throw Error("Migration review changed");
+  if (run.status != "prepared" && !run.can_resume())
+    throw Error(
+        "This phase cannot be replayed safely. Inspect the partial destination and prepare a new run with an "
+        "empty "
+        "project.");
+  if (!run.plan.blockers.empty()) throw Error("Resolve preflight blockers first");
+  move.check_stop();
+  run.status = "running";
+  run.error.reset();
+  co_await move.save();
+
+  const auto failure = co_await outcome(attempt(threads, move));
+  run.status = !failure ? "complete" : failure->code() == "cancelled" ? "cancelled" : "failed";
+  if (failure)
+    run.error = told(*failure);
+  else
+    run.phase = "verified";
+  run.updated_at = unix_seconds();
+  co_await move.save();
+  co_await blocking([&] { fs::remove_all(move.stage()); });
+  co_return run;
+}
+
+void recover(Manager& manager) {
+  recover_runs(manager);
+  const fs::path workers = administration(manager) / "migration-workers";
+  if (!fs::is_directory(workers)) return;
+  for (const fs::directory_entry& entry : fs::directory_iterator(workers)) {
+    try {
+      if (!entry.is_symlink() && entry.is_directory() && !is_alive(entry.path()))
+        fs::remove_all(entry.path());
+    } catch (const std::exception& error) {  // the others may go
+      print_line("Cannot remove " + entry.path().string() + ": " + error.what());
+    }
+  }
+}
+
+Task<Run> release_source(std::shared_ptr<Manager> manager, std::string id) {
+  const Fd lock = co_await blocking(
+      [&] { return lock_moves(*manager, "Wait for the active migration before restarting the source"); });
+  Run run = co_await blocking([&] { return read_run(*manager, id); });
+  if (!run.captured_at || !run.plan.selection.keep_source_stopped)
+    throw Error("This migration did not retain a stopped source");
+  if (run.source_resumed) co_return run;
+  co_await manager->start(run.plan.source_id);
+  run.source_resumed = true;
+  run.updated_at = unix_seconds();
+  co_await blocking([&] { save_run(*manager, run); });
+  co_return run;
+}
+
+}  // namespace kivo::migrations

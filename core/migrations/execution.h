@@ -1,0 +1,20 @@
+// Carries a reviewed move out: the project stops for as long as its capture takes, and everything else is
+// done from that capture, while the project runs on.
+#pragma once
+
+#include "core/migrations/transfer.h"
+
+namespace kivo::migrations {
+
+// Gives the record as it stands at the end, however that came. Throws where nothing was begun. `threads`
+// serve the captured project and must outlast it.
+Task<Run> execute(Runtime& threads, Move move);
+
+// After an end of the application: what was under way is marked as interrupted, and captured projects that
+// nobody uses any more go.
+void recover(Manager& manager);
+
+// Starts the project again where a move has left it stopped, as it was asked to.
+Task<Run> release_source(std::shared_ptr<Manager> manager, std::string run);
+
+}  // namespace kivo::migrations

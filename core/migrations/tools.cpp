@@ -1,0 +1,108 @@
+#include "core/migrations/tools.h"
+
+#include <algorithm>
+#include <sstream>
+
+#include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/async/signal.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/process.h"
+
+namespace kivo::migrations {
+namespace fs = std::filesystem;
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string escaped(const std::string& text) {
+  std::string result;
+  for (const char sign : text) {
+    if (sign == ':' || sign == '\\') result += '\\';
+    result += sign;
+  }
+  return result;
+}
+
+std::map<std::string, std::string> environment(const Database& database, const fs::path& password) {
+  const bool local = database.root_certificate.empty();
+  std::map<std::string, std::string> variables = {
+      {"PATH", "/usr/bin:/bin"},    {"LC_ALL", "C"},
+      {"PGHOST", database.host},    {"PGPORT", std::to_string(database.port)},
+      {"PGUSER", database.user},    {"PGDATABASE", "postgres"},
+      {"PGPASSFILE", password},     {"PGCONNECT_TIMEOUT", "20"},
+      {"PGCLIENTENCODING", "UTF8"}, {"PGSSLMODE", local ? "disable" : "verify-full"}};
+  if (!local) variables["PGSSLROOTCERT"] = database.root_certificate;
+  return variables;
+}
+
+// "ERROR:  42P01" gives the code.
+std::string find_code(const std::string& said) {
+  std::istringstream words(said);
+  for (std::string word; words >> word;) {
+    while (word.ends_with(':')) word.pop_back();
+    const auto is_part = [](char sign) {
+      return (sign >= 'A' && sign <= 'Z') || (sign >= '0' && sign <= '9');
+    };
+    if (word.size() == 5 && std::ranges::all_of(word, is_part) &&
+        word.find_first_of("0123456789") != word.npos)
+      return word;
+  }
+  return "";
+}
+
+}  // namespace
+
+fs::path find_tools(const fs::path& runtime) {
+  const fs::path beside = runtime.parent_path();
+  for (const fs::path& tools :
+       {beside / "../Resources/migration-tools/bin", beside / "migration-tools/bin"}) {
+    const auto is_there = [&](const char* program) { return fs::is_regular_file(tools / program); };
+    if (is_there("pg_dump") && is_there("pg_restore") && is_there("psql")) return tools;
+  }
+  throw Error("Migration tools are not installed for this platform");
+}
+
+Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string program,
+                std::vector<std::string> arguments, const Fd* output) {
+  const fs::path password = stage / "password", said = stage / "said";
+  if (program == "psql")
+    arguments.insert(arguments.begin(),
+                     {"-X", "-A", "-t", "-q", "-v", "ON_ERROR_STOP=1", "-v", "VERBOSITY=sqlstate"});
+  Fd errors;
+  const Child child = co_await blocking([&] {
+    files::atomic_write(password, escaped(database.host) + ":" + std::to_string(database.port) +
+                                      ":postgres:" + escaped(database.user) + ":" +
+                                      escaped(database.password) + "\n");
+    fs::remove(said);
+    errors = files::private_file(said);
+    std::map<int, int> descriptors = {{2, errors.get()}};
+    if (output) descriptors[1] = output->get();
+    return start({.program = tools / program,
+                  .arguments = arguments,
+                  .environment = environment(database, password),
+                  .directory = stage,
+                  .descriptors = descriptors,
+                  .session = true,
+                  .dies_with_us = true,
+                  .account = {}});
+  });
+  std::optional<ExitStatus> status;
+  const auto failure = co_await outcome(store(at_most(1h, child.ended()), status));
+  child.kill();
+  fs::remove(password);
+  if (failure && failure->code() == "timed_out") throw Error("Migration database operation timed out");
+  if (failure) throw *failure;
+  if (status->success()) co_return;
+  std::string text(65'536, '\0');
+  text.resize(std::max<ssize_t>(0, ::pread(errors.get(), text.data(), text.size(), 0)));
+  const std::string code = find_code(text);
+  if (code.empty())
+    throw Error(
+        "Migration database connection or tool operation failed; credentials and SQL were not logged");
+  throw Error("Migration database operation failed (SQLSTATE " + code +
+              "); SQL and row contents were not logged");
+}
+
+}  // namespace kivo::migrations

@@ -1,0 +1,426 @@
+#include "core/migrations/transfer.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <set>
+#include <sstream>
+
+#include "common/async/blocking.h"
+#include "common/async/signal.h"
+#include "common/clock.h"
+#include "common/crypto.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "core/migrations/inventory.h"
+#include "core/migrations/names.h"
+#include "core/migrations/tools.h"
+#include "core/records/rules.h"
+
+namespace kivo::migrations {
+namespace fs = std::filesystem;
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string joined(const std::vector<std::string>& lines) {
+  std::string text;
+  for (const std::string& line : lines) text += line + "\n";
+  return text;
+}
+
+// One attempt. Each step is a function, in the order in which they run.
+struct Transfer {
+  Move& move;
+  std::shared_ptr<Manager> worker;
+  std::string captured;
+  fs::path tools;
+
+  // Of the captured project, read before anything is written
+  Database database;
+  Storage storage;
+  Json schemas, contents, accounts;
+  std::vector<std::string> customizations;
+  std::vector<Json> buckets;
+
+  Run& run() { return move.run; }
+  const Selection& selection() { return move.run.plan.selection; }
+  std::string project_url() { return "/projects/" + move.run.plan.target.project_ref; }
+
+  Task<> inspect_capture();
+  Task<> check_destination();
+  Task<fs::path> export_database();
+  Task<> create_buckets(const Storage& target);
+  Task<> copy_accounts(const Database& target);
+  Task<> import_database(const Database& target, fs::path dump);
+  Task<> verify_database(const Database& target);
+  Task<> copy_files();
+  Task<> customize(const Database& target);
+  Task<> copy_settings();
+  Task<> copy_function_secrets();
+  Task<> publish_buckets();
+  Task<> compare_all();
+};
+
+Task<> Transfer::inspect_capture() {
+  const records::ConnectionDetails details = co_await worker->internal_connections(captured);
+  database = local_database(details);
+  storage = local_storage(details);
+  const Reader reader = co_await Reader::open(database);
+  const Inventory inventory = co_await take_inventory(reader);
+  if (inventory.fingerprint != run().plan.inventory.fingerprint)
+    throw Error(
+        "Source changed during capture. Prepare a new review; the hosted destination has not been modified "
+        "by this "
+        "run.");
+  schemas = co_await describe_schemas(reader);
+  if (selection().application_data) contents = co_await digest_contents(reader, selection(), true);
+  accounts = co_await digest_accounts(reader);
+  customizations = co_await read_customizations(reader);
+  for (const Json& bucket : co_await read_buckets(reader))
+    if (selection().includes_bucket(bucket.at("id"))) buckets.push_back(bucket);
+}
+
+Task<> Transfer::check_destination() {
+  co_await move.begin("destination_revalidation");
+  const Destination destination = co_await move.reach();
+  const HostedSettings settings = co_await read_settings(destination, selection());
+  const Target target = co_await inspect(destination, settings);
+  if (target.fingerprint != run().plan.target.fingerprint || !target.empty)
+    throw Error("Destination changed since review; prepare a new plan");
+}
+
+Task<fs::path> Transfer::export_database() {
+  co_await move.begin("exporting");
+  const fs::path dump = move.stage() / "application.dump";
+  std::vector<std::string> arguments = {"--format=custom", "--no-publications", "--no-subscriptions",
+                                        "--file", dump};
+  const Reader reader = co_await Reader::open(database);
+  const std::vector<std::string> names = co_await list_schemas(reader);
+  if (names.empty()) throw Error("No application schemas selected");
+  for (const std::string& name : names) arguments.push_back("--schema=" + identifier(name));
+  if (selection().data_tables) {
+    const Json relations = co_await reader.ask(
+        "SELECT "
+        "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'kind',c.relkind)),'[]'::"
+        "json) "
+        "FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE c.relkind IN ('r','p','m') AND " +
+        is_application());
+    for (const Json& relation : relations) {
+      const Table table = {relation.at("schema"), relation.at("name")};
+      if (relation.at("kind") == "m" || !selection().includes_table(table))
+        arguments.push_back("--exclude-table-data=" + table.quoted());
+    }
+  }
+  co_await run_tool(tools, move.stage(), database, "pg_dump", std::move(arguments));
+  co_return dump;
+}
+
+Task<> Transfer::create_buckets(const Storage& target) {
+  for (const Json& bucket : buckets) {
+    const std::string id = bucket.at("id");
+    if (std::ranges::count(run().buckets_created, id)) continue;
+    move.check_stop();
+    run().bucket_intent = id;
+    co_await move.save();
+    co_await create_bucket(target, bucket);
+    run().buckets_created.push_back(id);
+    run().bucket_intent.reset();
+    co_await move.save();
+  }
+}
+
+// The rows go from the one database through a script into the other.
+Task<> Transfer::copy_accounts(const Database& target) {
+  const fs::path script = move.stage() / "accounts.sql";
+  {
+    const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(target);
+    if (co_await theirs.ask("SELECT to_json(count(*)) FROM auth.users") != 0)
+      throw Error("Hosted Auth accounts appeared after preflight; start with an empty destination");
+    const Fd file = co_await blocking([&] { return files::private_file(script); });
+    const auto add = [&](const std::string& text) {
+      ::lseek(file.get(), 0, SEEK_END);
+      files::write(file, text);
+    };
+    add("SET datestyle = 'ISO, YMD'; SET standard_conforming_strings = on;\nBEGIN;\n");
+    for (const std::string table : {"users", "identities", "mfa_factors"}) {
+      const AccountColumns columns = co_await match_account_table(ours, theirs, table);
+      add("COPY auth." + table + " (" + columns.names + ") FROM stdin;\n");
+      std::vector<std::string> arguments = {
+          "-c", "SET datestyle = 'ISO, YMD'", "-c",
+          "COPY (SELECT " + columns.values + " FROM auth." + table + " ORDER BY id) TO STDOUT"};
+      co_await run_tool(tools, move.stage(), database, "psql", std::move(arguments), &file);
+      add("\\.\n");
+    }
+    add("COMMIT;\n");
+  }
+  co_await run_tool(tools, move.stage(), target, "psql", {"--file", script});
+  co_await blocking([&] { fs::remove(script); });
+}
+
+// The public schema is there already.
+std::string without_public_schema(const fs::path& listing) {
+  std::ifstream lines(listing);
+  std::string kept;
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream words(line);
+    std::vector<std::string> word(6);
+    for (std::string& next : word) words >> next;
+    if (word[3] != "SCHEMA" || word[4] != "-" || word[5] != "public") kept += line + "\n";
+  }
+  return kept;
+}
+
+Task<> Transfer::import_database(const Database& target, fs::path dump) {
+  move.check_stop();
+  const fs::path list = move.stage() / "application.list", script = move.stage() / "application.sql";
+  {
+    const Fd output = co_await blocking([&] { return files::private_file(list); });
+    co_await run_tool(tools, move.stage(), database, "pg_restore", {"--list", dump}, &output);
+  }
+  co_await blocking([&] {
+    files::atomic_write(list, without_public_schema(list));
+    files::atomic_write(script, "");
+  });
+  std::vector<std::string> arguments = {"--no-owner", "--exit-on-error", "--use-list",
+                                        list,         "--file",          script};
+  if (!selection().application_data) arguments.push_back("--schema-only");
+  arguments.push_back(dump);
+  co_await run_tool(tools, move.stage(), database, "pg_restore", std::move(arguments));
+  co_await run_tool(tools, move.stage(), target, "psql", {"--single-transaction", "--file", script});
+  const Reader reader = co_await Reader::open(database);
+  co_await change(target, joined(co_await read_permissions(reader)));
+}
+
+Task<> Transfer::verify_database(const Database& target) {
+  co_await move.begin("database_verification");
+  const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(target);
+  if (co_await read_permissions(ours) != co_await read_permissions(theirs))
+    throw Error("Destination client privileges differ from the source");
+  bool equal = co_await describe_schemas(theirs) == schemas;
+  if (equal && selection().application_data)
+    equal = co_await digest_contents(theirs, selection(), false) == contents;
+  if (!equal) throw Error("Destination schema or table contents differ from the captured source");
+  const Json arrived = co_await digest_accounts(theirs);
+  if (selection().users && arrived != accounts)
+    throw Error("Destination account IDs, identities or password hashes differ");
+  if (!selection().users && arrived.at("users").at(0) != 0)
+    throw Error("Unexpected destination accounts appeared during migration");
+  if (!selection().application_data && (co_await take_inventory(theirs)).application_rows != 0)
+    throw Error("Structure-only destination unexpectedly contains application rows");
+  const std::string entry = "Application schema and selected table contents";
+  if (!std::ranges::count(run().verified, entry)) run().verified.push_back(entry);
+  co_await move.save();
+}
+
+Task<> Transfer::copy_files() {
+  co_await move.begin("files");
+  const Reader reader = co_await Reader::open(database);
+  std::map<std::pair<std::string, std::string>, Receipt> arrived;
+  for (Receipt& receipt : co_await blocking([&] { return read_receipts(*move.manager, run().id); }))
+    arrived[{receipt.bucket, receipt.name}] = receipt;
+  const Copying copying = {.folder = move.folder(),
+                           .stage = move.stage(),
+                           .check_stop = move.check_stop,
+                           .announce = [&](const Receipt& receipt) {
+                             run().upload_intent = receipt;
+                             save_run(*move.manager, run());
+                           }};
+  Storage target;
+  std::uint64_t renewed = 0;
+  for (const Object& object : co_await read_objects(reader)) {
+    if (!selection().includes_bucket(object.bucket)) continue;
+    move.check_stop();
+    if (unix_seconds() > renewed + 600) {
+      target = co_await open_storage(co_await move.reach(), run().plan.inventory.user_owned_files > 0);
+      renewed = unix_seconds();
+    }
+    if (const auto known = arrived.find({object.bucket, object.name}); known != arrived.end()) {
+      co_await verify_file(target, object, known->second);
+      continue;
+    }
+    // One whose end was never seen may have arrived all the same.
+    std::optional<Receipt> receipt = run().upload_intent;
+    if (receipt && (receipt->bucket != object.bucket || receipt->name != object.name))
+      throw Error("Upload checkpoint does not match capture");
+    if (receipt && co_await read_back(target, object))
+      co_await verify_file(target, object, *receipt);
+    else
+      receipt = co_await copy_file(storage, target, object, copying);
+    run().upload_intent.reset();
+    co_await blocking([&] { add_receipt(*move.manager, run().id, *receipt); });
+    co_await move.save();
+  }
+  run().verified.push_back("Every selected Storage file downloaded and SHA-256 verified");
+}
+
+Task<> Transfer::customize(const Database& target) {
+  if (!run().customizations_done) {
+    co_await move.begin("customizations");
+    run().database_done = false;
+    co_await move.save();
+    if (!customizations.empty()) co_await change(target, joined(customizations));
+    run().customizations_done = run().database_done = true;
+    co_await move.save();
+  }
+  const Reader reader = co_await Reader::open(target);
+  if (co_await read_customizations(reader) != customizations)
+    throw Error("Managed-table policy or trigger verification failed");
+}
+
+std::string digest(const Json& value) { return crypto::to_hex(crypto::sha256(json::to_text(value))); }
+
+Task<> Transfer::copy_settings() {
+  if (run().settings_done) co_return;
+  co_await move.begin("settings");
+  const Destination destination = co_await move.reach();
+  const std::string path = project_url() + "/config/auth";
+  const Json before = co_await destination.client.get(path);
+  const Json patch = co_await blocking([&] {
+    const records::Project project = worker->registry().get(captured);
+    records::AuthConfig config = project.auth;
+    secrets::Secrets secrets = worker->secrets().get(project.credential_ref);
+    if (run().replacement_settings_ref)
+      apply(record::from_text<AuthReplacements>(
+                move.manager->secrets().get_migration_passphrase(*run().replacement_settings_ref)),
+            run().auth_review, config, secrets);
+    return make_auth_patch(config, secrets, run().auth_review, before);
+  });
+  if (!patch.empty()) {
+    Json selected = Json::object();
+    for (const auto& [name, value] : patch.items()) selected[name] = before.at(name);
+    if (!json::identical(selected, patch)) {
+      if (digest(selected) != run().settings_baseline_hash)
+        throw Error(
+            "Selected hosted Auth settings changed since review; inspect the target before applying them");
+      run().settings_started = true;
+      co_await move.save();
+      co_await destination.client.patch(path, patch);
+    }
+    for (int attempt = 1; !holds(co_await destination.client.get(path), patch); attempt++) {
+      if (attempt == 15)
+        throw Error("Hosted Auth settings have not converged; inspect the destination before retrying");
+      co_await sleep_for(2s);
+    }
+    run().verified.push_back(
+        "Selected Auth configuration accepted; non-secret fields verified. SMTP delivery and OAuth login "
+        "require "
+        "separate tests.");
+  }
+  run().settings_done = true;
+  co_await move.save();
+}
+
+Task<> Transfer::copy_function_secrets() {
+  const std::vector<std::string>& names = selection().function_secrets;
+  if (names.empty() || run().function_secrets_done) co_return;
+  co_await move.begin("function_secrets");
+  const Destination destination = co_await move.reach();
+  const HostedSettings before = co_await read_settings(destination, selection());
+  if (digest(before.function_secrets) != run().function_secret_baseline_hash)
+    throw Error("Selected hosted function secrets changed since review");
+  const secrets::Secrets secrets = co_await blocking(
+      [&] { return worker->secrets().get(worker->registry().get(captured).credential_ref); });
+  Json values = Json::array();
+  for (const std::string& name : std::set<std::string>(names.begin(), names.end())) {
+    const auto secret = secrets.functions.find(name);
+    if (secret == secrets.functions.end()) throw Error("Captured function secret unavailable");
+    records::validate_function_secret(name, secret->second);
+    values.push_back({{"name", name}, {"value", secret->second}});
+  }
+  run().function_secrets_started = true;
+  co_await move.save();
+  co_await destination.client.post(project_url() + "/secrets", values);
+  const HostedSettings after = co_await read_settings(destination, selection());
+  for (const Json& value : values)
+    if (std::ranges::none_of(after.function_secrets,
+                             [&](const Json& known) { return known.at("name") == value.at("name"); }))
+      throw Error("Hosted function secret names did not verify");
+  run().function_secrets_done = true;
+  co_await move.save();
+}
+
+Task<> Transfer::publish_buckets() {
+  if (!selection().buckets) co_return;
+  co_await move.begin("publishing_buckets");
+  const Storage target = co_await open_storage(co_await move.reach(), false);
+  for (const Json& bucket : buckets) {
+    move.check_stop();
+    co_await publish_bucket(target, bucket);
+  }
+}
+
+Task<> Transfer::compare_all() {
+  move.check_stop();
+  const Destination destination = co_await move.reach();
+  const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(destination.database);
+  if (co_await read_buckets(theirs) != Json(buckets)) throw Error("Bucket definitions differ after transfer");
+  std::vector<Object> expected;
+  if (selection().files)
+    for (Object& object : co_await read_objects(ours))
+      if (selection().includes_bucket(object.bucket)) expected.push_back(std::move(object));
+  if (record::to_text(co_await read_objects(theirs)) != record::to_text(expected))
+    throw Error(
+        "Destination file names, sizes, ownership, MIME types or cache settings differ from the selected "
+        "capture");
+  bool equal = co_await describe_schemas(theirs) == schemas;
+  if (equal && selection().application_data)
+    equal = co_await digest_contents(theirs, selection(), false) == contents;
+  if (!equal) throw Error("Destination changed during transfer; inspect it before cutover");
+}
+
+}  // namespace
+
+Task<> Move::save() {
+  co_await blocking([this] { save_run(*manager, run); });
+}
+
+Task<> Move::begin(std::string phase) {
+  check_stop();
+  run.phase = std::move(phase);
+  run.updated_at = unix_seconds();
+  co_await save();
+}
+
+Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured) {
+  Transfer step = {.move = move,
+                   .worker = std::move(worker),
+                   .captured = std::move(captured),
+                   .tools = find_tools(move.manager->runtime_program()),
+                   .database = {},
+                   .storage = {},
+                   .schemas = {},
+                   .contents = {},
+                   .accounts = {},
+                   .customizations = {},
+                   .buckets = {}};
+  Run& run = move.run;
+  co_await step.inspect_capture();
+  const Database target = (co_await move.reach()).database;
+  if (!run.database_done) {
+    co_await step.check_destination();
+    const fs::path dump = co_await step.export_database();
+    move.check_stop();
+    run.database_started = true;
+    co_await move.begin("database_import");
+    if (!step.buckets.empty()) {
+      co_await move.begin("buckets");
+      co_await step.create_buckets(co_await open_storage(co_await move.reach(), false));
+    }
+    if (run.plan.selection.users) co_await step.copy_accounts(target);
+    co_await step.import_database(target, dump);
+    run.database_done = true;
+    co_await move.save();
+  }
+  co_await step.verify_database(target);
+  if (run.plan.selection.files) co_await step.copy_files();
+  co_await step.customize(target);
+  co_await step.copy_settings();
+  co_await step.copy_function_secrets();
+  co_await step.publish_buckets();
+  co_await step.compare_all();
+}
+
+}  // namespace kivo::migrations

@@ -1,0 +1,32 @@
+// Brings a captured project into the hosted one, and compares what has arrived.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "core/migrations/destination.h"
+#include "core/migrations/runs.h"
+
+namespace kivo::migrations {
+
+struct Move {
+  std::shared_ptr<Manager> manager;
+  Run run;
+
+  // The destination with credentials that hold for a while.
+  std::function<Task<Destination>()> reach;
+
+  // Called wherever the move can end without harm: throws if it shall. From any thread.
+  std::function<void()> check_stop;
+
+  std::filesystem::path folder() const { return run_folder(*manager, run.id); }
+  std::filesystem::path stage() const { return folder() / "stage"; }
+  Task<> save();
+  Task<> begin(std::string phase);  // and checks before whether to stop
+};
+
+// `captured` runs in `worker` and belongs to nobody else. What a step has done is in the record before the
+// next one begins, and what it's about to do where that couldn't be done twice.
+Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured);
+
+}  // namespace kivo::migrations

@@ -1,0 +1,58 @@
+#include "service/admin/moves.h"
+
+#include "common/error.h"
+
+namespace kivo::admin {
+
+bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run run,
+                  std::function<bool()> is_allowed) {
+  const std::lock_guard lock(mutex_);
+  if (current_ == run.id) return false;
+  if (current_ || holders_ > 0) throw Error("Another migration is running");
+  const std::string connection = run.connection_id, id = run.id;
+  cancelled_ = Signal();
+  migrations::Move move = {
+      .manager = manager,
+      .run = std::move(run),
+      .reach = [manager, connection] { return migrations::reach_destination(manager, connection); },
+      .check_stop =
+          [manager, is_allowed = std::move(is_allowed), cancelled = cancelled_] {
+            if (cancelled.raised()) throw Error("Migration cancelled at a safe boundary", "cancelled");
+            if (manager->closing()) throw Error("Application is shutting down");
+            if (!is_allowed())
+              throw Error("Administration authorization expired. Sign in and resume the migration.");
+          }};
+  current_ = id;
+  tasks_.start(threads_.next(), "moving to the hosted platform", carry_out(std::move(move)));
+  return true;
+}
+
+Task<> Moves::carry_out(migrations::Move move) {
+  const std::shared_ptr<void> end(nullptr, [this](void*) {
+    const std::lock_guard lock(mutex_);
+    current_.reset();
+  });
+  co_await migrations::execute(threads_, std::move(move));
+}
+
+void Moves::cancel(const std::string& run) {
+  const std::lock_guard lock(mutex_);
+  if (current_ == run) cancelled_.raise();
+}
+
+std::optional<std::string> Moves::current() {
+  const std::lock_guard lock(mutex_);
+  return current_;
+}
+
+std::shared_ptr<void> Moves::hold(const char* refusal) {
+  const std::lock_guard lock(mutex_);
+  if (current_) throw Error(refusal);
+  holders_++;
+  return {nullptr, [this](void*) {
+            const std::lock_guard lock(mutex_);
+            holders_--;
+          }};
+}
+
+}  // namespace kivo::admin

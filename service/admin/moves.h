@@ -1,0 +1,44 @@
+// The move to the hosted platform that is being carried out, if there is one.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "core/migrations/execution.h"
+
+namespace kivo::admin {
+
+class Moves {
+ public:
+  explicit Moves(Runtime& threads) : threads_(threads) {}
+
+  // Lets the move run in the background. It ends where it can as soon as `is_allowed` says no. Gives false
+  // when this very one runs already, and throws when another one does.
+  bool start(std::shared_ptr<projects::Manager> manager, migrations::Run run,
+             std::function<bool()> is_allowed);
+
+  // At the next point where that does no harm.
+  void cancel(const std::string& run);
+
+  std::optional<std::string> current();  // its identifier
+
+  // No move begins while the result is kept. Throws `refusal` while one runs.
+  std::shared_ptr<void> hold(const char* refusal);
+
+  Task<> stop(Duration grace) { return tasks_.stop(grace); }
+
+ private:
+  Task<> carry_out(migrations::Move move);
+
+  Runtime& threads_;
+  std::mutex mutex_;
+  std::optional<std::string> current_;
+  int holders_ = 0;
+  Signal cancelled_;
+  Tasks tasks_;
+};
+
+}  // namespace kivo::admin
