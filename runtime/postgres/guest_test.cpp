@@ -13,6 +13,7 @@
 #include "common/temporary.h"
 #include "runtime/postgres/package.h"
 #include "runtime/postgres/served.h"
+#include "runtime/postgres/urls.h"
 
 namespace kivo::postgres {
 namespace {
@@ -136,6 +137,26 @@ TEST_F(GuestTest, ReachesNoFileOfTheMachineAndNoProgram) {
        })
     EXPECT_THROW(ask(client, attempt), Error) << attempt;
   EXPECT_EQ(ask(client, "select pg_read_file('/data/PG_VERSION')"), "17\n");
+  EXPECT_TRUE(served.stop().success());
+}
+
+// Both sides of it are here, so that the server is a client of its own.
+TEST_F(GuestTest, FollowsOtherDatabases) {
+  Served served(listener_, data_);
+  Client client = connect(port_);
+  ask(client, "create table followed as select 7 as n");
+  ask(client, "create publication news for table followed");
+  ask(client, "select pg_create_logical_replication_slot('news', 'pgoutput')");
+  ask(client, "create database follower");
+  const std::string address = role_database_url("postgres", "it's a secret", port_) + "&dbname=follower";
+  Client follower(PQconnectdb(address.c_str()), PQfinish);
+  ask(follower, "create table followed (n int)");
+  ask(follower, R"(
+      create subscription news connection
+        'host=127.0.0.1 port=5432 dbname=postgres user=postgres password=''it\''s a secret'''
+        publication news with (create_slot = false))");
+  ask(client, "insert into followed values (8)");
+  while (ask(follower, "select sum(n) from followed") != "15") usleep(10'000);
   EXPECT_TRUE(served.stop().success());
 }
 
