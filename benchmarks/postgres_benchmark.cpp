@@ -94,12 +94,13 @@ void idle_connections(const Server& guest) {
   constexpr int count = 50;
   const long before = private_memory(guest.process);
   std::vector<std::unique_ptr<PGconn, decltype(&PQfinish)>> idle;
-  const std::string address =
-      "host=127.0.0.1 user=postgres dbname=postgres port=" + std::to_string(guest.port);
+  const std::string port = std::to_string(guest.port);
+  const char* const names[] = {"host", "port", "user", "password", "dbname", nullptr};
+  const char* const values[] = {"127.0.0.1", port.c_str(), "postgres", password.c_str(), "postgres", nullptr};
   for (int i = 0; i < count; ++i) {
-    idle.emplace_back(PQconnectdb((address + " password='it\\'s 100% \\\\ secret'").c_str()), PQfinish);
-    PQclear(PQexec(idle.back().get(), "select count(*) from pgbench_branches"));
+    idle.emplace_back(PQconnectdbParams(names, values, 0), PQfinish);
     if (PQstatus(idle.back().get()) != CONNECTION_OK) throw Error(PQerrorMessage(idle.back().get()));
+    PQclear(PQexec(idle.back().get(), "select count(*) from pgbench_branches"));
   }
   std::cout << "an idle connection takes " << double(private_memory(guest.process) - before) / 1024 / count
             << " MB (at most 3 are asked)" << std::endl;
