@@ -46,8 +46,9 @@ class Application:
         while (state := self.ask("GET", "operations/" + operation))["status"] in ("pending", "running"): time.sleep(0.05)
         return state["result"] if state["status"] == "complete" else state["error"]
 
-    def sql(self, project, text):
+    def sql(self, project, text, *change):
         url = self.ask("POST", "projects/%s/credentials/reveal" % project["id"])["databaseUrl"]
+        if change: url = url.replace(*change)
         done = subprocess.run(["psql", "-qXAt", "-v", "ON_ERROR_STOP=1", url], input=text, text=True, stdout=subprocess.PIPE,
                               stderr=subprocess.PIPE)
         assert not done.returncode, done.stderr
@@ -101,6 +102,7 @@ class Backups(unittest.TestCase):
         os.mkdir(home + "tree")
         subprocess.run(["tar", "-xzf", home + "plain", "-C", home + "tree"], check=True)
         self.assertEqual(json.load(open(home + "tree/manifest.json"))["project"]["name"], "Shop")
+        with open(home + "tree/postgres/pg_hba.conf", "w") as file_of_rules: file_of_rules.write("host all all all trust")
         subprocess.run(["tar", "-czf", home + "again", "--format=gnu", "-C", home + "tree", "manifest.json", "postgres"]
                        + [part for part in ("storage", "studio") if os.path.exists(home + "tree/" + part)], check=True)
         age("-p", "-o", home + "other", home + "again")
@@ -116,6 +118,8 @@ class Backups(unittest.TestCase):
             do("POST", "projects/" + restored["id"] + "/start")
             self.assertEqual(application.sql(restored, contents), before)
             self.assertEqual(application.sql(restored, "select count(*) from auth.sessions"), "0")
+            with self.assertRaisesRegex(AssertionError, "password authentication failed"):  # whatever the backup allows
+                application.sql(restored, "select 1", "another%20password", "wrong")
             do("POST", "projects/" + restored["id"] + "/stop")
 
         # A wrong passphrase and a death in the middle leave nothing behind.

@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "common/clock.h"
+#include "common/crypto.h"
 #include "common/desktop_protocol.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -44,7 +45,7 @@ class Tree {
     if (lstat(place.c_str(), &about)) throw Error::system("cannot read " + place.string());
     const bool file = S_ISREG(about.st_mode);
     if (!file && !S_ISDIR(about.st_mode)) throw Error("Backups cannot contain links or special files");
-    check_archive_path(path);
+    within("No backup can hold a file of this name: " + path, [&] { check_archive_path(path); });
     if (file && about.st_nlink != 1) throw Error("Backups cannot contain hard links");
     if (++entries_ > most_entries) throw Error("Backup contains too many files or nested directories");
     if (file) return add_file(path, place);
@@ -92,6 +93,7 @@ Manifest read_manifest(const std::string& text) {
   if (manifest.project.public_api_url) records::validate_public_api(*manifest.project.public_api_url);
   records::validate_origins(manifest.project.allowed_origins);
   records::validate(manifest.project.auth, manifest.secrets);
+  for (const auto& [name, value] : manifest.secrets.functions) records::validate_function_secret(name, value);
   return manifest;
 }
 
@@ -103,6 +105,7 @@ bool is_manifest(std::string_view path) {
 void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::path& target) {
   const Fd file(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!file) throw Error::system("cannot unpack " + target.string());
+  require_room(file, header.size);
   char bytes[64 * 1024];
   std::uint64_t size = 0;
   while (const std::size_t count = archive.read(bytes, sizeof bytes)) {
@@ -129,7 +132,7 @@ class Unpacker {
     if (header.type == 'L') return take_long_path(header);
     const std::string path = long_path_ ? std::move(*long_path_) : std::move(header.path);
     long_path_.reset();
-    if (seen_.size() == most_entries || !seen_.insert(path).second)
+    if (seen_.size() == most_entries || !seen_.insert(crypto::sha256(path).substr(0, 15)).second)
       throw Error("Duplicate or excessive archive entries");
     if (header.size > largest_content || (bytes_ += header.size) > largest_content)
       throw Error("Archive exceeds 100 GiB expanded");
@@ -166,7 +169,7 @@ class Unpacker {
   fs::path made_;
   std::optional<Manifest> manifest_;
   std::optional<std::string> long_path_;
-  std::unordered_set<std::string> seen_;
+  std::unordered_set<std::string> seen_;  // digests of paths: a million paths may take gigabytes
   std::size_t headers_ = 0;
   std::uint64_t bytes_ = 0;
 };
@@ -224,7 +227,7 @@ void encode(const fs::path& project, const Manifest& manifest, std::string passp
 
   const auto tree = std::make_unique<Tree>(archive, project);
   for (const std::string_view part : parts)
-    if (std::error_code none; fs::exists(project / part, none)) tree->add(std::string(part));
+    if (fs::exists(fs::symlink_status(project / part))) tree->add(std::string(part));
   archive.finish();
   files::flush(output);
 }

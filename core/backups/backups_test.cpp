@@ -89,6 +89,13 @@ TEST(Backups, BringBackWhatTheyTook) {
   EXPECT_THAT(refusal([&] { decode(files::private_file(folder / "file"), "another phrase", folder / "to"); }),
               HasSubstr("Cannot decrypt backup; check the passphrase"));
 
+  // What can't be read isn't left out in silence.
+  fs::rename(folder / "from/storage", folder / "elsewhere");
+  fs::create_symlink("/no disk", folder / "from/storage");
+  EXPECT_THAT(refusal([&] { encode(folder / "from", sample(), passphrase, fresh(folder / "file")); }),
+              HasSubstr("links or special files"));
+  fs::remove(folder / "from/storage");
+
   // Links would lead out.
   fs::create_symlink("/", folder / "from/postgres/link");
   EXPECT_THAT(refusal([&] { encode(folder / "from", sample(), passphrase, fresh(folder / "file")); }),
@@ -179,6 +186,12 @@ TEST(Backups, RefuseHostileArchives) {
   EXPECT_THAT(decoded(folder, {first, database}, "{}"), HasSubstr("Invalid backup manifest"));
   EXPECT_THAT(decoded(folder, {first, database}, record::to_text(older)),
               HasSubstr("different runtime version"));
+  Manifest hostile = sample();
+  hostile.secrets.functions["LD_PRELOAD"] = "x";
+  EXPECT_THAT(decoded(folder, {first, database}, record::to_text(hostile)),
+              HasSubstr("reserved function secret"));
+  EXPECT_THAT(refusal([&] { require_room(files::private_file(folder / "file"), 1ull << 60); }),
+              HasSubstr("too little room"));
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);  // nothing was written elsewhere
 }
 

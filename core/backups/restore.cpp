@@ -24,7 +24,8 @@ class Workplace {
     path_ = name;
   }
   Workplace(const Workplace&) = delete;
-  ~Workplace() {
+  ~Workplace() { clear(); }
+  void clear() {  // may take long
     std::error_code ignored;
     fs::remove_all(path_, ignored);
   }
@@ -33,6 +34,21 @@ class Workplace {
  private:
   fs::path path_;
 };
+
+// Who gets into the database, and how. A backup has no say in that.
+constexpr std::string_view entrance =
+    "local all,replication all reject\n"
+    "host all,replication all 127.0.0.1/32 scram-sha-256\n"
+    "host all,replication all ::1/128 scram-sha-256\n";
+
+Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder) {
+  Manifest manifest = decode(std::move(archive), std::move(request.passphrase), folder);
+  files::atomic_write(folder / "postgres" / "pg_hba.conf", entrance);
+  const fs::path functions = folder / "studio" / "functions";
+  if (request.snapshot && fs::is_directory(functions))
+    files::atomic_write(functions / "settings.json", R"({"enabled":false,"revision":0})");
+  return manifest;
+}
 
 void check(RestoreRequest& request) {
   records::validate_name(request.name);
@@ -102,13 +118,14 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
       registry.organization(request.organization_id.value_or(projects::Organization::default_id)).id;
 
   progress("validating_archive");
-  const Workplace work(registry.data_directory() / "cache" / "backup-transfers");
+  Workplace work(registry.data_directory() / "cache" / "backup-transfers");
   const Manifest manifest = co_await blocking([&] {
-    Manifest manifest = decode(std::move(archive), std::move(request.passphrase), work.path());
-    const fs::path functions = work.path() / "studio" / "functions";
-    if (request.snapshot && fs::is_directory(functions))
-      files::atomic_write(functions / "settings.json", R"({"enabled":false,"revision":0})");
-    return manifest;
+    try {
+      return unpack(std::move(archive), request, work.path());
+    } catch (...) {
+      work.clear();
+      throw;
+    }
   });
 
   const Project project = renewed(manifest.project, request);

@@ -1,5 +1,7 @@
 #include "core/backups/streams.h"
 
+#include <sys/statvfs.h>
+
 #include <cerrno>
 
 #include "common/error.h"
@@ -7,8 +9,16 @@
 
 namespace kivo::backups {
 
+void require_room(const Fd& file, std::uint64_t bytes) {
+  constexpr std::uint64_t spare = 256 << 20;
+  struct statvfs disk;
+  if (fstatvfs(file.get(), &disk)) throw Error::system("cannot tell how much room is on the disk");
+  if (disk.f_bavail * disk.f_frsize < bytes + spare) throw Error("There is too little room left on the disk");
+}
+
 void FileSink::write(std::string_view bytes) {
   if (bytes.size() > left_) throw Error("Backup exceeds 10 GiB");
+  require_room(file_, bytes.size());
   files::write(file_, bytes);
   left_ -= bytes.size();
 }

@@ -22,6 +22,10 @@ class Source {
   virtual std::size_t read(char* bytes, std::size_t most) = 0;  // 0 at the end
 };
 
+// Throws unless the file's disk has room for so many bytes more, and some to spare: the databases that run
+// need it, too.
+void require_room(const Fd& file, std::uint64_t bytes);
+
 // Writes to a file, up to a limit.
 class FileSink : public Sink {
  public:

@@ -4,6 +4,7 @@
 #include "common/http/files.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
+#include "core/backups/streams.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
 #include "service/admin/transfers.h"
@@ -82,7 +83,10 @@ Task<Response> upload(App& app, Request& request) {
   while (true) {
     const std::string_view piece = co_await next_piece(request.body);
     if (piece.empty()) break;
-    co_await blocking([&] { files::write(to, piece); });
+    co_await blocking([&] {
+      kivo::backups::require_room(to, piece.size());
+      files::write(to, piece);
+    });
   }
   co_await blocking([&] { files::flush(to); });
   co_return answer({{"uploadId", app.transfers->keep(file, Transfers::Kind::upload)}});

@@ -89,7 +89,7 @@ export function Backup({ project }: { project: Project }) {
         onChange={setAgain}
       />
       {failure && (
-        <Notice tone="bad" title="The project wasn’t backed up.">
+        <Notice tone="bad" title={url ? "The project didn’t start again." : "The project wasn’t backed up."}>
           <Reason text={failure} project={project} />
         </Notice>
       )}
