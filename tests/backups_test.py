@@ -139,5 +139,14 @@ class Backups(unittest.TestCase):
             self.assertEqual(len(os.listdir(home + "data/cache/backup-transfers")), 0 if kill else 1)  # the export
         self.assertEqual(len(os.listdir(home + "data/projects")), 3)
 
+        # Who quits doesn't wait for a large backup, and isn't told that there is one.
+        with open(home + "data/" + place + "/storage/large", "wb") as large:
+            for _ in range(200): large.write(os.urandom(1 << 20))
+        operation = application.ask("POST", place + "/backup", {"passphrase": phrase})["operationId"]
+        while application.ask("GET", "operations/" + operation)["phase"] != "encrypting": time.sleep(0.01)
+        application.end()
+        application.start()
+        self.assertEqual(application.ask("GET", "operations/" + operation)["error"], "Application is shutting down")
+
 
 if __name__ == "__main__": unittest.main(warnings="ignore")

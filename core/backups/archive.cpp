@@ -209,9 +209,10 @@ void check_archive_path(std::string_view path) {
   }
 }
 
-void encode(const fs::path& project, const Manifest& manifest, std::string passphrase, Fd output) {
+void encode(const fs::path& project, const Manifest& manifest, std::string passphrase, Fd output,
+            Check check) {
   const Forget forget{passphrase};
-  FileSink file(output, largest_archive);
+  FileSink file(output, largest_archive, std::move(check));
   const auto encrypted = encrypt(passphrase, file);
   const auto packed = gzip(*encrypted);
   TarWriter archive(*packed);
@@ -232,12 +233,12 @@ void encode(const fs::path& project, const Manifest& manifest, std::string passp
   files::flush(output);
 }
 
-Manifest decode(Fd input, std::string passphrase, const fs::path& destination) {
+Manifest decode(Fd input, std::string passphrase, const fs::path& destination, Check check) {
   const Forget forget{passphrase};
   struct stat about;
   if (fstat(input.get(), &about)) throw Error::system("cannot read the backup");
   if (static_cast<std::uint64_t>(about.st_size) > largest_archive) throw Error("Archive exceeds 10 GiB");
-  FileSource file(input);
+  FileSource file(input, std::move(check));
   const auto plain = decrypt(passphrase, file);
   const auto unpacked = gunzip(*plain);
   TarReader archive(*unpacked);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 
+#include "core/backups/streams.h"
 #include "core/projects/manager.h"
 
 namespace kivo::backups {
@@ -11,6 +12,8 @@ namespace kivo::backups {
 // Told what happens now: "waiting_for_project", "encrypting", "validating_archive", "verifying_services",
 // "finishing_restore".
 using Progress = std::function<void(const std::string& phase)>;
+
+// Both end early when the manager closes.
 
 // Writes a stopped project to an empty file. Until then nobody else can change any project.
 Task<> export_project(std::shared_ptr<projects::Manager> manager, std::string project, std::string passphrase,
@@ -27,5 +30,8 @@ struct RestoreRequest {
 // off. It is proven by a start, and stopped again. After a failure there is none.
 Task<projects::ProjectView> restore_project(std::shared_ptr<projects::Manager> manager,
                                             RestoreRequest request, Fd archive, Progress progress);
+
+// What makes them do so.
+Check while_open(const projects::Manager& manager);
 
 }  // namespace kivo::backups

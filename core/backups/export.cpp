@@ -25,6 +25,12 @@ static fs::path settled_directory(Manager& manager, const projects::Project& pro
   return directory;
 }
 
+Check while_open(const Manager& manager) {
+  return [&manager] {
+    if (manager.closing()) throw Error("Application is shutting down");
+  };
+}
+
 Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::string passphrase, Fd file,
                       Progress progress) {
   if (passphrase.size() < 12 || passphrase.size() > 256)
@@ -42,7 +48,8 @@ Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::str
                           .project = project,
                           .secrets = secrets};
   progress("encrypting");
-  co_await blocking([&] { encode(directory, manifest, std::move(passphrase), std::move(file)); });
+  co_await blocking(
+      [&] { encode(directory, manifest, std::move(passphrase), std::move(file), while_open(*manager)); });
 }
 
 }  // namespace kivo::backups

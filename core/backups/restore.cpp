@@ -41,8 +41,8 @@ constexpr std::string_view entrance =
     "host all,replication all 127.0.0.1/32 scram-sha-256\n"
     "host all,replication all ::1/128 scram-sha-256\n";
 
-Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder) {
-  Manifest manifest = decode(std::move(archive), std::move(request.passphrase), folder);
+Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder, Check check) {
+  Manifest manifest = decode(std::move(archive), std::move(request.passphrase), folder, std::move(check));
   files::atomic_write(folder / "postgres" / "pg_hba.conf", entrance);
   const fs::path functions = folder / "studio" / "functions";
   if (request.snapshot && fs::is_directory(functions))
@@ -121,7 +121,7 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
   Workplace work(registry.data_directory() / "cache" / "backup-transfers");
   const Manifest manifest = co_await blocking([&] {
     try {
-      return unpack(std::move(archive), request, work.path());
+      return unpack(std::move(archive), request, work.path(), while_open(*manager));
     } catch (...) {
       work.clear();
       throw;

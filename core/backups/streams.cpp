@@ -17,6 +17,7 @@ void require_room(const Fd& file, std::uint64_t bytes) {
 }
 
 void FileSink::write(std::string_view bytes) {
+  check_();
   if (bytes.size() > left_) throw Error("Backup exceeds 10 GiB");
   require_room(file_, bytes.size());
   files::write(file_, bytes);
@@ -24,6 +25,7 @@ void FileSink::write(std::string_view bytes) {
 }
 
 std::size_t FileSource::read(char* bytes, std::size_t most) {
+  check_();
   while (true) {
     const ssize_t count = ::read(file_.get(), bytes, most);
     if (count >= 0) return static_cast<std::size_t>(count);

@@ -3,7 +3,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string_view>
+#include <utility>
 
 #include "common/fd.h"
 
@@ -26,24 +28,31 @@ class Source {
 // need it, too.
 void require_room(const Fd& file, std::uint64_t bytes);
 
+// Called before each piece of a backup's file. Throws when the work is to end early.
+using Check = std::function<void()>;
+inline void go_on() {}
+
 // Writes to a file, up to a limit.
 class FileSink : public Sink {
  public:
-  FileSink(const Fd& file, std::uint64_t most) : file_(file), left_(most) {}
+  FileSink(const Fd& file, std::uint64_t most, Check check = go_on)
+      : file_(file), left_(most), check_(std::move(check)) {}
   void write(std::string_view bytes) override;
 
  private:
   const Fd& file_;
   std::uint64_t left_;
+  const Check check_;
 };
 
 class FileSource : public Source {
  public:
-  explicit FileSource(const Fd& file) : file_(file) {}
+  explicit FileSource(const Fd& file, Check check = go_on) : file_(file), check_(std::move(check)) {}
   std::size_t read(char* bytes, std::size_t most) override;
 
  private:
   const Fd& file_;
+  const Check check_;
 };
 
 }  // namespace kivo::backups
