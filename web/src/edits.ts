@@ -31,6 +31,13 @@ export function settingsOf({ auth, ...project }: Project): Edits {
   return settings;
 }
 
+// Gives a form's part the setting of that name.
+export type Bind = {
+  text: (name: string) => { name: string; value: string; onChange: (value: string) => void };
+  truth: (name: string) => { checked: boolean; onChange: (checked: boolean) => void };
+  touched: (group: string) => boolean;
+};
+
 // Without those that change nothing.
 export const realEdits = (edits: Edits, settings: Edits): Edits =>
   Object.fromEntries(

@@ -1,18 +1,11 @@
 import { useEffect, type FormEvent } from "react";
-import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Value } from "./edits";
+import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Bind, type Value } from "./edits";
 import { PasswordField } from "./new_project";
 import { BottomBar, Button, Field, Notice, Reason, Section, Switch } from "./parts";
 import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
 import { SignInSettings } from "./sign_in_settings";
 import { backend, changeDraft, draftOf, isBusy, refresh, useView } from "./store";
-
-// Gives a form's part the setting of that name.
-export type Bind = {
-  text: (name: string) => { name: string; value: string; onChange: (value: string) => void };
-  truth: (name: string) => { checked: boolean; onChange: (checked: boolean) => void };
-  touched: (group: string) => boolean;
-};
 
 // Begins at the setting named `field`.
 export function ProjectSettings({ project, field }: { project: Project; field?: string }) {

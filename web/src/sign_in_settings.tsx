@@ -1,6 +1,6 @@
 // Settings of the sign-in that a project offers to its own users.
+import type { Bind } from "./edits";
 import { Copy, Field, Section, Switch } from "./parts";
-import type { Bind } from "./project_settings";
 import type { Project } from "./records";
 
 const providers: Record<string, string> = {
