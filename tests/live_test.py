@@ -32,8 +32,10 @@ class Socket:
             for at, message in enumerate(self.heard):
                 if message[3] == event: return self.heard.pop(at)[4]
             self.socket.settimeout(max(end - time.monotonic(), 0.001))
-            try: self.bytes += self.socket.recv(65536)
+            try: more = self.socket.recv(65536)
             except TimeoutError: return None
+            if not more: raise ConnectionError("the service hung up")
+            self.bytes += more
             while len(self.bytes) > 1:
                 size, start = self.bytes[1] & 127, 2
                 if size > 125:
@@ -131,6 +133,17 @@ class Live(unittest.TestCase):
         self.sql("insert into open values (1, 1900), (2, 1950), (3, 2)")
         ids = [change["id"] for change in answer["response"]["postgres_changes"]]
         self.assertEqual([two.hear("postgres_changes")["ids"] for _ in range(2)], [ids[:1], ids[1:]])
+
+    def test_no_change_is_lost(self):
+        self.sql("""create table quick (id int primary key); alter table quick enable row level security;
+                    create policy known on quick using (auth.uid() is not null);
+                    alter publication voveraze_realtime add table quick""")
+        client = Socket(self.project.port, user(1))
+        client.join("quick", postgres_changes=[{"table": "quick"}])
+        self.sql("do $$ begin for i in 1..500 loop insert into quick values (i); commit; perform pg_sleep(0.003); end loop;"
+                 "end $$")
+        heard = [client.hear("postgres_changes", 5) for _ in range(500)]
+        self.assertEqual([change and change["data"]["record"]["id"] for change in heard], list(range(1, 501)))
 
     def test_private_topics_obey_policies(self):
         self.sql("""create policy hear on realtime.messages for select to authenticated

@@ -23,6 +23,7 @@ inline const std::string secret(40, 's'), password = "it's 100% \\ se\u0301cret\
 struct Place {
   std::filesystem::path program = KIVO_WASM, directory = {};
   std::optional<Account> account = {};
+  std::map<std::string, std::string> environment = {};  // beside what each run gets
 };
 
 // A run, with everything that it prints.
@@ -34,6 +35,7 @@ class Program {
     descriptors[2] = output.write.get();
     std::map<std::string, std::string> environment = {{"KIVO_JWT_SECRET", secret},
                                                       {"KIVO_TEST_TIER", faults}};
+    environment.insert(place.environment.begin(), place.environment.end());
     process_ = start({.program = place.program,
                       .arguments = std::move(arguments),
                       .environment = environment,

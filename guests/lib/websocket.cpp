@@ -11,7 +11,7 @@ enum Kind { more = 0, text = 1, binary_data = 2, goodbye = 8, ping = 9, pong = 1
 constexpr size_t most_unread = 4 << 20;
 
 // What all clients together have said in part, and not read yet. Where that is much, those go who are behind.
-constexpr size_t most_begun = 256 << 20, most_unread_together = 512 << 20, little = 64 << 10;
+constexpr size_t most_begun = 64 << 20, most_unread_together = 256 << 20, little = 64 << 10;
 size_t begun = 0, unread = 0;
 
 struct Begun {

@@ -50,7 +50,7 @@ Task<> ask_all(Database& database, std::span<Question> questions) {
     batch.add(one.sql, one.values);
     places.push_back(statements++);
   }
-  if (questions.empty()) co_return;
+  for (Question& one : questions) one.rows = {};
   std::vector<Rows> answers = co_await database.run(std::move(batch));
   const Rows& last = answers.back();
   if (!last.failed()) {
@@ -190,7 +190,9 @@ Task<> Follower::deliver(Change change) {
 
   // One round trip finds which filters fit and who sees the row.
   const Row& row = change.kind == 'D' ? change.old : change.row;
-  std::vector<Question> questions;
+  // We may hear of a commit a moment before others see what it did: then all is asked again.
+  std::vector<Question> questions = {
+      {{}, "select exists(select from pg_locks where transactionid = $1)", {change.transaction}}};
   std::map<std::string, size_t> filters, callers;  // and the place of their answers
   for (const MemberPtr& member : members)
     for (const Wish& wish : member->wishes) {
@@ -220,7 +222,11 @@ Task<> Follower::deliver(Change change) {
     callers[who] = questions.size();
     questions.push_back({member->caller, here, key});
   }
-  co_await ask_all(database_, questions);
+  for (const Time until = now() + 10 * second; questions.size() > 1;) {
+    co_await ask_all(database_, questions);
+    if (!questions[0].rows.count() || questions[0].rows.text(0) != "t" || now() > until) break;
+    co_await sleep_until(now() + 1);
+  }
 
   std::map<std::string, std::string> told;  // by role
   for (const MemberPtr& member : members) {

@@ -67,12 +67,13 @@ std::optional<Change> ChangeReader::take(std::string_view message) {
   if (kind == 'B') {
     bytes.number(8);
     time_ = std::int64_t(bytes.number(8));
+    transaction_ = std::int64_t(bytes.number(4));
   } else if (kind == 'R') {
     auto table = read_table(bytes);
     if (bytes.fine) tables_[table->id] = std::move(table);
   } else if (kind == 'I' || kind == 'U' || kind == 'D') {
     const auto table = tables_.find(std::uint32_t(bytes.number(4)));
-    change = Change{table == tables_.end() ? nullptr : table->second, kind, {}, {}, time_};
+    change = Change{table == tables_.end() ? nullptr : table->second, kind, {}, {}, time_, transaction_};
     while (bytes.fine && !bytes.left.empty()) {
       const bool is_new = bytes.number(1) == 'N';
       (is_new ? change->row : change->old) = bytes.row();

@@ -34,6 +34,7 @@ struct Change {
   char kind;  // Insert, Update, Delete
   Row row, old;
   std::int64_t time = 0;  // of the commit, in microseconds since 2000
+  std::int64_t transaction = 0;
 };
 
 class ChangeReader {
@@ -44,7 +45,7 @@ class ChangeReader {
 
  private:
   std::map<std::uint32_t, std::shared_ptr<const Table>> tables_;
-  std::int64_t time_ = 0;
+  std::int64_t time_ = 0, transaction_ = 0;
 };
 
 }  // namespace kivo::guests::realtime
