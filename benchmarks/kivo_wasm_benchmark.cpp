@@ -15,6 +15,7 @@
 
 #include "benchmarks/median.h"
 #include "benchmarks/pgbench.h"
+#include "benchmarks/processes.h"
 #include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -66,16 +67,9 @@ void start_and_wake(const Temporary& folder) {
 // In megabytes: of the program and its children, but not of the database that it runs.
 long resident(const Child& run) {
   long pages = 0;
-  for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
-    const pid_t id = std::atoi(entry.path().filename().c_str());
-    std::error_code gone;
-    if (id == 0 || getsid(id) != run.id() || read_symlink(entry.path() / "exe", gone) != KIVO_WASM) continue;
-    std::ifstream arguments(entry.path() / "cmdline");
-    if (std::string(std::istreambuf_iterator<char>(arguments), {}).find("postgres-guest") !=
-        std::string::npos)
-      continue;
+  for (const std::filesystem::path& process : processes_of(run)) {
     long size = 0, part = 0;
-    std::ifstream(entry.path() / "statm") >> size >> part;
+    std::ifstream(process / "statm") >> size >> part;
     pages += part;
   }
   return pages * sysconf(_SC_PAGESIZE) / 1'000'000;
