@@ -62,7 +62,7 @@ struct Readiness {
   std::string patch;     // the protocol's tag
   std::string event;     // "ready"
   std::string http;      // address of the front proxy
-  std::string postgres;  // address of the database port
+  std::optional<std::string> postgres;  // address of the database port, where there is a database
   std::map<std::string, bool> services;
 
   static constexpr record::Rules rules = {.unknown = record::Unknown::ignored};

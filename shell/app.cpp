@@ -57,7 +57,8 @@ Task<> App::open_core(Settings settings) {
   auto manager = co_await Manager::open(threads_, {.data_directory = settings.data_directory,
                                                    .runtime = settings.runtime,
                                                    .secrets = secrets,
-                                                   .api_port = settings.api_port});
+                                                   .api_port = settings.api_port,
+                                                   .function_runtime = settings.function_runtime});
   std::lock_guard lock(mutex_);
   manager_ = std::move(manager);
 }

@@ -14,6 +14,7 @@
 #include "common/print.h"
 #include "common/process.h"
 #include "shell/app.h"
+#include "shell/import.h"
 #include "shell/tray_menu.h"
 
 #if __has_feature(address_sanitizer)
@@ -31,9 +32,13 @@ constexpr const char* help =
     "Kivo Desktop runs complete local Voveraze projects on this machine.\n"
     "\n"
     "  kivo-desktop [--background]\n"
+    "  kivo-desktop functions-runtime-import FILE\n"
     "\n"
     "  --background   don't open the administration\n"
     "  --help         print this\n"
+    "\n"
+    "The second form installs the runtime of edge functions from a file, as its page does, whether the\n"
+    "application runs or not.\n"
     "\n"
     "If it is already running, this opens its administration, or prints the address to open where\n"
     "there is no display.\n"
@@ -78,6 +83,8 @@ platform::Application describe(shell::App& app) {
 
 int main(int count, char** arguments) try {
   open_standard_streams();
+  if (count == 3 && std::string_view(arguments[1]) == "functions-runtime-import")
+    return std::signal(SIGPIPE, SIG_IGN), shell::import_function_runtime(arguments[2]), 0;
   bool background = false;
   for (int i = 1; i < count; ++i) {
     const std::string argument = arguments[i];

@@ -43,6 +43,7 @@ Settings read_settings() {
   settings.runtime = variable("KIVO_DESKTOP_RUNTIME").value_or(program_directory() / "kivo-wasm");
   settings.studio_bundle =
       variable("KIVO_DESKTOP_STUDIO_BUNDLE").value_or(program_directory() / "admin-runtime");
+  settings.function_runtime = program_directory() / "functions-runtime.json";
   if (const auto text = variable("KIVO_DESKTOP_API_PORT"); text && is_utf8(*text)) {
     settings.api_port = read_port(*text);
     if (settings.api_port.value_or(0) == 0)

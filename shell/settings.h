@@ -16,6 +16,8 @@ struct Settings {
   std::uint16_t admin_port = 54330;       // KIVO_DESKTOP_ADMIN_PORT
   std::filesystem::path studio_bundle;    // KIVO_DESKTOP_STUDIO_BUNDLE, else beside the program
 
+  std::filesystem::path function_runtime;  // describes what edge functions run on; beside the program
+
   // Of assistants' tools: KIVO_DESKTOP_DOCS_URL, KIVO_DESKTOP_FEEDBACK_URL and KIVO_DESKTOP_FEEDBACK_KEY.
   mcp::OnlineServices online;
 };

@@ -20,13 +20,19 @@ namespace kivo::studio {
 
 using projects::Manager;
 
+// What describes the add-on for edge functions, as the build leaves it.
+inline std::filesystem::path function_runtime() {
+  return std::filesystem::path(KIVO_WASM).parent_path() / "functions-runtime.json";
+}
+
 struct Application {
   Application() {
     ::signal(SIGPIPE, SIG_IGN);  // as the application does
     files::atomic_write(folder / "key", crypto::random_bytes(32));
     files::atomic_write(folder / "index.html", "the administration");
     manager = loop.run(Manager::open(
-        loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0}));
+        loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0,
+               function_runtime()}));
     id = loop.run(manager->create({.name = "Shop", .database_password = "it's 100% secret"})).id;
     queries.emplace(manager);
     server = loop.run(admin::AdminServer::start(loop, {.assets = folder,

@@ -233,13 +233,43 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
   await gone(page.getByRole("link", { name: "texts" }));
 });
 
+test("functions are turned on, written, deployed and called", async () => {
+  await open("Edge Functions");
+  await press("Turn on edge functions");
+  const name = page.getByLabel("Name", { exact: true });
+  await name.waitFor({ timeout: 60_000 });
+  await name.fill("hello");
+  await press("Deploy");
+  await page.getByRole("heading", { name: "hello" }).waitFor({ timeout: 60_000 });
+  await press("Copy URL");
+  assert.match(await clipboard(), /^http:.*\/functions\/v1\/hello$/);
+  await page.getByText("Try it").click();
+  await press("Send");
+  await see('{"message":"Hello Ada!"}');
+
+  await page.getByRole("textbox", { name: "index.ts" }).fill("throw new Error('never mind')");
+  await press("Deploy");
+  await see("The log says why");
+  await see("never mind");
+  await press("Discard changes");
+  await press("Send");
+  await see('{"message":"Hello Ada!"}');
+
+  await open("Secrets");
+  await page.getByLabel("Name").fill("MAIL_KEY");
+  await page.getByLabel("Value").fill("secret");
+  await press("Save secret");
+  await page.getByRole("button", { name: "Delete MAIL_KEY" }).waitFor({ timeout: 60_000 });
+});
+
 test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });
   const studio = page.url().split("#")[0];
   for (const place of ["", "/public/films", "/public/films/structure"]
     .map((path) => "tables" + path)
-    .concat(["sql", "sql/new", "migrations", "users", "files", "files/our%20files"])) {
+    .concat(["sql", "sql/new", "migrations", "users", "files", "files/our%20files"])
+    .concat(["functions/new", "functions/hello", "functions/secrets", "functions/settings"])) {
     await page.goto(studio + "#/" + place);
     await page.getByRole("main").locator("a, button").filter({ visible: true }).first().waitFor();
     const { width, back } = await page.evaluate(() => ({

@@ -109,6 +109,8 @@ std::optional<bool> function_wants_token(const Request& request, const Route& ro
   }
   const auto function = route.functions.find(name);
   if (function == route.functions.end()) throw Refusal{404, "function_not_found"};
+  if (const auto trouble = route.function_troubles.find(name); trouble != route.function_troubles.end())
+    throw Refusal{503, trouble->second};
   return function->second;
 }
 

@@ -35,6 +35,7 @@ struct Route {
   // Edge functions: whether calls must carry a valid token, and, while a deployment is
   // being tried, the token that lets its own probe through.
   std::map<std::string, bool> functions;
+  std::map<std::string, std::string> function_troubles;  // why some of them don't run
   bool functions_ready = false;
   std::optional<std::map<std::string, std::string>> probes;
 };

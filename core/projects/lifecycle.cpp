@@ -146,6 +146,7 @@ void Manager::put_route(const Project& project) {
 Task<ProjectView> Manager::start(std::string project) {
   const auto turn = co_await this->turn();
   if (settled(project).state != State::deleting) take_pending_settings(project);
+  if (!runtimes_.find(project)) co_await blocking([&] { recover_functions(project); });
   co_await start(turn, project);
   co_return get(project);
 }
@@ -177,6 +178,7 @@ Task<> Manager::launch(Project project) {
   require_database(project, directory);
   project.sql_port = database_port(project, registry_->list());
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
+  const FunctionPlan functions = co_await blocking([&] { return plan_functions(project); });
   const std::string token = secrets::random_secret();
   supervision::Runtime runtime = co_await supervision::launch({
       .runtime_program = options_.runtime,
@@ -188,8 +190,9 @@ Task<> Manager::launch(Project project) {
       .function_api_url = local_url(project),
       .gateway_token = token,
       .telemetry = telemetry_,
+      .functions = functions.runtime,
   });
-  if (const auto failure = co_await outcome(admit(runtime, project, secrets, token))) {
+  if (const auto failure = co_await outcome(admit(runtime, project, secrets, token, functions))) {
     const auto cause = runtime.last_failure();
     co_await outcome(runtime.stop());  // the first failure tells more
     if (cause) within(*cause, [&] { throw *failure; });
@@ -201,7 +204,7 @@ Task<> Manager::launch(Project project) {
 
 // Proves that the database takes the project's password, then lets everybody know that it runs.
 Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
-                      const std::string& token) {
+                      const std::string& token, const FunctionPlan& functions) {
   project.sql_port = runtime.ready().postgres.port;
   co_await verify_database_password(project.sql_port, secrets.password);
   const auto storage = storage_settings(project.id).features;
@@ -217,7 +220,11 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
                                                .anon_key = secrets.anon_key,
                                                .service_key = secrets.service_key}},
                                   .image_enabled = storage.image_transformation.enabled,
-                                  .s3_enabled = storage.s3_protocol.enabled});
+                                  .s3_enabled = storage.s3_protocol.enabled,
+                                  .functions = functions.served.wants_token,
+                                  .function_troubles = functions.served.troubles,
+                                  .functions_ready = functions.ready,
+                                  .probes = functions.served.probes});
 }
 
 // ----------------------------------------------------------------------------------------- Stopping

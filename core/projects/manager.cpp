@@ -63,14 +63,20 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
   } catch (const Error& error) {  // with a full disk, say, which projects are removed to mend
     print_line("Nothing will be logged: " + std::string(error.what()));
   }
+  manager->addon_ = co_await blocking([&] {
+    return std::make_unique<functions::Addon>(functions::Addon::Options{
+        data, manager->options_.function_runtime, manager->options_.runtime, manager->telemetry_});
+  });
   const auto turn = co_await manager->turn();
   for (const Project& project : manager->registry_->list()) co_await manager->recover(turn, project);
   co_await manager->collect_retired();
   co_await blocking([data] {
-    for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) {
-      fs::remove_all(folder);
-      files::private_dir(folder);
-    }
+    for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
+        fs::remove_all(folder);
+        files::private_dir(folder);
+      } catch (const std::exception& error) {  // a runtime of the last run may still end in there
+        print_line("Could not empty " + folder.string() + ": " + error.what());
+      }
   });
   co_return manager;
 }
@@ -110,6 +116,7 @@ void Manager::note_state(const std::string& project, State state, std::optional<
 
 Task<> Manager::settle(Project project) {
   put_route(project);
+  recover_functions(project.id);
   if (take_pending_settings(project.id)) co_return;
   if (project.state != State::stopped && project.state != State::error)
     project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";
@@ -131,6 +138,7 @@ bool Manager::take_pending_settings(const std::string& project) {
 Task<> Manager::shutdown() {
   closing_.raise();
   power_->cancel();
+  co_await addon_->shutdown();
   const Turn turn(co_await lifecycle_lock_.write());
   const auto failure = co_await outcome(stop_all(turn));
   co_await runtimes_.close();

@@ -14,10 +14,13 @@
 #include <vector>
 
 #include "common/async/lock.h"
+#include "common/async/permits.h"
 #include "common/async/runtime.h"
 #include "common/async/signal.h"
 #include "common/http/server.h"
 #include "common/json.h"
+#include "core/functions/addon.h"
+#include "core/functions/tree.h"
 #include "core/projects/runtimes.h"
 #include "core/records/requests.h"
 #include "core/records/storage_settings.h"
@@ -34,7 +37,8 @@ struct ManagerOptions {
   std::filesystem::path data_directory;
   std::filesystem::path runtime;  // the program kivo-wasm
   std::shared_ptr<secrets::SecretStore> secrets;
-  std::optional<std::uint16_t> api_port;  // of the gateway; 0: any. Without one, that of the last time.
+  std::optional<std::uint16_t> api_port;        // of the gateway; 0: any. Without one, that of the last time.
+  std::filesystem::path function_runtime = {};  // describes the add-on that edge functions run on
 };
 
 class Manager {
@@ -55,6 +59,11 @@ class Manager {
   ProjectView get(const std::string& project) const;
   std::vector<std::string> project_states() const;  // "restoring" or the state's name
   records::StorageSettings storage_settings(const std::string& project) const;
+
+  // Edge functions: what lies in the project, and whether it would run. How they change: functions.h
+  functions::Tree functions(const std::string& project) const;
+  bool runs_functions(const std::string& project) const;
+  bool can_run_functions() const;  // this system lets them, whether or not the add-on is there
 
   Task<ConnectionDetails> connections(std::string project) const;
   Task<ConnectionDetails> internal_connections(std::string project) const;  // by way of this machine only
@@ -109,8 +118,11 @@ class Manager {
   Registry& registry() { return *registry_; }
   secrets::SecretStore& secrets() { return *options_.secrets; }
   gateway::Telemetry& telemetry() { return *telemetry_; }
+  std::shared_ptr<gateway::Telemetry> telemetry_handle() const { return telemetry_; }
   gateway::Routes& routes() { return *routes_; }
   PowerRecovery& power() { return *power_; }
+  functions::Addon& addon() { return *addon_; }
+  Permits& preparations() { return preparations_; }  // of functions, each with a runtime of its own
   const Runtimes& runtimes() const { return runtimes_; }
   std::uint16_t api_port() const { return api_port_; }
   const std::filesystem::path& runtime_program() const { return options_.runtime; }
@@ -134,9 +146,19 @@ class Manager {
   void refuse_taken_public_url(const Project& project) const;
   void put_route(const Project& project);
 
+  // The functions that a start brings along.
+  struct FunctionPlan {
+    functions::Served served;
+    supervision::FunctionPlan runtime;
+    bool ready = false;
+  };
+  FunctionPlan plan_functions(const Project& project);
+  void recover_functions(const std::string& project);
+  void log_function(const std::string& project, const std::string& function, const std::string& message);
+
   Task<> launch(Project project);
   Task<> admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
-               const std::string& token);
+               const std::string& token, const FunctionPlan& functions);
   Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);
   Task<> restart_with(const Turn& turn, Project next, bool stays);
   Task<> restore_settings(const Turn& turn, Project previous, Project failed, bool was_running);
@@ -147,6 +169,8 @@ class Manager {
   std::shared_ptr<gateway::Routes> routes_ = std::make_shared<gateway::Routes>();
   std::shared_ptr<gateway::Telemetry> telemetry_ = std::make_shared<gateway::Telemetry>();
   std::shared_ptr<PowerRecovery> power_ = std::make_shared<PowerRecovery>();
+  std::unique_ptr<functions::Addon> addon_;
+  Permits preparations_{2};
   Runtimes runtimes_;
   std::uint16_t api_port_ = 0;
   std::optional<http::Server> gateway_;

@@ -51,21 +51,19 @@ Task<> wait_for_earlier_runtime(std::filesystem::path directory, Duration shutdo
 // ----------------------------------------------------- What the runtime is given
 
 std::vector<std::string> arguments(const Launch& launch) {
-  return {"--desktop",
-          "--listen",
-          "127.0.0.1:0",
-          "--db-listen",
-          "127.0.0.1:" + std::to_string(launch.project.sql_port),
-          "--data-dir",
-          launch.project_directory / "postgres",
-          "--storage-dir",
-          launch.project_directory / "storage",
-          "--cache-dir",
-          launch.cache_directory,
-          "--site-url",
-          launch.project.site_url,
-          "--public-url",
-          launch.public_url};
+  std::vector<std::string> arguments = {"--desktop",
+                                        "--listen",
+                                        "127.0.0.1:0",
+                                        "--db-listen",
+                                        "127.0.0.1:" + std::to_string(launch.project.sql_port),
+                                        "--data-dir",
+                                        launch.project_directory / "postgres"};
+  if (!launch.has_database)  // one that nobody finds
+    arguments = {"--desktop", "--listen", "127.0.0.1:0", "--db-url", "postgres://none:none@127.0.0.1:1/none"};
+  arguments.insert(arguments.end(), {"--storage-dir", launch.project_directory / "storage", "--cache-dir",
+                                     launch.cache_directory, "--site-url", launch.project.site_url,
+                                     "--public-url", launch.public_url});
+  return arguments;
 }
 
 std::map<std::string, std::string> environment() {
@@ -83,15 +81,16 @@ std::string configuration(const Launch& launch) {
       .db_password = secrets.password,
       .function_api_url = launch.function_api_url,
       .function_env = secrets.functions,
-      .function_outbound = {},
-      .function_runtime = {},
-      .functions = {},
+      .function_outbound = launch.functions.outbound,
+      .function_runtime = launch.functions.runtime,
+      .functions = launch.functions.functions,
       .gateway_token = launch.gateway_token,
       .image_enabled = storage.features.image_transformation.enabled,
       .jwt_secret = secrets.jwt_secret,
       .s3_enabled = storage.features.s3_protocol.enabled,
       .s3_secret = secrets::s3_secret(secrets),
       .storage_limit = storage.file_size_limit};
+  for (const auto& [name, value] : launch.functions.environment) configuration.function_env[name] = value;
   configuration.function_env["VOVERAZE_ANON_KEY"] = secrets.anon_key;
   configuration.function_env["VOVERAZE_SERVICE_ROLE_KEY"] = secrets.service_key;
   return record::to_text(configuration) + "\n";
@@ -145,13 +144,15 @@ std::optional<http::Address> loopback_address(std::string_view text) {
   return address;
 }
 
-Ready check(const std::string& line) {
+Ready check(const std::string& line, bool has_database) {
   const auto readiness = within("Invalid runtime readiness response",
                                 [&] { return record::from_text<desktop::Readiness>(line); });
   if (readiness.protocol != desktop::protocol || readiness.upstream != desktop::build ||
       readiness.patch != desktop::protocol_tag || readiness.event != "ready")
     throw Error("Unsupported runtime handshake");
-  const auto http = loopback_address(readiness.http), postgres = loopback_address(readiness.postgres);
+  const auto http = loopback_address(readiness.http);
+  const auto postgres =
+      has_database ? loopback_address(readiness.postgres.value_or("")) : std::optional(http::Address{});
   if (!http || !postgres) throw Error("Runtime exposed a non-loopback listener");
   for (std::string_view name : desktop::required_services) {
     const auto service = readiness.services.find(std::string(name));
@@ -169,7 +170,9 @@ struct Runtime::State {
   Child child;
   Fd control;  // the write end of its standard input: closing it asks the runtime to stop
   Ready ready;
+  bool has_database = true;
   Duration shutdown_time;
+  std::shared_ptr<void> function_lease;
   std::shared_ptr<LastFailure> last_failure = std::make_shared<LastFailure>();
   Tasks capture;
 
@@ -215,7 +218,7 @@ struct Runtime::State {
   // The first of the two that ends counts, so a failure is a result here.
   Task<std::exception_ptr> receive(asio::posix::stream_descriptor& channel) {
     try {
-      ready = check(co_await read_readiness(channel));
+      ready = check(co_await read_readiness(channel), has_database);
       co_return nullptr;
     } catch (const std::exception&) {
       co_return std::current_exception();
@@ -259,6 +262,8 @@ Task<Runtime> launch(Launch launch) {
 
   auto state = std::make_shared<Runtime::State>();
   state->shutdown_time = launch.shutdown_time;
+  state->has_database = launch.has_database;
+  state->function_lease = launch.functions.lease;
   state->child = within("Cannot start the Voveraze runtime", [&] {
     return start({.program = launch.runtime_program,
                   .arguments = arguments(launch),

@@ -2,11 +2,14 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "common/async/task.h"
+#include "common/desktop_protocol.h"
 #include "common/http/address.h"
 #include "core/gateway/telemetry.h"
 #include "core/records/project.h"
@@ -17,7 +20,16 @@ namespace kivo::supervision {
 // What the runtime reports once all its services listen.
 struct Ready {
   http::Address http;      // its front proxy
-  http::Address postgres;  // its database port
+  http::Address postgres;  // its database port; port 0 where it has no database
+};
+
+// The edge functions that it serves.
+struct FunctionPlan {
+  std::vector<desktop::Function> functions;
+  std::optional<std::filesystem::path> runtime;    // the add-on that they need
+  std::map<std::string, std::string> environment;  // besides their secrets
+  std::vector<std::string> outbound;               // "host:port" that they may reach besides
+  std::shared_ptr<void> lease;                     // keeps the add-on in its place while the runtime runs
 };
 
 struct Launch {
@@ -30,6 +42,8 @@ struct Launch {
   std::string function_api_url;
   std::string gateway_token;
   std::shared_ptr<gateway::Telemetry> telemetry;
+  FunctionPlan functions = {};
+  bool has_database = true;  // without one it serves functions alone, and stands within a moment
 
   Duration ready_time = std::chrono::minutes(5);      // to take its configuration and answer
   Duration shutdown_time = std::chrono::seconds(35);  // before its group is killed

@@ -139,7 +139,8 @@ DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
   const Json configuration = parse(read_line(input));
   if (!configuration.is_object()) throw Error("missing desktop credential");
   options.jwt_secret = credential(configuration, "jwt_secret");
-  options.db_password = credential(configuration, "db_password");
+  const std::string password = credential(configuration, "db_password");
+  if (!options.db_url) options.db_password = password;
 
   DesktopSettings settings;
   settings.gateway_token = credential(configuration, "gateway_token");

@@ -68,6 +68,8 @@ void add_assistant_routes(http::Router& router, App& app);
 void add_backup_routes(http::Router& router, App& app);
 void add_hosted_routes(http::Router& router, App& app);
 void add_migration_routes(http::Router& router, App& app);
+void add_function_routes(http::Router& router, App& app);
+void add_addon_routes(http::Router& router, App& app);  // what functions run on
 
 // The routes of the Studio, which works in one project at a time.
 void add_platform_routes(http::Router& router, App& app);  // projects and organizations

@@ -104,6 +104,8 @@ http::Handler AdminServer::handler() {
   add_backup_routes(router, app_);
   add_hosted_routes(router, app_);
   add_migration_routes(router, app_);
+  add_function_routes(router, app_);
+  add_addon_routes(router, app_);
   router.otherwise(pages(app_));
   return with_security_headers(guarded(router, app_.origin, auth_));
 }

@@ -43,6 +43,7 @@ struct Calls::Running {
   Permits::Permit place = {};
   std::optional<Json> value = {};
   std::optional<Error> failure = {};
+  Call::Operation operation = {};
 
   const Tool& tool() const { return entry->tool; }
 
@@ -62,7 +63,7 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
   const auto wrong =
       schema::violation(entry->description(running->connection)["inputSchema"], running->arguments);
   if (entry->tool.asks) {
-    if (wrong) throw Refusal(Refusal::invalid_params, *wrong);
+    if (wrong) throw Refusal(Refusal::invalid_params, "Invalid tool arguments: " + *wrong);
     co_return co_await ask(*running);
   }
   running->place = places_.try_take();
@@ -78,7 +79,8 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
   Json request = running->arguments;
   if (tracked) request = {{"principal", running->connection.caller.credential.id}, {"input", request}};
 
-  const auto action = [this, running, tracked](Reporter) -> Task<Json> {
+  const auto action = [this, running, tracked, id](Reporter report) -> Task<Json> {
+    running->operation = {id, report, &runner_, &journal_};
     const auto failure = co_await outcome(store(perform(running), running->value));
     running->failure = failure;
     running->place.reset();
@@ -149,7 +151,8 @@ Task<Json> Calls::authorize_and_run(Running& running) const {
                .writes = running.writes(),
                .gone = running.gone,
                .more = running.more,
-               .opens_pages = running.connection.opens_pages};
+               .opens_pages = running.connection.opens_pages,
+               .operation = running.operation};
   const std::string member = tool.project.substr(0, tool.project.find('?'));
   auto project = bound ? bound : text_member(call.arguments, member.c_str());
   if (project && member == "project_id") call.arguments[member] = *project;

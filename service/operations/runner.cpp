@@ -1,6 +1,8 @@
 #include "service/operations/runner.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 #include <stdexcept>
 
 #include "common/async/blocking.h"
@@ -50,15 +52,39 @@ Task<> run(std::shared_ptr<Operations> journal, std::string id, Action action) {
 
 }  // namespace
 
+struct Runner::Running {
+  std::mutex mutex;
+  std::map<std::string, Signal> cancelled;  // by operation
+
+  static Task<> hold(std::shared_ptr<Running> running, std::string id, Task<> action) {
+    co_await std::move(action);
+    std::lock_guard lock(running->mutex);
+    running->cancelled.erase(id);
+  }
+};
+
 Runner::Runner(Runtime& runtime, std::shared_ptr<Operations> journal)
-    : runtime_(runtime), journal_(std::move(journal)) {}
+    : runtime_(runtime), journal_(std::move(journal)), running_(std::make_shared<Running>()) {}
 
 Task<bool> Runner::start(std::string key, std::string kind, std::optional<std::string> project, Json request,
                          Action action) {
   if (co_await blocking([&] { return journal_->accept(key, kind, project, request); })) co_return false;
-  tasks_.start(runtime_.next(), kind + " " + key, run(journal_, key, std::move(action)));
+  {
+    std::lock_guard lock(running_->mutex);
+    running_->cancelled[key];
+  }
+  tasks_.start(runtime_.next(), kind + " " + key,
+               Running::hold(running_, key, run(journal_, key, std::move(action))));
   co_return true;
 }
+
+Signal Runner::cancelled(const std::string& id) const {
+  std::lock_guard lock(running_->mutex);
+  const auto found = running_->cancelled.find(id);
+  return found == running_->cancelled.end() ? Signal() : found->second;
+}
+
+void Runner::cancel(const std::string& id) const { cancelled(id).raise(); }
 
 Task<> Runner::stop(Duration grace) { co_await tasks_.stop(grace); }
 

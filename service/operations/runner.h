@@ -11,6 +11,7 @@
 #include <string>
 
 #include "common/async/runtime.h"
+#include "common/async/signal.h"
 #include "common/async/task.h"
 #include "service/operations/operations.h"
 
@@ -31,6 +32,11 @@ class Runner {
   Task<bool> start(std::string key, std::string kind, std::optional<std::string> project, Json request,
                    Action action);
 
+  // What an action may look at to learn that it isn't wanted any more. Raising it for one that has ended does
+  // nothing.
+  Signal cancelled(const std::string& id) const;
+  void cancel(const std::string& id) const;
+
   // Waits until all actions have ended, for `grace` at most. What is aborted then will be
   // recorded as interrupted when the application starts again.
   Task<> stop(Duration grace);
@@ -38,6 +44,8 @@ class Runner {
  private:
   Runtime& runtime_;
   std::shared_ptr<Operations> journal_;
+  struct Running;
+  std::shared_ptr<Running> running_;
   Tasks tasks_;
 };
 

@@ -52,7 +52,7 @@ function Pages({ project }: { project: Project }) {
             <p>{trouble}</p>
           </Notice>
         )}
-        {runs ? (
+        {runs || shown.always ? (
           <Suspense>
             <Page path={path} />
           </Suspense>

@@ -1,4 +1,4 @@
-// Where people write SQL: with the project's tables and columns at hand.
+// Where people write: SQL with the project's tables and columns at hand, or another language.
 import {
   acceptCompletion,
   autocompletion,
@@ -15,7 +15,7 @@ import { PostgreSQL, SQLDialect, sql, type SQLNamespace } from "@codemirror/lang
 import { HighlightStyle, bracketMatching, syntaxHighlighting } from "@codemirror/language";
 import { setDiagnostics } from "@codemirror/lint";
 import { highlightSelectionMatches, searchKeymap } from "@codemirror/search";
-import { Compartment, EditorState, Prec } from "@codemirror/state";
+import { Compartment, EditorState, Prec, type Extension } from "@codemirror/state";
 import {
   EditorView,
   drawSelection,
@@ -142,13 +142,14 @@ interface EditorProps {
   view: MutableRefObject<EditorView | null>;
   label: string;
   text: string; // to begin with
+  language?: Extension; // in place of SQL
   onChange: (text: string) => void;
   onSelect?: (selects: boolean) => void;
   keys: Record<string, () => void>; // "Mod-Enter"
   focus?: boolean;
 }
 
-export function Editor({ view, label, text, ...more }: EditorProps) {
+export function Editor({ view, label, text, language: other, ...more }: EditorProps) {
   const place = useRef<HTMLDivElement>(null);
   const now = useRef(more);
   now.current = more;
@@ -193,7 +194,7 @@ export function Editor({ view, label, text, ...more }: EditorProps) {
           EditorView.lineWrapping,
           syntaxHighlighting(colours),
           look,
-          language.current.of(languageWith([])),
+          language.current.of(other ?? languageWith([])),
           follow,
         ],
       }),
@@ -207,7 +208,8 @@ export function Editor({ view, label, text, ...more }: EditorProps) {
   }, []);
 
   useEffect(() => {
-    if (tables) view.current?.dispatch({ effects: language.current.reconfigure(languageWith(tables)) });
+    if (tables && !other)
+      view.current?.dispatch({ effects: language.current.reconfigure(languageWith(tables)) });
   }, [tables]);
 
   return <div ref={place} className="editor" />;

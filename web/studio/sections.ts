@@ -7,7 +7,9 @@ const section = (
   name: string,
   title: string,
   load: () => Promise<{ default: ComponentType<SectionProps> }>,
+  always = false, // also while the project doesn't run
 ) => ({
+  always,
   name,
   title,
   Page: lazy(load),
@@ -19,4 +21,5 @@ export const sections = [
   section("migrations", "Migrations", () => import("./migrations")),
   section("users", "Users", () => import("./users")),
   section("files", "Files", () => import("./files")),
+  section("functions", "Edge Functions", () => import("./functions"), true),
 ];

@@ -8,6 +8,8 @@
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
@@ -100,23 +102,30 @@ Task<> Network::ready() {
 }
 
 Task<> Network::serve(Tcp::acceptor& listener) {
+  listener.non_blocking(true);
+  std::optional<Tcp::socket> app;
   while (true) {
     error_code error;
-    Tcp::socket client = co_await listener.async_accept(into(error));
-    if (error && !listener.is_open()) co_return;  // one who came in just before is still served
-    if (error)
-      co_await sleep_for(milliseconds(50));  // the client has given up, or descriptors are short
+    co_await listener.async_wait(Tcp::acceptor::wait_read, into(error));
+    if (!listener.is_open()) co_return;
+    if (!app) try {
+        app = co_await connect_inside();
+      } catch (const std::exception&) {  // it ends, so whoever comes now stays in the queue for the next one
+      }
+    Tcp::socket client(loop_);
+    if (app) listener.accept(client, error);
+    if (!app || error)
+      co_await sleep_for(milliseconds(5));  // or the client has given up, or descriptors are short
     else if (!is_client_of(user_, client.native_handle()))
       reset(client);
     else
-      asio::co_spawn(loop_, serve_one(std::move(client)), asio::detached);
+      asio::co_spawn(loop_, serve_one(std::move(client), *std::exchange(app, std::nullopt)), asio::detached);
   }
 }
 
-Task<> Network::serve_one(Tcp::socket client) {
+Task<> Network::serve_one(Tcp::socket client, Tcp::socket app) {
   const auto traffic = clients_.emplace(clients_.end());
   try {
-    Tcp::socket app = co_await connect_inside();
     co_await join(client, app, *traffic);
   } catch (const std::exception&) {
     reset(client);

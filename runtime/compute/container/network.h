@@ -36,7 +36,7 @@ class Network {
     std::optional<host::Address> found;  // a public address
   };
   Task<Tcp::socket> connect_inside();
-  Task<> serve_one(Tcp::socket client);
+  Task<> serve_one(Tcp::socket client, Tcp::socket app);
   Task<> watch_door(Tcp::acceptor door);
   Task<> let_out(Tcp::socket app);
   Task<std::optional<Tcp::endpoint>> destination(Tcp::endpoint wanted);

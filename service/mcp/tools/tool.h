@@ -24,6 +24,7 @@
 #include "common/async/signal.h"
 #include "service/mcp/tools/caller.h"
 #include "service/mcp/tools/schema.h"
+#include "service/operations/runner.h"
 
 namespace kivo::mcp {
 
@@ -39,6 +40,15 @@ struct Call {
   Signal gone = {};          // the assistant has hung up
   Json more = {};            // what the protocol's request held besides: a person's answers
   bool opens_pages = false;  // the client can show a person a page
+
+  // How the journal has this call, for tools that tell how far they are, or deal with other calls.
+  struct Operation {
+    std::string id;
+    operations::Reporter report;
+    operations::Runner* runner = nullptr;
+    operations::Operations* journal = nullptr;
+  };
+  Operation operation = {};
 
   std::string text(const char* name) const { return arguments.at(name).get<std::string>(); }
   bool flag(const char* name) const { return arguments.value(name, false); }

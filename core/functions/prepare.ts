@@ -1,0 +1,74 @@
+// Runs only in a private, disposable preparation machine, which the host destroys before it activates a
+// deployment. It brings what a function imports, and never evaluates the function.
+// @ts-nocheck
+const root = "/app", cache = ".kivo-deps";
+const mostBytes = 64 << 20, mostFiles = 8192, largestFile = 16 << 20;
+const entries = [];
+let bytes = 0;
+
+const measure = async (path) => {
+  const content = await Deno.readFile(`${root}/${path}`);
+  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", content));
+  return { path, bytes: content.length, sha256: digest.toHex() };
+};
+
+const collect = async (folder) => {
+  for await (const { name, isDirectory, isFile, isSymlink } of Deno.readDir(`${root}/${folder}`)) {
+    const path = `${folder}/${name}`;
+    if (path == `${cache}/node_compat_bin`) continue; // made anew where it's missing
+    if (isSymlink) throw new Error(`Dependency symlink: ${path} -> ${await Deno.readLink(`${root}/${path}`)}`);
+    if (isDirectory) {
+      await collect(path);
+      continue;
+    }
+    if (!isFile) throw new Error("Unsupported dependency file");
+    if (/\.(node|so|dylib)$/.test(name)) throw new Error("Native npm addons are unsupported");
+    const { size } = await Deno.stat(`${root}/${path}`);
+    bytes += size;
+    if (bytes > mostBytes || size > largestFile || entries.length >= mostFiles)
+      throw new Error("Dependency cache exceeds 64 MiB / 8192 files");
+    entries.push(await measure(path));
+  }
+};
+
+const refuse = (error) => Response.json({ error }, { status: 422 });
+
+const prepare = async () => {
+  const { entrypoint } = JSON.parse(await Deno.readTextFile(`${root}/preparation.json`));
+  const { code, stderr } = await new Deno.Command(Deno.execPath(), {
+    args: ["cache", "--quiet", "--allow-import", `--config=${root}/deno.json`, `--lock=${root}/deno.lock`, `${root}/user/${entrypoint}`],
+    env: { DENO_DIR: `${root}/${cache}`, NO_COLOR: "1" },
+    stdout: "null",
+    stderr: "piped",
+  }).output();
+  if (code != 0) {
+    console.error(new TextDecoder().decode(stderr).slice(0, 8000));
+    console.error(`Dependency preparation failed (Deno exit ${code}). Check import paths, pinned versions and network availability.`);
+    return refuse("Dependency preparation failed; see function logs");
+  }
+  await Deno.mkdir(`${root}/${cache}`, { recursive: true });
+  await collect(cache);
+  try {
+    entries.push(await measure("deno.lock"));
+  } catch (error) {
+    if (!(error instanceof Deno.errors.NotFound)) throw error;
+  }
+  return Response.json({ format: 1, entries, bytes });
+};
+
+let prepared;
+export default {
+  async fetch(request) {
+    const { pathname } = new URL(request.url);
+    if (pathname == "/prepare") {
+      prepared ??= prepare().catch((error) => {
+        console.error(error);
+        return refuse(String(error.message ?? error));
+      });
+      return (await prepared).clone();
+    }
+    const entry = entries[/^\/file\/(\d+)$/.exec(pathname)?.[1]];
+    if (!entry) return new Response(null, { status: 404 });
+    return new Response((await Deno.open(`${root}/${entry.path}`)).readable);
+  },
+};

@@ -1,0 +1,71 @@
+// A project's functions, as they lie in its folder: each version in one of its own, which never changes once
+// it is there, and a manifest that names the current ones.
+//
+// A change writes down first what was before (begin), and takes that note away when it holds (commit).
+// Whatever ends it in between, recover() finds the note and has everything as it was.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/desktop_protocol.h"
+#include "common/json.h"
+
+namespace kivo::functions {
+
+struct Settings {
+  bool enabled = false;
+  std::uint64_t revision = 0;              // counts the changes
+  std::optional<std::string> artifact_id;  // of the add-on for which they were switched on
+
+  static constexpr record::Rules rules = {.unknown = record::Unknown::ignored};
+};
+BOOST_DESCRIBE_STRUCT(Settings, (), (enabled, revision, artifact_id))
+
+// What a runtime is to serve, and the gateway to let through.
+struct Served {
+  std::vector<desktop::Function> functions;
+  std::map<std::string, bool> wants_token;                   // by function
+  std::map<std::string, std::string> troubles;               // why others of them can't run
+  std::optional<std::map<std::string, std::string>> probes;  // while a deployment is being tried
+};
+
+class Tree {
+ public:
+  explicit Tree(std::filesystem::path project_directory);
+
+  const std::filesystem::path& folder() const { return folder_; }
+  std::filesystem::path version(const std::string& generation) const { return folder_ / generation; }
+
+  // By function: its record with its version's folder ("generation"), the digest of that, and the token of
+  // its probe. The first tells what is being tried, too; the second only what holds.
+  Json manifest() const;
+  Json settled_manifest() const;
+
+  // For people and programs, without these three. "status" is REDEPLOY_REQUIRED where nothing was prepared.
+  Json list() const;
+  Json get(const std::string& name) const;  // with its files; throws "Function not found"
+
+  Settings settings() const;  // those of a project that never had functions are off
+
+  Served served() const;
+
+  enum class Part { functions, settings };
+  void begin(Part part, const Json& next);  // notes what was, then writes what comes
+  void commit(Part part);
+
+  // Undoes what was begun and not committed, and removes versions that nobody needs. Does nothing the second
+  // time. Needs no room on the disk.
+  void recover() const;
+
+ private:
+  std::optional<Json> read_manifest(const char* file, const char* invalid) const;  // none where no file is
+
+  std::filesystem::path folder_;
+};
+
+}  // namespace kivo::functions

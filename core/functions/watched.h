@@ -1,0 +1,30 @@
+// Long work that ends early when whoever wanted it no longer does, or no longer may.
+#pragma once
+
+#include <boost/asio/experimental/awaitable_operators.hpp>
+#include <functional>
+
+#include "common/async/outcome.h"
+#include "common/async/signal.h"
+
+namespace kivo::functions {
+
+// Throws when the work must not go on: "operation_cancelled" and the like.
+using Checkpoint = std::function<Task<>()>;
+
+// Awaits the task, but aborts it as soon as the check throws, which is asked ten times a second.
+inline Task<> watched(const Checkpoint& check, Task<> task) {
+  using namespace boost::asio::experimental::awaitable_operators;
+  using namespace std::chrono_literals;
+  const auto refusal = [](const Checkpoint& check) -> Task<std::optional<Error>> {
+    while (true) {
+      if (auto refused = co_await outcome(check())) co_return refused;
+      co_await sleep_for(100ms);
+    }
+  };
+  const auto first = co_await (outcome(std::move(task)) || refusal(check));
+  const std::optional<Error> failure = std::visit([](const auto& each) { return each; }, first);
+  if (failure) throw *failure;
+}
+
+}  // namespace kivo::functions

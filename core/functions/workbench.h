@@ -1,0 +1,30 @@
+// A runtime that serves one function for the application alone, out of a folder that goes afterwards.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "core/functions/watched.h"
+#include "core/supervision/runtime.h"
+
+namespace kivo::functions {
+
+struct Workbench {
+  std::filesystem::path runtime_program;
+  std::filesystem::path cache_directory;
+  std::filesystem::path folder;
+  std::shared_ptr<gateway::Telemetry> telemetry;
+  std::string project;                  // whose log gets what the function prints
+  std::string function_api_url;         // what the function takes for the project's own
+  supervision::FunctionPlan functions;  // the first one is asked
+};
+
+// Asks the function for a path. A status other than one of success is an error with this message.
+using Ask = std::function<Task<std::string>(std::string path, size_t limit, const char* refused)>;
+
+// Starts the runtime, lets `work` ask, and ends it again whatever happened.
+Task<> use(Workbench bench, Checkpoint check, std::function<Task<>(Ask)> work);
+
+}  // namespace kivo::functions

@@ -1,0 +1,200 @@
+// How a function comes into a project: it is made ready beside it, put in its place, tried, and only then
+// does it count.
+#include <cerrno>
+
+#include "common/async/blocking.h"
+#include "common/clock.h"
+#include "common/error.h"
+#include "common/files.h"
+#include "common/http/client.h"
+#include "common/ids.h"
+#include "core/functions/preparation.h"
+#include "core/functions/prepared.h"
+#include "core/functions/source.h"
+#include "core/functions/texts.h"
+#include "core/projects/function_change.h"
+#include "core/records/rules.h"
+
+namespace kivo::projects {
+namespace fs = std::filesystem;
+using functions::Checkpoint, functions::Source, functions::Tree;
+using namespace std::chrono_literals;
+namespace {
+
+constexpr size_t most_functions = 32;
+
+// Where a version is made; it goes with its owner.
+class Workplace {
+ public:
+  explicit Workplace(const fs::path& data) {
+    const fs::path folder = data / "function-preparations";
+    files::private_dir(folder);
+    path = folder / ("prepare-" + new_uuid().substr(0, 6));
+    files::private_dir(path);
+  }
+  ~Workplace() {
+    std::error_code ignored;
+    fs::remove_all(path, ignored);
+  }
+  fs::path path;
+};
+
+void lay_out(const Source& source, const fs::path& version) {
+  const auto write = [&](const fs::path& path, const std::string& content) {
+    files::private_dir(path.parent_path());
+    files::write(files::private_file(path), content);
+  };
+  for (const Json& file : source.files)
+    write(version / "user" / file["name"].get<std::string>(), file["content"]);
+  write(version / "source.json", json::to_text(source.files));
+  if (!source.import_map) return;
+  for (const Json& file : source.files)
+    if (file["name"] == *source.import_map) {
+      const Json map =
+          within("Invalid import map", [&] { return json::parse(file["content"].get<std::string>()); });
+      write(version / "deno.json", json::to_text(functions::rewritten_import_map(map, *source.import_map)));
+    }
+}
+
+void flush_all(const fs::path& folder) {
+  for (const auto& entry : fs::recursive_directory_iterator(folder))
+    if (entry.is_regular_file()) files::flush(files::private_file(entry.path()));
+}
+
+void move_folder(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  fs::rename(from, to, error);
+  if (error.value() == EXDEV) {  // the project lies on a disk of its own
+    fs::copy(from, to, fs::copy_options::recursive);
+    flush_all(to);
+  } else if (error) {
+    throw Error::system("cannot move " + from.string(), error.value());
+  }
+  files::flush_directory(to.parent_path());
+}
+
+Json entry_of(const Source& source, const Json& previous, const std::string& generation,
+              const std::string& probe) {
+  const std::uint64_t now = unix_seconds() * 1000;
+  const Json version = previous.is_object() ? previous.value("version", Json()) : Json();
+  Json entry = {{"id", previous.is_object() ? previous.value("id", Json()) : Json(new_uuid())},
+                {"slug", source.name},
+                {"name", source.name},
+                {"status", "ACTIVE"},
+                {"version", version.is_number_unsigned() ? version.get<std::uint64_t>() + 1 : 1},
+                {"created_at", previous.is_object() ? previous.value("created_at", Json()) : Json(now)},
+                {"updated_at", now},
+                {"verify_jwt", source.verify_jwt},
+                {"entrypoint_path", source.entrypoint},
+                {"import_map", source.import_map.has_value()},
+                {"generation", generation},
+                {"probe", probe}};
+  if (source.import_map) entry["import_map_path"] = *source.import_map;
+  return entry;
+}
+
+// The first request that a new version gets, on the way that all take.
+Task<> probe(std::shared_ptr<Manager> manager, std::string project, std::string name, std::string token) {
+  const auto connections = co_await manager->internal_connections(project);
+  http::Request request = {.target = "/functions/v1/" + name + "/"};
+  request.headers.set("host", connections.api_url.substr(connections.api_url.find("//") + 2));
+  request.headers.set("apikey", connections.anon_key);
+  request.headers.set("authorization", "Bearer " + connections.anon_key);
+  request.headers.set("x-kivo-function-probe", token);
+  const http::Client client({.head_time = 330s});
+  std::optional<http::Response> response;
+  const auto failure = co_await outcome(
+      at_most(330s, store(client.send({"127.0.0.1", manager->api_port()}, std::move(request)), response)));
+  if (failure && failure->code() == "timed_out") throw Error("Function startup timed out");
+  if (failure) throw *failure;
+  if (response->status != 204) throw Error("Function did not pass its startup health check");
+}
+
+// Everything that takes long, while the project and its functions go on as they are.
+Task<> prepare(Manager& manager, std::string project, Source source, fs::path root, fs::path version,
+               Checkpoint check) {
+  co_await blocking([&] { lay_out(source, version); });
+  std::optional<Permits::Permit> taken;
+  co_await functions::watched(check, store(manager.preparations().take(), taken));
+  const auto lease = co_await blocking([&] { return manager.addon().lease(); });
+  const auto connections = co_await manager.internal_connections(project);
+  co_await functions::prepare({.runtime_program = manager.runtime_program(),
+                               .cache_directory = manager.registry().data_directory() / "cache",
+                               .folder = root,
+                               .telemetry = manager.telemetry_handle(),
+                               .project = project,
+                               .function_api_url = connections.api_url,
+                               .functions = {.runtime = manager.addon().folder(), .lease = lease}},
+                              version, source.name, source.entrypoint, check);
+}
+
+void require_functions(const Manager& manager, const std::string& project, const char* otherwise) {
+  if (!manager.runs_functions(project)) throw Error(otherwise);
+}
+
+}  // namespace
+
+Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project, Json upload,
+                           std::optional<std::string> expected, Client client) {
+  const Checkpoint check = while_open(manager, client.check);
+  co_await check();
+  const Source source = co_await blocking([&] {
+    require_functions(*manager, project,
+                      "addon_required: install the runtime and enable functions for this project");
+    return functions::read_source(upload);
+  });
+  const auto workplace =
+      co_await blocking([&] { return std::make_shared<Workplace>(manager->registry().data_directory()); });
+  const std::string generation = new_uuid(), token = secrets::random_secret();
+  const fs::path version = workplace->path / generation;
+  client.report("preparing_dependencies");
+  co_await prepare(*manager, project, source, workplace->path, version, check);
+  co_await blocking([&] {
+    files::atomic_write(version / "main.ts", functions::serving_program(source.entrypoint, token));
+    flush_all(version / "user");
+    files::flush(files::private_file(version / "source.json"));
+  });
+
+  const auto turn = co_await manager->turn();
+  co_await check();
+  const Tree tree = manager->functions(project);
+  const State state = manager->registry().get(project).state;
+  if (state != State::running && state != State::stopped)
+    throw Error("Project must be running or stopped to deploy a function");
+  Json next = co_await blocking([&] {
+    require_functions(*manager, project, "addon_required: functions were disabled during preparation");
+    if (expected)
+      expect_version(tree, source.name, *expected, "Function changed concurrently; propagation aborted");
+    Json manifest = tree.manifest();
+    if (!manifest.contains(source.name) && manifest.size() >= most_functions)
+      throw Error("Project function limit reached");
+    Json& entry = manifest[source.name];
+    require_capacity(manager->routes(), records::hostname_of(project),
+                     tree.served().functions.size() + entry.is_null());
+    entry = entry_of(source, entry, generation, token);
+    entry["digest"] = functions::digest_of(version);
+    return manifest;
+  });
+  client.report("activating");
+  const auto failure = co_await outcome([](Manager& manager, const Manager::Turn& turn, std::string project,
+                                           const Tree& tree, Json next, fs::path version, Client client,
+                                           Checkpoint check, std::function<Task<>()> prove) -> Task<> {
+    co_await blocking([&] {
+      files::private_dir(tree.folder());
+      move_folder(version, tree.folder() / version.filename());
+    });
+    co_await apply(manager, turn, project, {tree, Tree::Part::functions, std::move(next), std::move(prove)},
+                   client, check);
+  }(*manager, turn, project, tree, std::move(next), version, client, check, [=] {
+                                          return probe(manager, project, source.name, token);
+                                        }));
+  if (failure) {
+    co_await outcome(blocking([&] { tree.recover(); }));
+    within("Function deployment failed; previous deployment restored", [&] { throw *failure; });
+  }
+  Json function = co_await blocking([&] { return tree.get(source.name); });
+  function.erase("files");
+  co_return function;
+}
+
+}  // namespace kivo::projects

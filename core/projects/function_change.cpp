@@ -1,0 +1,75 @@
+#include "core/projects/function_change.h"
+
+#include "common/async/blocking.h"
+#include "common/error.h"
+#include "core/functions/source.h"
+#include "core/records/rules.h"
+
+namespace kivo::projects {
+
+using functions::Checkpoint, functions::Tree;
+
+Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check) {
+  return [manager, check]() -> Task<> {
+    // A coroutine's captures go with its closure, so it gets its own.
+    return [](std::shared_ptr<Manager> manager, Checkpoint check) -> Task<> {
+      if (manager->closing()) throw Error("Application is shutting down");
+      co_await check();
+    }(manager, check);
+  };
+}
+
+void require_capacity(const gateway::Routes& routes, const std::string& hostname, size_t count) {
+  constexpr size_t most_running = 4;
+  const auto own = routes.find(hostname);
+  size_t running = count;
+  for (const auto& route : routes.all())
+    if (route != own && route->runtime && route->functions_ready)
+      running += route->functions.size() - route->function_troubles.size();
+  if (count > 0 && running > most_running)
+    throw Error(
+        "functions_capacity: at most four functions across running projects; stop another project or remove "
+        "a function");
+}
+
+void expect_version(const Tree& tree, const std::string& name, const std::string& hash,
+                    const char* otherwise) {
+  const bool there = tree.settled_manifest().contains(name);
+  if ((there ? functions::source_hash(tree.get(name)) : no_function) != hash) throw Error(otherwise);
+}
+
+static Task<> make(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange& change,
+                   bool was_running, const Checkpoint& check) {
+  if (was_running) co_await manager.stop(turn, project);
+  co_await blocking([&] { change.tree.begin(change.part, change.next); });
+  if (was_running || change.prove) co_await manager.start(turn, project);
+  if (change.prove) co_await functions::watched(check, change.prove());
+  if (!was_running && change.prove) co_await manager.stop(turn, project);
+  co_await check();
+}
+
+Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange change,
+             Client client, Checkpoint check) {
+  const bool was_running = manager.registry().get(project).state == State::running;
+  auto failure = co_await outcome(make(manager, turn, project, change, was_running, check));
+  if (!failure) {
+    client.report("committing");
+    failure = co_await outcome(blocking([&] { change.tree.commit(change.part); }));
+  }
+  const std::string hostname = records::hostname_of(project);
+  if (!failure) {
+    manager.routes().change(hostname, [](gateway::Route& route) { route.probes.reset(); });
+    co_await outcome(blocking([&] { change.tree.recover(); }));  // old versions go, if not now then later
+    co_return;
+  }
+  client.report("rolling_back");
+  co_await outcome(manager.stop(turn, project));  // it has ended, and what went wrong is known
+  co_await blocking([&] { change.tree.recover(); });
+  if (was_running)
+    if (const auto trouble = co_await outcome(manager.start(turn, project)))
+      within("Function deployment failed and previous runtime could not be restored",
+             [&] { throw *trouble; });
+  throw *failure;
+}
+
+}  // namespace kivo::projects

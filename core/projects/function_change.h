@@ -1,0 +1,30 @@
+// A change of a project's functions, made around a restart. Not for other rooms.
+#pragma once
+
+#include "core/projects/functions.h"
+
+namespace kivo::projects {
+
+struct FunctionChange {
+  functions::Tree tree;
+  functions::Tree::Part part;
+  Json next;
+  std::function<Task<>()> prove = {};  // what has to hold while the project runs, which it does for that
+};
+
+// Either the change holds when this returns, or it throws and all is as it was.
+Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange change,
+             Client client, functions::Checkpoint check);
+
+// Refuses more functions than may run at a time, in all projects together: `count` in this one.
+void require_capacity(const gateway::Routes& routes, const std::string& hostname, size_t count);
+
+// Refuses what the client no longer wants or may, and everything once the application closes.
+functions::Checkpoint while_open(std::shared_ptr<Manager> manager, functions::Checkpoint check);
+
+// Throws the message unless the function's version is the one with this hash, or there is none for
+// no_function.
+void expect_version(const functions::Tree& tree, const std::string& name, const std::string& hash,
+                    const char* otherwise);
+
+}  // namespace kivo::projects

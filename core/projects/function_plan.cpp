@@ -1,0 +1,58 @@
+// What of its functions a project's start brings along.
+#include "common/error.h"
+#include "core/functions/preparation.h"
+#include "core/projects/function_change.h"
+
+namespace kivo::projects {
+
+using functions::Tree;
+
+Tree Manager::functions(const std::string& project) const {
+  return Tree(registry_->project_directory(registry_->get(project).id));
+}
+
+bool Manager::can_run_functions() const { return functions::can_run(runtime_capabilities_); }
+
+bool Manager::runs_functions(const std::string& project) const {
+  const functions::Settings settings = functions(project).settings();
+  return settings.enabled && settings.artifact_id == addon_->artifact() && can_run_functions() &&
+         addon_->ready();
+}
+
+// As what functions print, so that it stands among that.
+void Manager::log_function(const std::string& project, const std::string& function,
+                           const std::string& message) {
+  telemetry_->logs().record(
+      project, "functions", "compute[" + function + "]: " + message,
+      {{"source", "application"}, {"untrusted", false}, {"function", function}, {"version", nullptr}});
+}
+
+void Manager::recover_functions(const std::string& project) {
+  try {
+    functions(project).recover();
+  } catch (const std::exception& error) {
+    log_function(project, "all", "An interrupted change can't be undone: " + std::string(error.what()));
+  }
+}
+
+// Whatever is wrong with functions, the rest of the project runs.
+Manager::FunctionPlan Manager::plan_functions(const Project& project) {
+  FunctionPlan plan;
+  try {
+    if (!runs_functions(project.id)) return plan;
+    plan.served = functions(project.id).served();
+    plan.runtime.environment = functions::chosen_registries().environment;
+    plan.runtime.lease = addon_->lease();
+  } catch (const std::exception& error) {
+    log_function(project.id, "all", "Edge functions are off: " + std::string(error.what()));
+    return {};
+  }
+  for (const auto& [name, trouble] : plan.served.troubles) log_function(project.id, name, trouble);
+  require_capacity(*routes_, project.hostname, plan.served.functions.size());
+  plan.runtime.functions = plan.served.functions;
+  plan.runtime.runtime = addon_->folder();
+  plan.ready = true;
+  return plan;
+}
+
+}  // namespace kivo::projects

@@ -1,0 +1,56 @@
+#include "core/projects/functions.h"
+
+#include "common/async/blocking.h"
+#include "common/error.h"
+#include "core/projects/function_change.h"
+
+namespace kivo::projects {
+
+using functions::Checkpoint, functions::Settings, functions::Tree;
+
+Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, std::string name,
+                       std::string expected, Client client) {
+  const Checkpoint check = while_open(manager, client.check);
+  const auto turn = co_await manager->turn();
+  co_await check();
+  const Tree tree = manager->functions(project);
+  Json next = co_await blocking([&] {
+    Json manifest = tree.manifest();
+    if (!manifest.contains(name)) throw Error("Function not found");
+    expect_version(tree, name, expected, "Function changed; reload before deleting");
+    manifest.erase(name);
+    return manifest;
+  });
+  co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next)}, client, check);
+}
+
+Task<Settings> save_function_settings(std::shared_ptr<Manager> manager, std::string project, bool enabled,
+                                      std::uint64_t revision, Client client) {
+  const Checkpoint check = while_open(manager, client.check);
+  const auto turn = co_await manager->turn();
+  co_await check();
+  const Tree tree = manager->functions(project);
+  if (tree.settings().revision != revision) throw Error("Function settings changed; reload before saving");
+  if (enabled && !(manager->can_run_functions() && manager->addon().ready()))
+    throw Error("addon_required: install the Edge Functions runtime first");
+  const Settings next = {enabled, revision + 1, manager->addon().artifact()};
+  co_await apply(*manager, turn, project, {tree, Tree::Part::settings, record::to_json(next)}, client, check);
+  co_return next;
+}
+
+Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string project, std::string name,
+                            std::optional<std::string> value, std::uint64_t revision, Client client) {
+  const Checkpoint check = while_open(manager, client.check);
+  records::validate_function_secret(name, value.value_or("delete"));
+  const auto turn = co_await manager->turn();
+  co_await check();
+  UpdateProject update;
+  update.expected_revision = revision;
+  if (value)
+    update.function_secrets.emplace()[name] = *value;
+  else
+    update.function_secrets_remove = {name};
+  co_await manager->update(turn, project, std::move(update));
+}
+
+}  // namespace kivo::projects

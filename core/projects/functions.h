@@ -1,0 +1,35 @@
+// How a project's edge functions come, change and go. A project that runs is started anew for each change,
+// and whatever fails, everything is as it was.
+#pragma once
+
+#include "core/functions/watched.h"
+#include "core/projects/manager.h"
+
+namespace kivo::projects {
+
+// Who asked for the change: may he still, and what does he want to know?
+struct Client {
+  functions::Checkpoint check = []() -> Task<> { co_return; };
+  std::function<void(const std::string& phase)> report = [](const std::string&) {};
+};
+
+// In place of a version's hash: there must be no such function yet.
+inline constexpr const char* no_function = "none";
+
+// Takes a function in, or a new version of it, and gives its record. `expected` is the source_hash() of the
+// version that it replaces; without one it replaces any.
+Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project, Json upload,
+                           std::optional<std::string> expected, Client client);
+
+Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, std::string name,
+                       std::string expected, Client client);
+
+// Switches the project's functions on or off. `revision` is that of the settings which the client saw.
+Task<functions::Settings> save_function_settings(std::shared_ptr<Manager> manager, std::string project,
+                                                 bool enabled, std::uint64_t revision, Client client);
+
+// Sets a secret that all of the project's functions get, or removes it.
+Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string project, std::string name,
+                            std::optional<std::string> value, std::uint64_t revision, Client client);
+
+}  // namespace kivo::projects

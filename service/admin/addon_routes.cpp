@@ -1,0 +1,54 @@
+// What edge functions run on, which a person installs and removes.
+#include "common/async/blocking.h"
+#include "service/admin/answers.h"
+#include "service/admin/app.h"
+
+namespace kivo::admin {
+namespace {
+
+using http::Request, http::Response;
+
+Task<Response> show(App& app, Request&) {
+  co_return answer(
+      co_await blocking([&] { return app.manager->addon().status(app.manager->can_run_functions()); }));
+}
+
+Task<Response> install(App& app, Request& request) {
+  if (!app.manager->can_run_functions())
+    throw ApiError(400, "This application requires the Compute-enabled runtime");
+  const auto session = cookie(request.headers, "kivo_admin");
+  if (!session) throw ApiError(400, "Administration session required");
+  const auto check = [&app, session = *session]() -> Task<> {
+    return [](App& app, std::string session) -> Task<> {
+      if (!app.auth.csrf(session)) throw Error("administration_session_expired");
+      co_return;
+    }(app, session);
+  };
+  co_return answer({{"operationId", co_await app.manager->addon().install(check)}});
+}
+
+Task<Response> remove(App& app, Request& request) {
+  co_await blocking([&] { app.manager->addon().remove(); });
+  co_return co_await show(app, request);
+}
+
+Task<Response> cancel(App& app, Request& request) {
+  const Json body = co_await read_json(request);
+  const Json operation = body.is_object() ? body.value("operationId", Json()) : Json();
+  if (!operation.is_string()) throw ApiError(400, "operationId required");
+  app.manager->addon().cancel(operation);
+  co_return co_await show(app, request);
+}
+
+}  // namespace
+
+void add_addon_routes(http::Router& router, App& app) {
+  using namespace std::placeholders;
+  const std::string addon = "/api/admin/v1/functions/addon";
+  router.on("GET", addon, api(std::bind(show, std::ref(app), _1)))
+      .on("POST", addon, api(std::bind(install, std::ref(app), _1)))
+      .on("DELETE", addon, api(std::bind(remove, std::ref(app), _1)))
+      .on("POST", addon + "/cancel", api(std::bind(cancel, std::ref(app), _1)));
+}
+
+}  // namespace kivo::admin

@@ -1,0 +1,226 @@
+// A project's edge functions: their source, their switch, their secrets and what they print.
+#include <charconv>
+
+#include "common/async/blocking.h"
+#include "common/ids.h"
+#include "core/functions/source.h"
+#include "core/projects/functions.h"
+#include "service/admin/studio.h"
+
+namespace kivo::admin {
+namespace {
+
+using http::Request, http::Response;
+using operations::Action, operations::Reporter;
+using projects::Client, projects::Manager;
+
+constexpr std::uint64_t largest_upload = 9 << 20;
+constexpr size_t page = 200;
+
+// --------------------------------------------------------------------------------------- Looking
+
+Task<Response> list_functions(App& app, Request& request) {
+  const std::string& id = request.parameter("id");
+  co_return answer(co_await blocking([&]() -> Json {
+    const functions::Tree tree = app.manager->functions(id);
+    const auto view = app.manager->get(id);
+    const auto route = app.manager->routes().find(view.hostname);
+    Json functions = tree.list();
+    for (Json& function : functions) {
+      const auto trouble = route ? route->function_troubles.find(function.value("slug", ""))
+                                 : std::map<std::string, std::string>::const_iterator();
+      if (route && trouble != route->function_troubles.end()) function["error"] = trouble->second;
+    }
+    return {{"settings", record::to_json(tree.settings())},
+            {"ready", app.manager->runs_functions(id)},
+            {"runtimeActive", route && route->runtime && route->functions_ready && !route->probes},
+            {"projectState", record::to_json(view.state)},
+            {"functions", std::move(functions)}};
+  }));
+}
+
+Task<Response> show_function(App& app, Request& request) {
+  co_return answer(co_await blocking([&] {
+    Json function = app.manager->functions(request.parameter("id")).get(request.parameter("slug"));
+    function["sourceHash"] = functions::source_hash(function);
+    return function;
+  }));
+}
+
+Task<Response> list_secrets(App& app, Request& request) {
+  co_return answer(co_await blocking([&]() -> Json {
+    const auto project = app.manager->registry().get(request.parameter("id"));
+    Json names = Json::array();
+    for (const auto& [name, value] : app.manager->secrets().get(project.credential_ref).functions)
+      names.push_back(name);
+    return {{"names", names}, {"revision", project.configuration_revision}};
+  }));
+}
+
+// The newest lines before a moment; those of one moment are never parted.
+Json read_logs(gateway::Logs& logs, const std::string& project, std::int64_t before,
+               const std::string& slug) {
+  Json records = Json::array();
+  std::int64_t last = 0;
+  for (bool more = true; more;) {
+    const auto documents = logs.read(project, 0, before, "functions");
+    more = !documents.empty();
+    for (const std::string& text : documents) {
+      Json document = json::parse(text);
+      const std::int64_t time = document.at("timestamp");
+      if (records.size() >= page && time != last) return {{"records", records}, {"nextBefore", last - 1}};
+      before = time - 1;
+      const Json message = document.value("event_message", Json());
+      const bool fits = slug.empty() || (message.is_string() && message.get_ref<const std::string&>().find(
+                                                                    "[" + slug + "]") != std::string::npos);
+      if (!fits) continue;
+      records.push_back(std::move(document));
+      last = time;
+    }
+  }
+  return {{"records", records}, {"nextBefore", records.empty() ? Json() : Json(last - 1)}};
+}
+
+Task<Response> show_logs(App& app, Request& request) {
+  const std::string& id = request.parameter("id");
+  std::int64_t before = INT64_MAX;
+  std::string slug;
+  for (const auto& [name, value] : query_parameters(request)) {
+    if (name == "slug") {
+      slug = value;
+    } else if (name == "before") {
+      const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), before);
+      if (error != std::errc() || end != value.data() + value.size())
+        throw ApiError(400, "before must be a whole number");
+    } else {
+      throw ApiError(400, "Unknown parameter: " + name);
+    }
+  }
+  co_return answer(co_await blocking([&] {
+    app.manager->get(id);
+    return read_logs(app.manager->telemetry().logs(), id, before, slug);
+  }));
+}
+
+// -------------------------------------------------------------------------------------- Changing
+
+template <class T>
+T member(const Json& body, const char* name) {
+  const Json value = body.is_object() ? body.value(name, Json()) : Json();
+  const bool fits = std::is_same_v<T, std::string> ? value.is_string()
+                    : std::is_same_v<T, bool>      ? value.is_boolean()
+                                                   : value.is_number_unsigned();
+  if (!fits) throw ApiError(400, std::string(name) + " required");
+  return value.get<T>();
+}
+
+using FunctionChange = std::function<Task<Json>(std::shared_ptr<Manager>, Client)>;
+
+// As long as the session lasts that asks for it, and, if it can be cancelled, until it is.
+Task<Response> begin(App& app, Request& request, std::string kind, Json body, FunctionChange change,
+                     bool cancellable = false) {
+  const auto session = cookie(request.headers, "kivo_admin");
+  if (!session) throw ApiError(400, "Administration session required");
+  if (!request.headers.find("idempotency-key")) request.headers.set("idempotency-key", new_uuid());
+  const std::string id(request.headers.get("idempotency-key"));
+  const Action action = [&app, session = *session, change, cancellable, id](Reporter report) {
+    const Signal cancelled = cancellable ? app.runner.cancelled(id) : Signal();
+    const auto check = [&app, session, cancelled]() -> Task<> {
+      return [](App& app, std::string session, Signal cancelled) -> Task<> {
+        if (cancelled.raised()) throw Error("operation_cancelled");
+        if (!app.auth.csrf(session)) throw Error("administration_session_expired");
+        co_return;
+      }(app, session, cancelled);
+    };
+    return change(app.manager, {check, report});
+  };
+  co_return co_await begin_operation(app, request, std::move(kind), request.parameter("id"), std::move(body),
+                                     action);
+}
+
+Task<Response> deploy(App& app, Request& request) {
+  const std::string project = request.parameter("id");
+  const Json body = co_await read_json(request);
+  const Json expected = body.is_object() ? body.value("expectedSourceHash", Json()) : Json();
+  const std::string hash = expected.is_string() ? expected.get<std::string>() : projects::no_function;
+  co_return co_await begin(
+      app, request, "functions.deploy", body,
+      [project, body, hash](std::shared_ptr<Manager> manager, Client client) {
+        return projects::deploy_function(manager, project, body, hash, client);
+      },
+      true);
+}
+
+Task<Response> remove(App& app, Request& request) {
+  const std::string project = request.parameter("id"), slug = request.parameter("slug");
+  const Json body = co_await read_json(request);
+  const auto hash = member<std::string>(body, "expectedSourceHash");
+  co_return co_await begin(app, request, "functions.delete", {{"slug", slug}, {"input", body}},
+                           [=](std::shared_ptr<Manager> manager, Client client) {
+                             return [](auto manager, auto project, auto slug, auto hash,
+                                       Client client) -> Task<Json> {
+                               co_await projects::delete_function(manager, project, slug, hash, client);
+                               co_return Json{{"deleted", true}};
+                             }(manager, project, slug, hash, client);
+                           });
+}
+
+Task<Response> save_settings(App& app, Request& request) {
+  const std::string project = request.parameter("id");
+  const Json body = co_await read_json(request);
+  const bool enabled = member<bool>(body, "enabled");
+  const auto revision = member<std::uint64_t>(body, "revision");
+  co_return co_await begin(
+      app, request, "functions.configure", body, [=](std::shared_ptr<Manager> manager, Client client) {
+        return [](auto manager, auto project, bool enabled, std::uint64_t revision,
+                  Client client) -> Task<Json> {
+          co_return record::to_json(
+              co_await projects::save_function_settings(manager, project, enabled, revision, client));
+        }(manager, project, enabled, revision, client);
+      });
+}
+
+Task<Response> save_secret(App& app, Request& request) {
+  const std::string project = request.parameter("id");
+  const Json body = co_await read_json(request);
+  const auto name = member<std::string>(body, "name");
+  const auto revision = member<std::uint64_t>(body, "expectedRevision");
+  std::optional<std::string> value;
+  if (body.value("delete", Json()) != true) value = member<std::string>(body, "value");
+  co_return co_await begin(
+      app, request, "functions.secret", body, [=](std::shared_ptr<Manager> manager, Client client) {
+        return [](auto manager, auto project, auto name, auto value, std::uint64_t revision,
+                  Client client) -> Task<Json> {
+          co_await projects::save_function_secret(manager, project, name, value, revision, client);
+          co_return Json{{"stored", true}};
+        }(manager, project, name, value, revision, client);
+      });
+}
+
+Task<Response> cancel(App& app, Request& request) {
+  const std::string& id = request.parameter("id");
+  app.runner.cancel(id);
+  co_return answer(co_await blocking([&] { return app.operations->get(id); }));
+}
+
+}  // namespace
+
+void add_function_routes(http::Router& router, App& app) {
+  using namespace std::placeholders;
+  const std::string functions = "/api/admin/v1/projects/{id}/functions";
+  const auto on = [&](const char* method, const std::string& pattern, auto handler,
+                      std::uint64_t limit = http::Router::default_body_limit) {
+    router.on(method, pattern, api(std::bind(handler, std::ref(app), _1)), limit);
+  };
+  on("GET", functions, list_functions);
+  on("POST", functions, deploy, largest_upload);
+  on("GET", functions + "/secrets", list_secrets);
+  on("PUT", functions + "/secrets", save_secret);
+  on("PUT", functions + "/settings", save_settings);
+  on("GET", functions + "/logs", show_logs);
+  on("GET", functions + "/{slug}", show_function);
+  on("DELETE", functions + "/{slug}", remove);
+  on("POST", "/api/admin/v1/functions/operations/{id}/cancel", cancel);
+}
+
+}  // namespace kivo::admin

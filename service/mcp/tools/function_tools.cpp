@@ -1,0 +1,301 @@
+// A project's edge functions: what they are, how they come and go, and how far a deployment is.
+#include "common/async/blocking.h"
+#include "common/error.h"
+#include "core/functions/source.h"
+#include "core/projects/functions.h"
+#include "service/mcp/tools/tool.h"
+
+namespace kivo::mcp {
+namespace {
+
+using functions::Tree;
+using projects::Client;
+
+constexpr const char* deployment_kind = "mcp:deploy_edge_function";
+
+// Work goes on as long as the assistant may change functions, and nobody has cancelled it.
+Client client_of(Call& call) {
+  const Signal cancelled = call.operation.runner->cancelled(call.operation.id);
+  const auto check = [&services = call.services, caller = call.caller, project = call.project,
+                      cancelled]() -> Task<> {
+    return [](const Services& services, Caller caller, std::string project, Signal cancelled) -> Task<> {
+      if (cancelled.raised()) throw Error("operation_cancelled");
+      const auto refused =
+          co_await outcome([](const Services& services, Caller caller, std::string project) -> Task<> {
+            co_await caller.authorize(services, project, Scope::functions_write);
+          }(services, caller, project));
+      if (refused) within("mcp_authorization_expired", [&] { throw *refused; });
+    }(services, caller, project, cancelled);
+  };
+  return {check, call.operation.report};
+}
+
+Task<Json> list_edge_functions(Call& call) {
+  const auto reading = co_await call.services.manager->read(call.project);
+  co_return Json{{"functions",
+                  co_await blocking([&] { return call.services.manager->functions(call.project).list(); })}};
+}
+
+Task<Json> get_edge_function(Call& call) {
+  const auto reading = co_await call.services.manager->read(call.project);
+  co_return co_await blocking([&] {
+    Json function = call.services.manager->functions(call.project).get(call.text("function_slug"));
+    function["source_hash"] = functions::source_hash(function);
+    return function;
+  });
+}
+
+// The version that the assistant means to replace. Where it doesn't say, that is the current one: whoever
+// changes it meanwhile keeps his.
+std::string expected_version(const Call& call) {
+  if (call.arguments.contains("expected_source_hash")) {
+    const Json& hash = call.arguments["expected_source_hash"];
+    return hash.is_string() ? hash.get<std::string>() : projects::no_function;
+  }
+  const Tree tree = call.services.manager->functions(call.project);
+  const std::string name = call.text("name");
+  return tree.settled_manifest().contains(name) ? functions::source_hash(tree.get(name))
+                                                : projects::no_function;
+}
+
+Task<Json> deploy_edge_function(Call& call) {
+  const std::string expected = co_await blocking([&] { return expected_version(call); });
+  Json upload = call.arguments;
+  for (const char* ours : {"project_id", "operation_id", "expected_source_hash"}) upload.erase(ours);
+  if (!upload.contains("entrypoint_path")) upload["entrypoint_path"] = "index.ts";
+  Json function = co_await projects::deploy_function(call.services.manager, call.project, std::move(upload),
+                                                     expected, client_of(call));
+  function["operation_id"] = call.operation.id;
+  co_return function;
+}
+
+Task<Json> delete_edge_function(Call& call) {
+  co_await projects::delete_function(call.services.manager, call.project, call.text("function_slug"),
+                                     call.text("expected_source_hash"), client_of(call));
+  co_return Json{{"deleted", true}};
+}
+
+Task<Json> get_edge_function_status(Call& call) {
+  projects::Manager& manager = *call.services.manager;
+  co_return co_await blocking([&]() -> Json {
+    const bool supported = manager.can_run_functions();
+    const Json addon = manager.addon().status(supported);
+    const functions::Settings settings = manager.functions(call.project).settings();
+    const auto project = manager.get(call.project);
+    const auto route = manager.routes().find(project.hostname);
+    return {{"engine_supported", supported},
+            {"addon_state", addon["state"]},
+            {"runtime_ready", addon["ready"]},
+            {"enabled", settings.enabled},
+            {"runtime_active", route && route->runtime && route->functions_ready && !route->probes},
+            {"settings_revision", settings.revision},
+            {"configuration_revision", project.configuration_revision},
+            {"project_state", record::to_json(project.state)},
+            {"artifact_id", addon["artifactId"]},
+            {"download_bytes", addon["downloadBytes"]},
+            {"installation_instructions",
+             "An administrator installs the optional runtime in Studio > Edge Functions or with the headless "
+             "functions-runtime-import command. MCP project grants cannot install or remove "
+             "installation-wide runtimes."}};
+  });
+}
+
+Task<Json> configure_edge_functions(Call& call) {
+  co_return record::to_json(co_await projects::save_function_settings(
+      call.services.manager, call.project, call.flag("enabled"),
+      call.arguments.at("expected_revision").get<std::uint64_t>(), client_of(call)));
+}
+
+Task<Json> list_edge_function_secrets(Call& call) {
+  co_return co_await blocking([&]() -> Json {
+    const auto project = call.services.manager->registry().get(call.project);
+    Json names = Json::array();
+    for (const auto& [name, value] : call.services.manager->secrets().get(project.credential_ref).functions)
+      names.push_back(name);
+    return {{"names", names}, {"revision", project.configuration_revision}};
+  });
+}
+
+Task<Json> delete_edge_function_secret(Call& call) {
+  co_await projects::save_function_secret(call.services.manager, call.project, call.text("name"), {},
+                                          call.arguments.at("expected_revision").get<std::uint64_t>(),
+                                          client_of(call));
+  co_return Json{{"deleted", true}};
+}
+
+// A deployment that an assistant has begun in this project, as the journal has it.
+Json find_deployment(const Call& call) {
+  const std::string id = call.text("operation_id");
+  const Json operation = call.operation.journal->get(id);
+  if (operation.value("projectId", Json()) != call.project ||
+      operation.value("kind", Json()) != deployment_kind)
+    throw Error("Function operation is outside this project or is not an MCP deployment");
+  return {{"operation_id", id},
+          {"status", operation.value("status", Json())},
+          {"phase", operation.value("phase", Json())},
+          {"error_code", operation.value("errorCode", Json())},
+          {"result", operation.value("result", Json())}};
+}
+
+Task<Json> get_edge_function_operation(Call& call) {
+  co_return co_await blocking([&] { return find_deployment(call); });
+}
+
+Task<Json> cancel_edge_function_operation(Call& call) {
+  const Json deployment = co_await blocking([&] { return find_deployment(call); });
+  co_await client_of(call).check();
+  call.operation.runner->cancel(call.text("operation_id"));
+  co_return deployment;
+}
+
+}  // namespace
+
+std::vector<Tool> function_tools() {
+  const Json text = schema::text(), hash = {{"type", "string"}, {"pattern", "^[a-f0-9]{64}$"}};
+  const Json file = schema::object({{"name", text}, {"content", text}});
+  const Json summary = schema::object({{"id", schema::anything()},
+                                       {"slug", text},
+                                       {"name", text},
+                                       {"status", text},
+                                       {"version", schema::integer(0)},
+                                       {"created_at", schema::anything()},
+                                       {"updated_at", schema::integer(0)},
+                                       {"verify_jwt", schema::boolean()},
+                                       {"entrypoint_path", text},
+                                       {"import_map", schema::boolean()},
+                                       {"import_map_path?", text}});
+  Json with_files = summary, deployed = summary;
+  schema::add(with_files, "files", schema::list(file));
+  schema::add(with_files, "source_hash", hash);
+  schema::add(deployed, "operation_id", schema::uuid());
+  const Json operation = schema::object({{"operation_id", schema::uuid()},
+                                         {"status", schema::nullable(text)},
+                                         {"phase", schema::nullable(text)},
+                                         {"error_code", schema::nullable(text)},
+                                         {"result", schema::anything()}});
+  const Json revision = schema::integer(0), deleted = schema::object({{"deleted", schema::boolean()}});
+  return {
+      {.name = "list_edge_functions",
+       .title = "List edge functions",
+       .group = "functions",
+       .scope = Scope::functions_read,
+       .hints = reads,
+       .description = "List the project's edge functions, without their source.",
+       .output = schema::object({{"functions", schema::list(summary)}}),
+       .run = list_edge_functions},
+      {.name = "get_edge_function",
+       .title = "Read an edge function",
+       .group = "functions",
+       .scope = Scope::functions_read,
+       .hints = reads,
+       .description = "Read an edge function with its files, and the source_hash by which this version is "
+                      "known to later changes.",
+       .input = schema::object({{"function_slug", text}}),
+       .output = with_files,
+       .run = get_edge_function},
+      {.name = "deploy_edge_function",
+       .title = "Deploy an edge function",
+       .group = "functions",
+       .scope = Scope::functions_write,
+       .hints = {.destructive = true, .open_world = true},
+       .description =
+           "Deploy an edge function, or a new version of one: TypeScript for Deno that calls Deno.serve or "
+           "exports a fetch handler by default. Restarts a running project for a moment. If it fails, the "
+           "version before goes on answering. verify_jwt is true unless you say otherwise; turn it off only "
+           "for a function that checks its callers itself. Read its logs with get_logs.",
+       .input = schema::object(
+           {{"name", text},
+            {"files", schema::list(file)},
+            {"entrypoint_path?", schema::text("The file that begins; index.ts unless you say otherwise.")},
+            {"import_map_path?", text},
+            {"verify_jwt?", schema::boolean()},
+            {"expected_source_hash?",
+             schema::described(schema::nullable(hash),
+                               "Of the version to replace; null where there must be none yet.")},
+            {"operation_id?", schema::uuid()}}),
+       .output = deployed,
+       .run = deploy_edge_function,
+       .tracked = true},
+      {.name = "delete_edge_function",
+       .title = "Delete an edge function",
+       .group = "functions",
+       .scope = Scope::functions_write,
+       .hints = {.destructive = true},
+       .description = "Delete an edge function. Restarts a running project for a moment.",
+       .input = schema::object({{"function_slug", text}, {"expected_source_hash", hash}}),
+       .output = deleted,
+       .run = delete_edge_function},
+      {.name = "get_edge_function_status",
+       .title = "See whether edge functions run",
+       .group = "functions",
+       .scope = Scope::functions_read,
+       .hints = reads,
+       .description = "See whether this installation has the runtime that edge functions need, and whether "
+                      "they are on in the project.",
+       .output = schema::object({{"engine_supported", schema::boolean()},
+                                 {"addon_state", text},
+                                 {"runtime_ready", schema::boolean()},
+                                 {"enabled", schema::boolean()},
+                                 {"runtime_active", schema::boolean()},
+                                 {"settings_revision", revision},
+                                 {"configuration_revision", revision},
+                                 {"project_state", text},
+                                 {"artifact_id", text},
+                                 {"download_bytes", revision},
+                                 {"installation_instructions", text}}),
+       .run = get_edge_function_status},
+      {.name = "configure_edge_functions",
+       .title = "Switch edge functions on or off",
+       .group = "functions",
+       .scope = Scope::functions_write,
+       .hints = {.destructive = true},
+       .description = "Switch the project's edge functions on or off. expected_revision is the "
+                      "settings_revision that get_edge_function_status tells. Restarts a running project for "
+                      "a moment.",
+       .input = schema::object({{"enabled", schema::boolean()}, {"expected_revision", revision}}),
+       .output = schema::object(
+           {{"enabled", schema::boolean()}, {"revision", revision}, {"artifactId", schema::nullable(text)}}),
+       .run = configure_edge_functions},
+      {.name = "list_edge_function_secrets",
+       .title = "List function secrets",
+       .group = "functions",
+       .scope = Scope::functions_read,
+       .hints = reads,
+       .description = "List the names of the secrets that the project's functions get. Nobody can read the "
+                      "values here.",
+       .output = schema::object({{"names", schema::list(text)}, {"revision", revision}}),
+       .run = list_edge_function_secrets},
+      {.name = "delete_edge_function_secret",
+       .title = "Delete a function secret",
+       .group = "functions",
+       .scope = Scope::functions_write,
+       .hints = {.destructive = true},
+       .description = "Delete a secret of the project's functions. expected_revision is the revision that "
+                      "list_edge_function_secrets tells. Restarts a running project for a moment.",
+       .input = schema::object({{"name", text}, {"expected_revision", revision}}),
+       .output = deleted,
+       .run = delete_edge_function_secret},
+      {.name = "get_edge_function_operation",
+       .title = "Follow a deployment",
+       .group = "functions",
+       .scope = Scope::functions_read,
+       .hints = reads,
+       .description = "See how far a deployment is that an assistant has begun.",
+       .input = schema::object({{"operation_id", schema::uuid()}}),
+       .output = operation,
+       .run = get_edge_function_operation},
+      {.name = "cancel_edge_function_operation",
+       .title = "Cancel a deployment",
+       .group = "functions",
+       .scope = Scope::functions_write,
+       .hints = {.idempotent = true},
+       .description =
+           "Cancel a deployment that an assistant has begun. Until it counts, the version before is "
+           "put back. Answers at once: get_edge_function_operation tells how it ended.",
+       .input = schema::object({{"operation_id", schema::uuid()}}),
+       .output = operation,
+       .run = cancel_edge_function_operation},
+  };
+}
+
+}  // namespace kivo::mcp

@@ -1,0 +1,304 @@
+// One function: its files, how it is deployed, called and tried, and what it prints.
+import { javascript } from "@codemirror/lang-javascript";
+import type { EditorView } from "@codemirror/view";
+import { useEffect, useRef, useState, type FormEvent } from "react";
+import { Button, Copy, Dialog, Field, Icon, Notice, Reason, Switch, Title } from "../src/parts";
+import { send } from "../src/request";
+import { useView } from "../src/store";
+import { Editor } from "./editor";
+import {
+  cancel,
+  change,
+  deploy,
+  drafts,
+  functions,
+  keep,
+  openDraft,
+  type Draft,
+  type EdgeFunction,
+} from "./function_api";
+import { Choice, Failure, Time } from "./parts";
+import { link, project, replace } from "./place";
+import { ask, signedIn, useAction, useLoaded } from "./tasks";
+
+const language = javascript({ typescript: true });
+
+const phases: Record<string, string> = {
+  preparing_dependencies: "Fetching what the function imports…",
+  activating: "Starting the new version…",
+  committing: "Starting the new version…",
+  rolling_back: "It didn’t work. Putting back the version before…",
+};
+
+// --------------------------------------------------------------------------------------- Its files
+
+function Files({ draft, onChange }: { draft: Draft; onChange: (change: Partial<Draft>) => void }) {
+  const view = useRef<EditorView | null>(null);
+  const [chosen, choose] = useState(draft.entrypoint);
+  const [adding, setAdding] = useState(false);
+  const [name, setName] = useState("");
+  const file = draft.files.find((file) => file.name === chosen) ?? draft.files[0]!;
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    if (!draft.files.some((file) => file.name === name))
+      onChange({ files: [...draft.files, { name, content: "" }] });
+    choose(name);
+    setAdding(false);
+    setName("");
+  };
+  return (
+    <>
+      <div className="tools" role="group" aria-label="Files">
+        {draft.files.map(({ name }) => (
+          <button key={name} className="quiet" aria-pressed={name === file.name} onClick={() => choose(name)}>
+            {name}
+          </button>
+        ))}
+        <button className="quiet" onClick={() => setAdding(true)}>
+          <Icon name="plus" /> Add file…
+        </button>
+        {file.name !== draft.entrypoint && (
+          <button
+            className="quiet"
+            onClick={() => onChange({ files: draft.files.filter((other) => other !== file) })}
+          >
+            Delete {file.name}
+          </button>
+        )}
+      </div>
+      <Editor
+        key={`${draft.opened} ${file.name}`}
+        view={view}
+        label={file.name}
+        text={file.content}
+        language={language}
+        onChange={(content) =>
+          onChange({
+            files: draft.files.map((other) => (other.name === file.name ? { ...other, content } : other)),
+          })
+        }
+        keys={{}}
+      />
+      {adding && (
+        <Dialog title="Add a file" onClose={() => setAdding(false)}>
+          <form onSubmit={add}>
+            <Field
+              label="Name"
+              hint="With its folder, such as lib/mail.ts. Other files import it as “./lib/mail.ts”."
+              value={name}
+              onChange={setName}
+              required
+            />
+            <footer>
+              <button className="primary">Add</button>
+              <button type="button" onClick={() => setAdding(false)}>
+                Cancel
+              </button>
+            </footer>
+          </form>
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+// ------------------------------------------------------------------------------------ Trying it
+
+interface Answer {
+  status: number;
+  text: string;
+  time: number;
+}
+
+function Trial({ name }: { name: string }) {
+  const [method, setMethod] = useState("POST");
+  const [path, setPath] = useState("");
+  const [body, setBody] = useState('{"name":"Ada"}');
+  const [answer, setAnswer] = useState<Answer | null>(null);
+  const { act, busy, failure } = useAction();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    act(async () => {
+      const began = performance.now();
+      const address = `/api/admin/v1/projects/${project}/gateway/functions/v1/${name}/${path.replace(/^\//, "")}`;
+      const more = method === "GET" ? {} : { body, headers: { "content-type": "application/json" } };
+      const response = await signedIn(send(method, address, more));
+      setAnswer({ status: response.status, text: await response.text(), time: performance.now() - began });
+    });
+  };
+  return (
+    <details>
+      <summary>Try it</summary>
+      <form onSubmit={submit}>
+        <Choice
+          label="Method"
+          value={method}
+          options={["GET", "POST", "PUT", "PATCH", "DELETE"].map((name) => [name, name])}
+          onChange={setMethod}
+        />
+        <Field label="Path and query (optional)" value={path} onChange={setPath} />
+        {method !== "GET" && <Field label="Body" lines value={body} onChange={setBody} />}
+        <p className="hint">
+          This calls the function with the project’s service key, which may do everything.
+        </p>
+        <Button busy={busy}>Send</Button>
+      </form>
+      <Failure text={failure} />
+      {answer && (
+        <>
+          <p className="hint" role="status">
+            {answer.status} in {Math.ceil(answer.time)} ms
+          </p>
+          <pre className="whole" tabIndex={0}>
+            {answer.text}
+          </pre>
+        </>
+      )}
+    </details>
+  );
+}
+
+// ---------------------------------------------------------------------------------------- Its log
+
+interface Line {
+  id: string;
+  timestamp: number; // microseconds
+  event_message: string;
+}
+
+function Log({ name, turn }: { name: string; turn: unknown }) {
+  const { value, failure, reload } = useLoaded(
+    () => ask<{ records: Line[] }>("GET", `${functions}/logs?slug=${name}`),
+    [name, turn],
+  );
+  const start = `compute[${name}]: `;
+  return (
+    <details open>
+      <summary>Log</summary>
+      <div className="tools">
+        <button onClick={reload}>Refresh</button>
+      </div>
+      <Failure text={failure} />
+      {value && !value.records.length && <p className="hint">What the function prints appears here.</p>}
+      <ul className="log">
+        {value?.records.map(({ id, timestamp, event_message }) => (
+          <li key={id}>
+            <span className="hint">
+              <Time at={new Date(timestamp / 1000)} />
+            </span>{" "}
+            <code>{event_message.replace(start, "")}</code>
+          </li>
+        ))}
+      </ul>
+    </details>
+  );
+}
+
+// ----------------------------------------------------------------------------------- All of it
+
+function DeleteDialog({ draft, onClose, onDone }: { draft: Draft; onClose: () => void; onDone: () => void }) {
+  const { act, busy, failure } = useAction();
+  const end = async () => {
+    await change("DELETE", `${functions}/${draft.name}`, { expectedSourceHash: draft.hash });
+    keep(draft.name, undefined);
+    onDone();
+    replace(link("functions"));
+  };
+  return (
+    <Dialog title={`Delete “${draft.name}”?`} onClose={onClose}>
+      <p>Programs that call it will get an error. The project restarts, which takes a moment.</p>
+      <Failure text={failure} />
+      <footer>
+        <Button className="danger" busy={busy} onClick={() => act(end)}>
+          Delete
+        </Button>
+        <button onClick={onClose}>Cancel</button>
+      </footer>
+    </Dialog>
+  );
+}
+
+interface PageProps {
+  id: string; // "new", or its name
+  known?: EdgeFunction;
+  onChange: () => void;
+}
+
+export function FunctionPage({ id, known, onChange }: PageProps) {
+  const draft = drafts.use()[id];
+  const [trouble, setTrouble] = useState("");
+  const [phase, setPhase] = useState<[phase: string, operation: string] | null>(null);
+  const [deleting, setDeleting] = useState(false);
+  const [turn, setTurn] = useState(0);
+  const { act, busy, failure, forget } = useAction();
+  const apiUrl = useView().projects?.find((one) => one.id === project)?.apiUrl;
+  useEffect(() => void openDraft(id).catch((error: Error) => setTrouble(error.message)), [id]);
+  if (!draft) return <Failure text={trouble} />;
+
+  const edit = (change: Partial<Draft>) => keep(id, { ...drafts.get()[id]!, ...change, changed: true });
+  const start = () =>
+    act(async () => {
+      try {
+        await deploy(id, (...now) => setPhase(now));
+        onChange();
+        if (id === "new") replace(link("functions", draft.name));
+      } finally {
+        setPhase(null);
+        setTurn((turn) => turn + 1);
+      }
+    });
+  const address = `${apiUrl}/functions/v1/${draft.name}`;
+  return (
+    <>
+      <Title>{id === "new" ? "New function" : draft.name}</Title>
+      {known?.error && (
+        <Notice tone="bad">
+          <Reason text={known.error} />
+        </Notice>
+      )}
+      {id === "new" ? (
+        <Field
+          label="Name"
+          hint="Small letters, digits and hyphens. It’s part of the function’s URL."
+          value={draft.name}
+          onChange={(name) => edit({ name })}
+          pattern="[a-z][a-z0-9\-]*"
+          maxLength={63}
+        />
+      ) : (
+        <div className="tools">
+          <code className="value">{address}</code>
+          <Copy what="URL" text={() => address} />
+        </div>
+      )}
+      <Files draft={draft} onChange={edit} />
+      <Switch
+        label="Callers need a key or a signed-in user’s token"
+        hint="Turn this off only if the function checks its callers itself, as for webhooks."
+        checked={draft.verifyJwt}
+        onChange={(verifyJwt) => edit({ verifyJwt })}
+      />
+      <div className="tools">
+        <Button className="primary" busy={busy} disabled={!draft.name} onClick={start}>
+          Deploy
+        </Button>
+        {phase && <button onClick={() => cancel(phase[1])}>Cancel</button>}
+        {draft.changed && !busy && id !== "new" && (
+          <button onClick={() => act(() => openDraft(id, true))}>Discard changes</button>
+        )}
+        {id !== "new" && (
+          <button disabled={busy} onClick={() => setDeleting(true)}>
+            Delete…
+          </button>
+        )}
+        <span className="hint" role="status">
+          {phase && (phases[phase[0]] ?? "")}
+        </span>
+      </div>
+      <Failure text={failure} onClose={forget} />
+      {id !== "new" && <Trial name={id} />}
+      {(id !== "new" || failure) && draft.name && <Log name={draft.name} turn={turn} />}
+      {deleting && <DeleteDialog draft={draft} onClose={() => setDeleting(false)} onDone={onChange} />}
+    </>
+  );
+}

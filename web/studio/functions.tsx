@@ -1,0 +1,225 @@
+// The project's edge functions, the secrets that they get, and what they run on.
+import { useEffect, useState, type FormEvent } from "react";
+import { Button, Field, Icon, Notice, Title } from "../src/parts";
+import {
+  cancelAddon,
+  change,
+  functions,
+  installAddon,
+  readAddon,
+  readFunctions,
+  removeAddon,
+  type Addon,
+  type Listing,
+} from "./function_api";
+import { FunctionPage } from "./function_page";
+import { Failure, Split, sizeText } from "./parts";
+import { link, project, type SectionProps } from "./place";
+import { ask, useAction, useLoaded } from "./tasks";
+
+const enable = (enabled: boolean, { settings }: Listing) =>
+  change("PUT", functions + "/settings", { enabled, revision: settings.revision });
+
+// ------------------------------------------------------------------------- Before there are any
+
+// One button, for all that is missing.
+function Start({ addon, listing, onDone }: { addon: Addon; listing: Listing; onDone: () => void }) {
+  const [progress, setProgress] = useState<Addon | null>(null);
+  const { act, busy, failure } = useAction();
+  const installed = addon.state === "ready";
+  const start = () =>
+    act(async () => {
+      if (!installed) await installAddon(setProgress);
+      setProgress(null);
+      await enable(true, listing);
+      onDone();
+    });
+  const { receivedBytes = 0, id } = progress?.operation ?? {};
+  return (
+    <div className="page">
+      <Title>Edge Functions</Title>
+      <p>
+        Write functions in TypeScript, and call them at the project’s URL. They run on this computer, apart
+        from your other programs and files.
+      </p>
+      {!addon.engineSupported ? (
+        <Notice>
+          <p>This system doesn’t let Kivo Desktop isolate programs, so functions can’t run here.</p>
+        </Notice>
+      ) : !addon.artifactId ? (
+        <Notice>
+          <p>This copy of Kivo Desktop comes without the runtime that functions need.</p>
+        </Notice>
+      ) : (
+        <>
+          {listing.settings.enabled && installed && (
+            <Notice>
+              <p>Kivo Desktop has a new runtime for functions. Turn them on again to use it.</p>
+            </Notice>
+          )}
+          {addon.state === "incompatible" && (
+            <Notice tone="bad">
+              <p>Files of the functions’ runtime are damaged. Turn functions on again to replace them.</p>
+            </Notice>
+          )}
+          <Failure text={failure} />
+          <div className="tools">
+            <Button className="primary" busy={busy} onClick={start}>
+              Turn on edge functions
+            </Button>
+            {id && <button onClick={() => act(() => cancelAddon(id))}>Cancel</button>}
+          </div>
+          <p className="hint" role="status">
+            {progress?.state === "downloading" && `Copying the runtime: ${sizeText(receivedBytes)}`}
+            {progress?.state === "verifying" && "Checking the runtime…"}
+            {busy && !progress && "Restarting the project…"}
+            {!busy &&
+              `${installed ? "" : `Installs their runtime, Deno (${sizeText(addon.downloadBytes)}). `}The project restarts, which takes a moment.`}
+          </p>
+        </>
+      )}
+    </div>
+  );
+}
+
+// ------------------------------------------------------------------------------ Secrets, settings
+
+interface Secrets {
+  names: string[];
+  revision: number;
+}
+
+function SecretsPage() {
+  const { value, failure, reload } = useLoaded(() => ask<Secrets>("GET", functions + "/secrets"), []);
+  const [name, setName] = useState("");
+  const [secret, setSecret] = useState("");
+  const { act, busy, failure: refusal } = useAction();
+  const save = (more: object) =>
+    act(async () => {
+      await change("PUT", functions + "/secrets", { expectedRevision: value!.revision, ...more });
+      reload();
+    });
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    save({ name, value: secret }).then(() => (setName(""), setSecret("")));
+  };
+  return (
+    <>
+      <Title>Secrets</Title>
+      <p className="hint">
+        Every function of this project gets them: <code>Deno.env.get("NAME")</code>. Saving one restarts the
+        project, which takes a moment.
+      </p>
+      <Failure text={failure || refusal} />
+      <ul className="entries">
+        {value?.names.map((name) => (
+          <li key={name}>
+            <code>{name}</code>
+            <button className="quiet" disabled={busy} onClick={() => save({ name, delete: true })}>
+              Delete {name}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <form onSubmit={submit}>
+        <Field label="Name" value={name} onChange={setName} required pattern="[A-Za-z_][A-Za-z0-9_]*" />
+        <Field
+          label="Value"
+          value={secret}
+          onChange={setSecret}
+          required
+          type="password"
+          autoComplete="new-password"
+        />
+        <Button className="primary" busy={busy || !value}>
+          Save secret
+        </Button>
+      </form>
+    </>
+  );
+}
+
+function SettingsPage({ listing, onDone }: { listing: Listing; onDone: () => void }) {
+  const { act, busy, failure } = useAction();
+  return (
+    <>
+      <Title>Runtime</Title>
+      <p>Functions are on in this project. They run on Deno, which all projects share.</p>
+      <Failure text={failure} />
+      <div className="tools">
+        <Button busy={busy} onClick={() => act(() => enable(false, listing).then(onDone))}>
+          Turn off functions
+        </Button>
+        <Button
+          busy={busy}
+          onClick={() => act(() => enable(false, listing).then(removeAddon).finally(onDone))}
+        >
+          Turn off and remove the runtime
+        </Button>
+      </div>
+      <p className="hint">Your functions stay, and work again once you turn them on.</p>
+    </>
+  );
+}
+
+// ------------------------------------------------------------------------------------- The section
+
+function List({ listing, chosen }: { listing: Listing; chosen: string }) {
+  const entry = (path: string, title: string, note?: string) => (
+    <li key={path}>
+      <a href={link("functions", path)} aria-current={path === chosen ? "page" : undefined}>
+        {title}
+        {note && <span className="hint">{note}</span>}
+      </a>
+    </li>
+  );
+  return (
+    <>
+      <a className="button" href={link("functions", "new")}>
+        <Icon name="plus" /> New function
+      </a>
+      <ul>
+        {listing.functions.map(({ slug, status, error }) =>
+          entry(slug, slug, error || status === "REDEPLOY_REQUIRED" ? "Deploy again" : undefined),
+        )}
+      </ul>
+      <ul>
+        {entry("secrets", "Secrets")}
+        {entry("settings", "Runtime")}
+      </ul>
+    </>
+  );
+}
+
+export default function Functions({ path: [chosen = ""] }: SectionProps) {
+  const { value, failure, reload } = useLoaded(
+    async () => ({ addon: await readAddon(), listing: await readFunctions() }),
+    [project],
+  );
+  useEffect(() => {
+    const again = () => document.hidden || reload();
+    addEventListener("visibilitychange", again); // an assistant may have deployed some
+    return () => removeEventListener("visibilitychange", again);
+  }, []);
+  if (!value) return <Failure text={failure} />;
+  const { addon, listing } = value;
+  if (!listing.ready) return <Start addon={addon} listing={listing} onDone={reload} />;
+  const known = listing.functions.find(({ slug }) => slug === chosen);
+  return (
+    <Split
+      title="Edge Functions"
+      home={link("functions")}
+      chosen={Boolean(chosen)}
+      list={<List listing={listing} chosen={chosen || "new"} />}
+    >
+      <Failure text={failure} />
+      {chosen === "secrets" ? (
+        <SecretsPage />
+      ) : chosen === "settings" ? (
+        <SettingsPage listing={listing} onDone={reload} />
+      ) : (
+        <FunctionPage key={chosen} id={chosen || "new"} known={known} onChange={reload} />
+      )}
+    </Split>
+  );
+}
