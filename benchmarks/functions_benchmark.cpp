@@ -8,6 +8,7 @@
 
 #include "benchmarks/median.h"
 #include "common/error.h"
+#include "common/http/server.h"
 #include "common/process.h"
 #include "core/projects/functions.h"
 #include "tests/studio.h"
@@ -50,6 +51,44 @@ Json source(const std::string& name, Json files) {
 Json file(const std::string& name, const std::string& content) {
   return {{"name", name}, {"content", content}};
 }
+
+// A registry with one package, which has 500 files. Each is kept twice: as it came, and compiled.
+class Registry {
+ public:
+  Registry() {
+    std::string all;
+    for (int i = 0; i < 499; ++i) {
+      const std::string name = "part" + std::to_string(i);
+      add(name + ".ts", "export const " + name + ": number = 1;\n");
+      all += "export * from './" + name + ".ts';\n";
+    }
+    add("mod.ts", all);
+    files_["meta.json"] = R"({"scope":"many","name":"files","latest":"1.0.0","versions":{"1.0.0":{}}})";
+    files_["1.0.0_meta.json"] = json::to_text({{"manifest", manifest_}, {"exports", {{".", "./mod.ts"}}}});
+    http::Listener listener({"127.0.0.1", 0});
+    ::setenv("JSR_URL", ("http://" + listener.address().text() + "/").c_str(), 1);
+    server_.serve(std::move(listener));
+  }
+
+ private:
+  void add(const std::string& name, const std::string& content) {
+    files_["1.0.0/" + name] = content;
+    manifest_["/" + name] = {{"size", content.size()},
+                             {"checksum", "sha256-" + crypto::to_hex(crypto::sha256(content))}};
+  }
+  Task<http::Response> answer(http::Request& request) const {
+    const auto file =
+        files_.find(std::string(request.path().substr(std::string_view("/@many/files/").size())));
+    if (file == files_.end()) co_return http::reply(404);
+    co_return http::reply(200, file->second,
+                          file->first.ends_with(".ts") ? "application/typescript" : "application/json");
+  }
+
+  std::map<std::string, std::string> files_;
+  Json manifest_;
+  Runtime loop_{1};
+  http::Server server_{loop_, [this](http::Request& request) { return answer(request); }};
+};
 
 struct Bench {
   Bench() {
@@ -126,31 +165,23 @@ struct Bench {
 
   // The start of a project leaves its functions asleep.
   void wake() {
-    Json files = Json::array({file("index.ts", "import * as all from './all.ts';\n" + handler + "; all;")});
-    std::string all;
-    for (int i = 0; i < 250; ++i) {
-      files.push_back(
-          file("part" + std::to_string(i) + ".ts", "export const a" + std::to_string(i) + ": number = 1;"));
-      all += "export * from './part" + std::to_string(i) + ".ts';\n";
-    }
-    files.push_back(file("all.ts", all));
-    files.erase(files.begin() + 255, files.end());
-    deploy("large", files);
-    // As many files as a large package has, which the function finds but doesn't read
+    deploy("large", Json::array({file("index.ts",
+                                      "import * as all from 'jsr:@many/files@1.0.0';\n"
+                                      "Deno.serve(() => new Response(String(Object.keys(all).length)))")}));
     const functions::Tree tree = manager.functions(app.id);
     const fs::path prepared = tree.version(tree.manifest()["large"]["generation"]) / ".kivo-deps";
-    std::cout << std::distance(fs::recursive_directory_iterator(prepared), {})
-              << " prepared files and folders" << std::endl;
     std::vector<double> times;
     for (int round = 0; round < 5; ++round) {
       loop.run(manager.stop(app.id));
       loop.run(manager.start(app.id));
       times.push_back(loop.run(time_of_call(app.client, gateway, "/functions/v1/large", headers, 1)));
     }
-    std::cout << "a sleeping function answers after " << long(median(times)) << " ms (under 400 is asked)"
+    std::cout << "a sleeping function with " << std::distance(fs::recursive_directory_iterator(prepared), {})
+              << " prepared files answers after " << long(median(times)) << " ms (under 400 is asked)"
               << std::endl;
   }
 
+  Registry registry;
   studio::Application app;
   Runtime& loop = app.loop;
   projects::Manager& manager = *app.manager;

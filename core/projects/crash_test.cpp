@@ -14,6 +14,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/temporary.h"
+#include "core/projects/functions.h"
 #include "core/projects/manager.h"
 #include "core/projects/password_check.h"
 
@@ -200,6 +201,15 @@ TEST_F(Crash, WhileUpdating) {
   disturb_at_every_step([](Application& application) {
     const std::string id = application.manager->list().front().id;
     application.run(application.manager->update(id, {.name = "New", .database_password = new_password}));
+  });
+}
+
+TEST_F(Crash, WhileSwitchingFunctions) {
+  with_a_project();
+  disturb_at_every_step([](Application& application) {
+    const std::string id = application.manager->list().front().id;
+    const std::uint64_t revision = application.manager->functions(id).settings().revision;
+    application.run(save_function_settings(application.manager, id, false, revision, {}));
   });
 }
 

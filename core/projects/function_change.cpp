@@ -64,11 +64,12 @@ Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, F
   }
   client.report("rolling_back");
   co_await outcome(manager.stop(turn, project));  // it has ended, and what went wrong is known
-  co_await blocking([&] { change.tree.recover(); });
-  if (was_running)
-    if (const auto trouble = co_await outcome(manager.start(turn, project)))
+  const auto trouble = co_await outcome(blocking([&] { change.tree.recover(); }));
+  if (was_running)  // the rest of the project needs no functions, and the next start tries again to undo this
+    if (const auto refusal = co_await outcome(manager.start(turn, project)))
       within("Function deployment failed and previous runtime could not be restored",
-             [&] { throw *trouble; });
+             [&] { throw *refusal; });
+  if (trouble) throw *trouble;
   throw *failure;
 }
 
