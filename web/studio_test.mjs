@@ -242,6 +242,7 @@ test("functions are turned on, written, deployed and called", async () => {
   await press("Deploy");
   await page.getByRole("heading", { name: "hello" }).waitFor({ timeout: 60_000 });
   await press("Copy URL");
+  await see("Copied");
   assert.match(await clipboard(), /^http:.*\/functions\/v1\/hello$/);
   await page.getByText("Try it").click();
   await press("Send");
