@@ -91,6 +91,26 @@ TEST(Client, StreamsBothWaysThroughAProxy) {
   }
 }
 
+TEST(Client, ReadsLargeBodiesInLargePieces) {
+  static auto count_pieces = [](Body body) -> Task<int> {
+    int count = 0;
+    while (!(co_await body.read()).empty()) ++count;
+    co_return count;
+  };
+  const std::string large(4 << 20, 'x');
+  int up = 0;
+  TestServer server([&](Request& request) -> Task<Response> {
+    up = co_await count_pieces(request.body);
+    co_return reply(200, large);
+  });
+  auto ask = [](Address to, std::string body) -> Task<int> {
+    Response response = co_await Client().send(to, {.method = "POST", .body = std::move(body)});
+    co_return co_await count_pieces(response.body);
+  };
+  EXPECT_LT(server.runtime.run(ask(server.address, large)), 1000);
+  EXPECT_LT(up, 1000);
+}
+
 TEST(Client, HoldsBackASenderThatNobodyReads) {
   std::atomic<int> taken = 0;
   TestServer upstream([&](Request&) -> Task<Response> {

@@ -35,7 +35,8 @@ asio::mutable_buffer InputBuffer::space(std::size_t least, std::size_t most) {
   std::size_t used = end_ - begin_;
   if (capacity_ - end_ < least) {
     if (used + least > most) return {};
-    if (capacity_ - used < least) {
+    const bool filled = end_ == capacity_ && capacity_ < most;  // by the last read: there is probably more
+    if (capacity_ - used < least || filled) {
       std::size_t capacity = std::min(most, std::max({used + least, smallest, 2 * capacity_}));
       auto bytes = std::make_unique_for_overwrite<char[]>(capacity);
       if (used) std::memcpy(bytes.get(), bytes_.get() + begin_, used);
