@@ -11,6 +11,7 @@
 #include "common/files.h"
 #include "core/projects/manager.h"
 #include "core/projects/password_check.h"
+#include "core/projects/replacement.h"
 #include "core/records/rules.h"
 
 namespace kivo::projects {
@@ -99,7 +100,29 @@ Task<ProjectView> Manager::create(CreateProject request) {
 }
 
 Task<ProjectView> Manager::create(const Turn& turn, CreateProject request) {
+  const std::string id = co_await add(request, false);
+  if (request.start) co_await start(turn, id);
+  co_return get(id);
+}
+
+Task<std::string> Manager::create_temporary(const Turn& turn, CreateProject request) {
+  const std::string id = co_await add(request, true);
+  if (const auto failure = co_await outcome(start(turn, id))) {
+    co_await outcome(remove(turn, id));
+    throw *failure;
+  }
+  co_return id;
+}
+
+void Manager::keep_temporary(const Turn&, const std::string& id) {
+  Project project = registry_->get(id);
+  project.restoring = false;
+  registry_->save(project);
+}
+
+Task<std::string> Manager::add(const CreateProject& request, bool temporary) {
   Project project = described_by(request);
+  project.restoring = temporary;
   const std::int64_t organization =
       registry_->organization(request.organization_id.value_or(Organization::default_id)).id;
   secrets::Secrets secrets = secrets::make_secrets(records::validate_password(request.database_password));
@@ -125,8 +148,7 @@ Task<ProjectView> Manager::create(const Turn& turn, CreateProject request) {
   }
   put_route(project);
   registry_->set_state(project.id, State::stopped);
-  if (request.start) co_await start(turn, project.id);
-  co_return get(project.id);
+  co_return project.id;
 }
 
 void Manager::refuse_taken_public_url(const Project& project) const {
@@ -151,7 +173,7 @@ Task<ProjectView> Manager::start(std::string project) {
   co_return get(project);
 }
 
-Task<> Manager::start(const Turn&, std::string id) {
+Task<> Manager::start(const Turn&, std::string id, bool on_trial) {
   const Project project = registry_->get(id);
   if (project.state == State::deleting)
     throw Error("Project deletion is pending; retry deleting the project");
@@ -161,7 +183,7 @@ Task<> Manager::start(const Turn&, std::string id) {
 
   power_->forget(id);
   registry_->set_state(id, State::starting);
-  const auto failure = co_await outcome(until(closing_, launch(project)));
+  const auto failure = co_await outcome(until(closing_, launch(project, on_trial)));
   telemetry_->lifecycle("start", !failure);
   if (!failure) co_return;
   if (closing()) {
@@ -173,8 +195,9 @@ Task<> Manager::start(const Turn&, std::string id) {
 }
 
 // Either the project runs, known to the gateway and with a settled state, or nothing of it does.
-Task<> Manager::launch(Project project) {
+Task<> Manager::launch(Project project, bool on_trial) {
   const fs::path directory = registry_->project_directory(project.id);
+  if (!on_trial) co_await blocking([&] { recover_database(directory); });
   require_database(project, directory);
   project.sql_port = database_port(project, registry_->list());
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });

@@ -5,6 +5,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/async/signal.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/print.h"
@@ -101,7 +102,12 @@ void Manager::open_gateway(Runtime& threads) {
 // A project that can't be brought in order keeps its trouble to itself.
 Task<> Manager::recover(const Turn& turn, Project project) {
   const bool unwanted = project.state == State::deleting || project.restoring;
-  const auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
+  auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
+  // Nobody else removes a temporary project, and its runtime may still be ending.
+  for (int tries = 0; trouble && project.restoring && tries < 50; ++tries) {
+    co_await sleep_for(200ms);
+    trouble = co_await outcome(remove(turn, project.id));
+  }
   if (trouble) note_state(project.id, unwanted ? State::deleting : State::error, trouble->message());
 }
 

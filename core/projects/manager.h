@@ -96,7 +96,14 @@ class Manager {
   Task<Turn> turn();
   Task<ProjectView> create(const Turn& turn, CreateProject request);
   Task<ProjectView> update(const Turn& turn, std::string project, UpdateProject request);
-  Task<> start(const Turn& turn, std::string project);
+
+  // A running project for work that needs one. It is removed at the next start of the
+  // application, unless it is kept or removed before.
+  Task<std::string> create_temporary(const Turn& turn, CreateProject request);
+  void keep_temporary(const Turn& turn, const std::string& project);
+
+  // A database on trial is one that the project's own may still take the place of.
+  Task<> start(const Turn& turn, std::string project, bool on_trial = false);
   Task<> stop(const Turn& turn, std::string project);
   Task<> remove(const Turn& turn, std::string project);
 
@@ -131,6 +138,7 @@ class Manager {
  private:
   explicit Manager(ManagerOptions options);
   void open_gateway(Runtime& threads);
+  Task<std::string> add(const CreateProject& request, bool temporary);
   Task<> recover(const Turn& turn, Project project);
   Task<> settle(Project project);
   // For people to see. What happens to the project goes on if it can't be written.
@@ -156,7 +164,7 @@ class Manager {
   void recover_functions(const std::string& project);
   void log_function(const std::string& project, const std::string& function, const std::string& message);
 
-  Task<> launch(Project project);
+  Task<> launch(Project project, bool on_trial);
   Task<> admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
                const std::string& token, const FunctionPlan& functions);
   Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);

@@ -257,6 +257,10 @@ TEST_F(AssistantsTest, EachToolGoesAsFarAsItsCredential) {
       continue;
     }
     EXPECT_EQ(call(one, tool.name, {{"project_id", foreign}}).substr(0, 22), "Invalid tool arguments");
+    if (arguments.contains("branch_id")) {
+      EXPECT_EQ(call(two, tool.name, {{"branch_id", foreign}}), "Installation access is required");
+      continue;
+    }
     arguments["project_id"] = foreign;
     EXPECT_EQ(call(two, tool.name, arguments), "Project is outside the agent grant");
     EXPECT_EQ(post(one, {}, {}, "/mcp?project_ref=" + foreign).json()["error"],

@@ -15,13 +15,16 @@ const std::string_view migration_start =
     "alter table voveraze_migrations.schema_migrations add column if not exists name text; "
     "alter table voveraze_migrations.schema_migrations add column if not exists statements text[]; ";
 
-std::string migration_sql(const std::string& query, const std::string& name) {
+void check_migration(const std::string& query, const std::string& name) {
   if (query.size() > 1 << 20) throw Error("Migration exceeds 1 MiB", "too_large");
   const auto kinds = statement_kinds(query);
   if (kinds.empty() || std::find(kinds.begin(), kinds.end(), "TransactionStmt") != kinds.end())
     throw Error("Migration must contain SQL without transaction control statements");
   if (name.find('\0') != name.npos) throw Error("A migration's name must not contain a zero byte");
+}
 
+std::string migration_sql(const std::string& query, const std::string& name) {
+  check_migration(query, name);
   // Quoted by words that nobody can know before.
   std::string tag = new_uuid();
   std::erase(tag, '-');

@@ -15,6 +15,9 @@ constexpr const char* list_migrations_sql =
 // for what is no SQL, and for what would end the transaction. Takes its time: call it on the blocking pool.
 std::string migration_sql(const std::string& query, const std::string& name);
 
+// Throws for what migration_sql() would refuse.
+void check_migration(const std::string& query, const std::string& name);
+
 // What stands before the migration's own text: errors count their positions from there.
 extern const std::string_view migration_start;
 

@@ -1,14 +1,23 @@
-// Which projects are branches of which others.
+// Which projects are branches of which others, and what they began with.
 #pragma once
 
 #include <filesystem>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "common/async/lock.h"
+#include "common/json.h"
 #include "common/sqlite.h"
 
 namespace kivo::mcp {
+
+// A branch's document is what assistants see. Its base is the part of its history that it has from its
+// parent.
+struct Branch {
+  Json document, base;
+};
 
 class Branches {
  public:
@@ -17,10 +26,28 @@ class Branches {
 
   // The project that this one was branched from; none for one that stands by itself.
   std::optional<std::string> parent(const std::string& project);
+  std::vector<Json> children(const std::string& project);  // their documents
+
+  Branch get(const std::string& id);  // throws "Branch not found"
+  void save(const Branch& branch);
+  void remove(const std::string& id);
+
+  // The versions of functions that both had last, by name.
+  Json function_base(const std::string& id);
+  void save_function_base(const std::string& id, const Json& base);
+
+  // A database that the branch is about to get, and its base then. Whether it got it shows in its history.
+  void expect(const std::string& id, const Json& history, const Json& base);
+  void settle(const std::string& id, const Json& history);  // the one that it has
+
+  // Branches change one after another.
+  Task<ReadWriteLock::Guard> turn() { co_return co_await lock_.write(); }
 
  private:
+  Json read(const std::string& sql, const std::string& id, const char* missing);
   std::mutex mutex_;
   SQLite::Database database_;
+  ReadWriteLock lock_;
 };
 
 }  // namespace kivo::mcp

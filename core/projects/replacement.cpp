@@ -1,0 +1,84 @@
+#include "core/projects/replacement.h"
+
+#include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/error.h"
+#include "common/files.h"
+
+namespace kivo::projects {
+namespace fs = std::filesystem;
+namespace {
+
+// What lies in a project's folder while its database changes.
+struct Places {
+  fs::path directory,
+      database = directory / "postgres", before = directory / "postgres-before-replacement",
+      marker = directory / "database-replacement.pending";  // as long as `before` may have to come back
+};
+
+void swap(const Places& target, const fs::path& next) {
+  files::atomic_write(target.marker, "1");
+  fs::rename(target.database, target.before);
+  try {
+    fs::rename(next, target.database);
+    files::flush_directory(target.directory);
+  } catch (...) {
+    recover_database(target.directory);
+    throw;
+  }
+}
+
+void finish(const Places& target) {
+  fs::remove(target.marker);
+  files::flush_directory(target.directory);
+  fs::remove_all(target.before);
+}
+
+bool is_settled(State state) { return state == State::running || state == State::stopped; }
+
+}  // namespace
+
+void recover_database(const fs::path& directory) {
+  const Places places{directory};
+  if (fs::exists(places.marker)) {
+    if (fs::exists(places.before)) {
+      fs::remove_all(places.database);
+      fs::rename(places.before, places.database);
+      files::flush_directory(directory);
+    }
+    fs::remove(places.marker);
+  } else if (fs::is_directory(places.before)) {
+    fs::remove_all(places.before);
+  }
+}
+
+Task<> replace_database(std::shared_ptr<Manager> manager, std::string target, std::string source) {
+  if (target == source) throw Error("Cannot replace a database with itself");
+  const auto turn = co_await manager->turn();
+  const State before = manager->registry().get(target).state;
+  if (!is_settled(before) || !is_settled(manager->registry().get(source).state))
+    throw Error("Projects must be stable before database replacement");
+  co_await manager->stop(turn, target);
+  co_await manager->stop(turn, source);
+  const Places places{manager->registry().project_directory(target)};
+  const fs::path next = manager->registry().project_directory(source) / "postgres";
+  co_await blocking([&] {
+    recover_database(places.directory);
+    if (!fs::is_directory(next)) throw Error("Invalid database replacement state");
+    swap(places, next);
+  });
+
+  // The new database knows another password: the start sets the project's own.
+  if (const auto failure = co_await outcome(manager->start(turn, target, true))) {
+    co_await outcome(manager->stop(turn, target));
+    co_await blocking([&] { recover_database(places.directory); });
+    if (before == State::running)
+      if (const auto worse = co_await outcome(manager->start(turn, target)))
+        within("Could not restart the original database after replacement failed", [&] { throw *worse; });
+    within("Database replacement failed; previous database restored", [&] { throw *failure; });
+  }
+  co_await blocking([&] { finish(places); });
+  if (before == State::stopped) co_await manager->stop(turn, target);
+}
+
+}  // namespace kivo::projects

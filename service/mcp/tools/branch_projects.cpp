@@ -1,0 +1,188 @@
+#include "service/mcp/tools/branch_projects.h"
+
+#include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/error.h"
+#include "common/sql.h"
+#include "core/functions/source.h"
+#include "core/projects/functions.h"
+
+namespace kivo::mcp {
+namespace {
+
+const std::string history_sql =
+    "select coalesce(jsonb_agg(jsonb_build_object('version',version,'name',name,'statements',statements)"
+    " order by version),'[]') from voveraze_migrations.schema_migrations";
+
+// One row for each thing that a schema holds, of which all together make the fingerprint.
+const std::string fingerprint_sql = R"sql(
+with namespaces as (
+  select oid, nspname from pg_catalog.pg_namespace where nspname not like 'pg\_%' and nspname not in
+    ('information_schema','auth','storage','realtime','_realtime','voveraze_migrations','voveraze_functions','extensions',
+     'graphql','graphql_public','vault','net','cron','pgsodium','pgsodium_masks')),
+objects as (
+  select jsonb_build_array('namespace',nspname) as objects from namespaces
+  union all select jsonb_build_array('relation',nspname,relname,relkind,relrowsecurity,relforcerowsecurity,reloptions,relacl)
+    from pg_class c join namespaces n on n.oid=relnamespace where relkind in ('r','p','v','m','S')
+  union all select jsonb_build_array('column',nspname,relname,attnum,attname,format_type(atttypid,atttypmod),attnotnull,
+      attidentity,attgenerated,pg_get_expr(adbin,adrelid))
+    from pg_attribute a join pg_class c on c.oid=attrelid join namespaces n on n.oid=relnamespace
+      left join pg_attrdef d on adrelid=attrelid and adnum=attnum
+    where attnum>0 and not attisdropped and relkind in ('r','p','v','m')
+  union all select jsonb_build_array('constraint',nspname,relname,conname,pg_get_constraintdef(o.oid))
+    from pg_constraint o join pg_class c on c.oid=conrelid join namespaces n on n.oid=relnamespace
+  union all select jsonb_build_array('policy',schemaname,tablename,policyname,permissive,roles,cmd,qual,with_check)
+    from pg_policies where schemaname in (select nspname from namespaces)
+  union all select jsonb_build_array('index',schemaname,tablename,indexname,indexdef)
+    from pg_indexes where schemaname in (select nspname from namespaces)
+  union all select jsonb_build_array('function',nspname,proname,pg_get_function_identity_arguments(p.oid),
+      pg_get_functiondef(p.oid),proacl)
+    from pg_proc p join namespaces n on n.oid=pronamespace where prokind in ('f','p')
+      and not exists (select from pg_depend where classid='pg_proc'::regclass and objid=p.oid and deptype='e')
+  union all select jsonb_build_array('view',nspname,relname,pg_get_viewdef(c.oid,true))
+    from pg_class c join namespaces n on n.oid=relnamespace where relkind in ('v','m')
+  union all select jsonb_build_array('enum',nspname,typname,enumsortorder,enumlabel)
+    from pg_enum e join pg_type t on t.oid=enumtypid join namespaces n on n.oid=typnamespace
+  union all select jsonb_build_array('trigger',nspname,relname,tgname,pg_get_triggerdef(t.oid))
+    from pg_trigger t join pg_class c on c.oid=tgrelid join pg_namespace n on n.oid=relnamespace where not tgisinternal
+      and not exists (select from pg_depend where classid='pg_trigger'::regclass and objid=t.oid and deptype='e')
+  union all select jsonb_build_array('sequence',schemaname,sequencename,data_type::text,start_value,min_value,max_value,
+      increment_by,cycle,cache_size)
+    from pg_sequences where schemaname in (select nspname from namespaces))
+select md5(coalesce(jsonb_agg(objects order by objects::text)::text,'')) from objects)sql";
+
+constexpr char moved[] = "Parent changed or has unrecorded schema changes; operation aborted";
+
+std::string guard(const BranchProjects::Expected& expected) {
+  return "do $guard$ begin if (" + history_sql + ") <> " + sql::literal(json::to_text(expected.history)) +
+         "::jsonb or (" + fingerprint_sql + ") <> " + sql::literal(expected.fingerprint) +
+         " then raise exception '" + moved + "'; end if; end $guard$;\n";
+}
+
+// The columns of a row, as the database's protocol has them.
+std::string first_value(std::string_view row) {
+  const auto number = [&](size_t at, size_t size) {
+    std::uint32_t value = 0;
+    for (const unsigned char byte : row.substr(at, size)) value = value << 8 | byte;
+    return value;
+  };
+  const std::uint32_t size = row.size() < 6 || !number(0, 2) ? 0 : number(2, 4);
+  return size == UINT32_MAX ? "" : std::string(row.substr(std::min<size_t>(6, row.size()), size));
+}
+
+constexpr size_t largest_answer = 64 << 20;
+
+}  // namespace
+
+Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
+  projects::Manager& manager = *services_.manager;
+  const projects::Project project = manager.registry().get(id);
+  if (project.state != projects::State::running)
+    throw Error("Start the project and its branch first", "not_running");
+  const auto secrets = co_await blocking([&] { return manager.secrets().get(project.credential_ref); });
+  const auto session =
+      co_await projects::DatabaseSession::open({.port = project.sql_port,
+                                                .password = secrets.password,
+                                                .settings = "-c standard_conforming_strings=on"});
+  co_await session->begin(text);
+  std::string value;
+  std::optional<projects::DatabaseError> refusal;
+  while (true) {
+    const auto message = session->arrived();
+    if (!message) {
+      co_await session->read(largest_answer);
+      continue;
+    }
+    if (message->type == 'D') value = first_value(message->content);
+    if (message->type == 'E') refusal = projects::DatabaseSession::error(*message);
+    if (message->type == 'Z' || (refusal && refusal->ends_session())) break;
+  }
+  if (refusal) throw *refusal;
+  co_return value;
+}
+
+Task<Json> BranchProjects::history(std::string project) const {
+  try {
+    co_return json::parse(co_await ask(project, history_sql));
+  } catch (const projects::DatabaseError& error) {
+    if (error.code() != "42P01" && error.code() != "3F000") throw;  // there never was a migration
+  }
+  co_return Json::array();
+}
+
+Task<std::string> BranchProjects::fingerprint(std::string project) const {
+  co_return co_await ask(std::move(project), fingerprint_sql);
+}
+
+Task<> BranchProjects::apply(std::string project, Json migrations, std::optional<Expected> expected) const {
+  const std::string script = co_await blocking([&] { return replay(migrations); });
+  co_await ask(
+      std::move(project),
+      "begin; select pg_advisory_xact_lock(675820105); create schema if not exists voveraze_migrations;"
+      " create table if not exists voveraze_migrations.schema_migrations(version text primary key,name text,"
+      "statements text[]);\n" +
+          (expected ? guard(*expected) : "") + script + "commit;");
+}
+
+Task<std::string> BranchProjects::create(std::string parent, std::string name, Json history) const {
+  projects::Manager& manager = *services_.manager;
+  const std::int64_t organization = manager.get(parent).organization_id;
+  std::string project;
+  {
+    const auto turn = co_await manager.turn();
+    project = co_await manager.create_temporary(turn, {.organization_id = organization,
+                                                       .public_api_url = {},
+                                                       .auth = {},
+                                                       .name = std::move(name),
+                                                       .database_password = secrets::random_secret()});
+  }
+  const auto failure = co_await outcome(apply(project, std::move(history)));
+  if (!failure) co_return project;
+  co_await outcome(remove(project));
+  within("Branch migration replay failed", [&] { throw *failure; });
+  throw *failure;
+}
+
+Task<> BranchProjects::remove(std::string project) const {
+  co_await services_.manager->remove(std::move(project));
+}
+
+Task<Json> BranchProjects::functions(std::string project) const {
+  co_return co_await blocking([&] {
+    const functions::Tree tree = services_.manager->functions(project);
+    Json versions = Json::object();
+    for (const Json& function : tree.list()) {
+      if (!function.is_object() || !function.value("slug", Json()).is_string())
+        throw Error("Invalid function slug");
+      const std::string name = function["slug"];
+      versions[name] = functions::source_hash(tree.get(name));
+    }
+    return versions;
+  });
+}
+
+Task<> BranchProjects::copy_functions(Copy copy) const {
+  const std::shared_ptr<projects::Manager> manager = services_.manager;
+  const Json all = co_await blocking([&] { return manager->functions(copy.from).list(); });
+  if (!all.empty() && copy.to_versions.empty()) {
+    const auto [source, target] = co_await blocking([&] {
+      return std::pair(manager->functions(copy.from).settings(), manager->functions(copy.to).settings());
+    });
+    if (source.enabled && !target.enabled)
+      co_await projects::save_function_settings(manager, copy.to, true, target.revision, {});
+  }
+  for (const Json& listed : all) {
+    const std::string name = listed.at("slug");
+    if (copy.names && std::ranges::find(*copy.names, name) == copy.names->end()) continue;
+    Json function = co_await blocking([&] { return manager->functions(copy.from).get(name); });
+    if (copy.from_versions.value(name, Json()) != functions::source_hash(function))
+      throw Error("Function source changed during branch operation");
+    function["name"] = name;
+    const Json before = copy.to_versions.value(name, Json());
+    co_await projects::deploy_function(
+        manager, copy.to, std::move(function),
+        before.is_string() ? std::optional(before.get<std::string>()) : std::nullopt, {});
+  }
+}
+
+}  // namespace kivo::mcp

@@ -1,0 +1,44 @@
+// What branches need of projects: their histories, whether two have the same schema, and changes that hold
+// whole or not at all.
+#pragma once
+
+#include "service/mcp/tools/branch_history.h"
+#include "service/mcp/tools/services.h"
+
+namespace kivo::mcp {
+
+class BranchProjects {
+ public:
+  explicit BranchProjects(const Services& services) : services_(services) {}
+
+  Task<Json> history(std::string project) const;
+  Task<std::string> fingerprint(std::string project) const;  // of all that its own schemas hold
+
+  // Repeats migrations in a project, together with their records. With an expectation, it refuses a project
+  // that has changed meanwhile.
+  struct Expected {
+    Json history;
+    std::string fingerprint;
+  };
+  Task<> apply(std::string project, Json migrations, std::optional<Expected> expected = {}) const;
+
+  // A temporary project beside the parent, whose database has this history.
+  Task<std::string> create(std::string parent, std::string name, Json history) const;
+  Task<> remove(std::string project) const;
+
+  Task<Json> functions(std::string project) const;  // their versions, by name
+
+  // Takes functions over, as long as both sides are as the caller saw them.
+  struct Copy {
+    std::string from, to;
+    std::optional<std::vector<std::string>> names = {};  // none: all
+    Json from_versions, to_versions;
+  };
+  Task<> copy_functions(Copy copy) const;
+
+ private:
+  Task<std::string> ask(std::string project, std::string sql) const;  // the last value of the answer
+  const Services& services_;
+};
+
+}  // namespace kivo::mcp

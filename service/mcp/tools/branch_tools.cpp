@@ -1,0 +1,352 @@
+// Copies of a project to try changes on, which then go back into it.
+#include <algorithm>
+#include <set>
+
+#include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/clock.h"
+#include "common/error.h"
+#include "core/projects/replacement.h"
+#include "service/mcp/tools/account_tools.h"
+#include "service/mcp/tools/branch_projects.h"
+#include "service/mcp/tools/tool.h"
+
+namespace kivo::mcp {
+namespace {
+
+// ------------------------------------------------------------------------------------------ Beginning and
+// ending
+
+Task<Json> list_branches(Call& call) {
+  co_return Json{
+      {"branches", co_await blocking([&] { return call.services.branches.children(call.project); })}};
+}
+
+Task<> set_status(Branches& branches, Branch& branch, const char* status) {
+  branch.document["status"] = status;
+  co_await blocking([&] { branches.save(branch); });
+}
+
+Task<Json> create_branch(Call& call) {
+  Branches& branches = call.services.branches;
+  const auto order = co_await branches.turn();
+  const BranchProjects projects(call.services);
+  const std::string parent = call.project;
+  if (call.text("confirm_cost_id") != cost_id("branch")) throw Error("Cost confirmation does not match");
+
+  const Json functions = co_await projects.functions(parent), history = co_await projects.history(parent);
+  const std::string schema = co_await projects.fingerprint(parent);
+  const std::string name = call.arguments.value("name", "develop");
+  const std::string id = co_await projects.create(parent, name, history);
+
+  // A parent with things that its migrations don't make can't be copied by them.
+  const auto same = [](const BranchProjects& projects, std::string id, std::string parent, Json history,
+                       std::string schema) -> Task<> {
+    if (co_await projects.fingerprint(id) != schema || co_await projects.history(parent) != history ||
+        co_await projects.fingerprint(parent) != schema)
+      throw Error(
+          "Parent schema differs from its migrations or changed during branching. Record a complete "
+          "migration "
+          "baseline and retry.");
+  };
+  if (const auto failure = co_await outcome(same(projects, id, parent, history, schema))) {
+    co_await projects.remove(id);
+    throw *failure;
+  }
+  const std::string now = time_text(unix_seconds());
+  Branch branch{{{"id", id},
+                 {"name", name},
+                 {"project_ref", id},
+                 {"parent_project_ref", parent},
+                 {"is_default", false},
+                 {"persistent", true},
+                 {"status", "MIGRATIONS_PASSED"},
+                 {"created_at", now},
+                 {"updated_at", now}},
+                history};
+  co_await blocking([&] {
+    branches.save(branch);
+    branches.save_function_base(id, functions);
+  });
+  {
+    const auto turn = co_await call.services.manager->turn();
+    call.services.manager->keep_temporary(turn, id);
+  }
+  if (const auto failure = co_await outcome(projects.copy_functions(
+          {.from = parent, .to = id, .from_versions = functions, .to_versions = Json::object()}))) {
+    co_await set_status(branches, branch, "FUNCTIONS_FAILED");
+    throw *failure;
+  }
+  if (co_await projects.functions(parent) != functions)
+    throw Error("Parent functions changed during branch creation; recreate the branch");
+  co_await set_status(branches, branch, "FUNCTIONS_DEPLOYED");
+  co_return branch.document;
+}
+
+Task<Json> delete_branch(Call& call) {
+  Branches& branches = call.services.branches;
+  const auto order = co_await branches.turn();
+  const std::string id = call.text("branch_id");
+  const bool has_children = co_await blocking([&] {
+    branches.get(id);
+    return !branches.children(id).empty();
+  });
+  if (has_children) throw Error("Delete this branch's child branches first");
+  // A person may have deleted its project before.
+  if (call.services.manager->registry().has(id)) co_await call.services.manager->remove(id);
+  co_await blocking([&] { branches.remove(id); });
+  co_return success;
+}
+
+// ------------------------------------------------------------------------------------------ Between the two
+
+// Both sides of a branch, as they are now.
+struct Sides {
+  std::string branch, parent;
+  Branch stored;
+  Json branch_history, parent_history, own;  // the last: what the branch has beyond its base
+  Json branch_functions, parent_functions;
+  std::vector<std::string> from_branch = {}, from_parent = {};  // functions that one has changed
+};
+
+Task<Sides> load(Call& call, const BranchProjects& projects) {
+  Branches& branches = call.services.branches;
+  Sides sides{.branch = call.text("branch_id")};
+  sides.stored = co_await blocking([&] { return branches.get(sides.branch); });
+  if (!sides.stored.document.value("parent_project_ref", Json()).is_string())
+    throw Error("Invalid branch ancestry");
+  sides.parent = sides.stored.document["parent_project_ref"];
+  call.services.manager->get(sides.parent);
+  call.services.manager->get(sides.branch);
+  sides.branch_history = co_await projects.history(sides.branch);
+  sides.parent_history = co_await projects.history(sides.parent);
+  sides.stored = co_await blocking([&] {
+    branches.settle(sides.branch, sides.branch_history);
+    return branches.get(sides.branch);
+  });
+  if (!is_prefix(sides.branch_history, sides.stored.base))
+    throw Error("Branch migration history diverged from its recorded ancestry");
+  sides.own = tail(sides.branch_history, sides.stored.base.size());
+  sides.parent_functions = co_await projects.functions(sides.parent);
+  sides.branch_functions = co_await projects.functions(sides.branch);
+  co_return sides;
+}
+
+// Finds which functions go which way, and refuses where that isn't clear.
+void compare_functions(Sides& sides, const Json& before) {
+  std::set<std::string> names;
+  for (const Json* versions :
+       std::initializer_list<const Json*>{&before, &sides.parent_functions, &sides.branch_functions})
+    for (const auto& [name, version] : versions->items()) names.insert(name);
+  for (const std::string& name : names) {
+    const Json old = before.value(name, Json()), parent = sides.parent_functions.value(name, Json()),
+               branch = sides.branch_functions.value(name, Json());
+    if (branch == old) {
+      if (parent == old) continue;
+      if (parent.is_null()) throw Error("Parent function deletion requires explicit resolution");
+      sides.from_parent.push_back(name);
+    } else if (parent == old || parent == branch) {
+      if (branch.is_null()) throw Error("Function deletion must be resolved explicitly before merge");
+      sides.from_branch.push_back(name);
+    } else {
+      throw Error("Function " + name +
+                  " changed in both parent and branch; resolve its source before merging or rebasing");
+    }
+  }
+}
+
+Json finish(const Call& call, const Sides& sides, const char* operation) {
+  call.services.manager->telemetry().logs().record(sides.parent, "branch", "Branch operation completed",
+                                                   {{"operation", operation}, {"branch_id", sides.branch}});
+  return success;
+}
+
+// The fingerprints that the base has, and that it has with the branch's own migrations.
+struct Proof {
+  std::string before, after;
+};
+Task<Proof> prove(const BranchProjects& projects, const Sides& sides) {
+  const std::string trial = co_await projects.create(sides.parent, "Merge verification", sides.stored.base);
+  Proof proof;
+  const auto steps = [](const BranchProjects& projects, const Sides& sides, std::string trial,
+                        Proof& proof) -> Task<> {
+    proof.before = co_await projects.fingerprint(trial);
+    co_await projects.apply(trial, sides.own);
+    proof.after = co_await projects.fingerprint(trial);
+    if (proof.after != co_await projects.fingerprint(sides.branch))
+      throw Error("Branch has unrecorded schema changes; create migrations before merging");
+  };
+  const auto failure = co_await outcome(steps(projects, sides, trial, proof));
+  co_await projects.remove(trial);
+  if (failure) throw *failure;
+  co_return proof;
+}
+
+Task<Json> merge_branch(Call& call) {
+  Branches& branches = call.services.branches;
+  const auto order = co_await branches.turn();
+  const BranchProjects projects(call.services);
+  Sides sides = co_await load(call, projects);
+  compare_functions(sides, co_await blocking([&] { return branches.function_base(sides.branch); }));
+  const bool merged = sides.parent_history == sides.branch_history;
+  if (!merged && sides.parent_history != sides.stored.base)
+    throw Error("Parent migrations changed; rebase the branch before merging");
+
+  const Proof proof = co_await prove(projects, sides);
+  co_await projects.apply(
+      sides.parent, merged ? Json::array() : sides.own,
+      BranchProjects::Expected{sides.parent_history, merged ? proof.after : proof.before});
+  sides.stored.base = sides.branch_history;
+  if (const auto failure =
+          co_await outcome(projects.copy_functions({.from = sides.branch,
+                                                    .to = sides.parent,
+                                                    .names = sides.from_branch,
+                                                    .from_versions = sides.branch_functions,
+                                                    .to_versions = sides.parent_functions}))) {
+    co_await set_status(branches, sides.stored, "FUNCTIONS_FAILED");
+    within("Migrations merged; function propagation failed", [&] { throw *failure; });
+  }
+  co_await projects.copy_functions({.from = sides.parent,
+                                    .to = sides.branch,
+                                    .names = sides.from_parent,
+                                    .from_versions = sides.parent_functions,
+                                    .to_versions = sides.branch_functions});
+  const Json functions = co_await projects.functions(sides.parent);
+  co_await blocking([&] {
+    branches.save(sides.stored);
+    branches.save_function_base(sides.branch, functions);
+  });
+  co_return finish(call, sides, "merge_branch");
+}
+
+// Gives the branch a database with this history.
+Task<> rebuild(Call& call, const BranchProjects& projects, Sides& sides, Json history) {
+  Branches& branches = call.services.branches;
+  if (is_prefix(history, sides.parent_history)) {
+    sides.stored.base = sides.parent_history;
+  } else {
+    Json base = Json::array();
+    for (const Json& migration : history)
+      if (std::find(sides.stored.base.begin(), sides.stored.base.end(), migration) != sides.stored.base.end())
+        base.push_back(migration);
+    sides.stored.base = std::move(base);
+  }
+  const std::string next = co_await projects.create(sides.parent, "Branch replacement", history);
+  // From here on, whichever database the branch has tells which base holds.
+  co_await blocking([&] { branches.expect(sides.branch, history, sides.stored.base); });
+  const auto failure =
+      co_await outcome(projects::replace_database(call.services.manager, sides.branch, next));
+  const auto trouble = co_await outcome(projects.remove(next));
+  if (failure) throw *failure;
+  if (trouble) throw *trouble;
+  co_await blocking([&] { branches.settle(sides.branch, history); });
+}
+
+void require_ancestry(const Sides& sides) {
+  if (!is_prefix(sides.parent_history, sides.stored.base))
+    throw Error("Parent history diverged; automatic rebase/reset is unsafe");
+}
+
+Task<Json> rebase_branch(Call& call) {
+  Branches& branches = call.services.branches;
+  const auto order = co_await branches.turn();
+  const BranchProjects projects(call.services);
+  Sides sides = co_await load(call, projects);
+  compare_functions(sides, co_await blocking([&] { return branches.function_base(sides.branch); }));
+  require_ancestry(sides);
+  for (const Json& own : sides.own)
+    for (const Json& other : sides.parent_history)
+      if (own.at("version") == other.at("version")) throw Error("Migration version conflict");
+  co_await rebuild(call, projects, sides, appended(sides.parent_history, sides.own));
+  co_await projects.copy_functions({.from = sides.parent,
+                                    .to = sides.branch,
+                                    .names = sides.from_parent,
+                                    .from_versions = sides.parent_functions,
+                                    .to_versions = sides.branch_functions});
+  co_await blocking([&] { branches.save_function_base(sides.branch, sides.parent_functions); });
+  co_return finish(call, sides, "rebase_branch");
+}
+
+Task<Json> reset_branch(Call& call) {
+  const auto order = co_await call.services.branches.turn();
+  const BranchProjects projects(call.services);
+  Sides sides = co_await load(call, projects);
+  require_ancestry(sides);
+  Json history = sides.parent_history;
+  if (call.arguments.contains("migration_version")) {
+    const auto last =
+        std::find_if(sides.branch_history.begin(), sides.branch_history.end(), [&](const Json& migration) {
+          return migration.at("version") == call.arguments["migration_version"];
+        });
+    if (last == sides.branch_history.end()) throw Error("Migration version not found");
+    history = Json::array();
+    for (auto at = sides.branch_history.begin(); at != last + 1; ++at) history.push_back(*at);
+  }
+  co_await rebuild(call, projects, sides, std::move(history));
+  co_return finish(call, sides, "reset_branch");
+}
+
+// A tool that changes the branch which its argument names.
+Tool changes(const char* name, const char* title, const char* description, Task<Json> (*run)(Call&)) {
+  return {.name = name,
+          .title = title,
+          .group = "branching",
+          .scope = Scope::branches_write,
+          .hints = {.destructive = true},
+          .description = description,
+          .project = "",
+          .input = schema::object({{"branch_id", schema::text()}}),
+          .output = success_schema,
+          .run = run};
+}
+
+}  // namespace
+
+std::vector<Tool> branch_tools() {
+  const Json document = schema::object(
+      {{"id", schema::text()},
+       {"name", schema::text()},
+       {"project_ref", schema::text()},
+       {"parent_project_ref", schema::text()},
+       {"is_default", schema::boolean()},
+       {"persistent", schema::boolean()},
+       {"status", schema::choice({"CREATING_PROJECT", "RUNNING_MIGRATIONS", "MIGRATIONS_PASSED",
+                                  "MIGRATIONS_FAILED", "FUNCTIONS_DEPLOYED", "FUNCTIONS_FAILED"})},
+       {"created_at", schema::text()},
+       {"updated_at", schema::text()}});
+  Tool reset = changes(
+      "reset_branch", "Reset branch",
+      "Give a branch the database that its parent's migrations make, or that its own make up to a version. "
+      "Data and later migrations of the branch are lost.",
+      reset_branch);
+  reset.input = schema::object({{"branch_id", schema::text()}, {"migration_version?", schema::text()}});
+  return {
+      {.name = "create_branch",
+       .title = "Create branch",
+       .group = "branching",
+       .scope = Scope::branches_write,
+       .description = "Create a development copy of a local project from its migrations, without its data. "
+                      "Use the returned "
+                      "project_ref to work on it. Confirm the cost of a branch first.",
+       .input = schema::object({{"name?", schema::text()}, {"confirm_cost_id", schema::text()}}),
+       .output = document,
+       .run = create_branch},
+      {.name = "list_branches",
+       .title = "List branches",
+       .group = "branching",
+       .scope = Scope::branches_read,
+       .hints = reads,
+       .description = "List the branches of a project.",
+       .output = schema::object({{"branches", schema::list(document)}}),
+       .run = list_branches},
+      changes("delete_branch", "Delete branch", "Delete a branch with its database.", delete_branch),
+      changes("merge_branch", "Merge branch",
+              "Apply a branch's new migrations to its parent, and take its changed edge functions over.",
+              merge_branch),
+      changes("rebase_branch", "Rebase branch",
+              "Make a branch anew from its parent's migrations, with its own behind them. Its data is lost.",
+              rebase_branch),
+      std::move(reset)};
+}
+
+}  // namespace kivo::mcp

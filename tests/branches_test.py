@@ -1,0 +1,111 @@
+#!/usr/bin/python3 -u
+"""Branches a project as an assistant does, and kills the application on the way. The environment names both programs:
+KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
+import json, os, signal, socket, threading, time, unittest, urllib.request
+from backups_test import Application, password
+
+scopes = "database_read database_write branches_read branches_write project_read".split()
+
+
+class Branches(unittest.TestCase):
+    def setUp(self):
+        self.application = Application()
+        self.addCleanup(self.application.folder.cleanup)
+        self.addCleanup(lambda: self.application.process.poll() is None and self.application.end())
+        self.project = self.application.do("POST", "projects", {"name": "Shop", "databasePassword": password})["id"]
+        with socket.create_server(("127.0.0.1", 0)) as free: self.port = free.getsockname()[1]
+        self.application.ask("PUT", "mcp", {"enabled": True, "port": self.port})
+        self.connect()
+
+    def connect(self):
+        grant = {"projects": [], "installation": True, "scopes": scopes}
+        answer = self.application.ask("POST", "mcp/credentials", {"label": str(time.time()), "grant": grant,
+                                                                  "expiresAt": int(time.time()) + 3600})
+        self.token = answer["token"]
+
+    def call(self, tool, **arguments):
+        """The result, or the error's text."""
+        body = {"jsonrpc": "2.0", "id": 1, "method": "tools/call", "params": {"name": tool, "arguments": arguments}}
+        request = urllib.request.Request("http://127.0.0.1:%d/mcp" % self.port, json.dumps(body).encode(), {
+            "Authorization": "Bearer " + self.token, "Content-Type": "application/json",
+            "Accept": "application/json, text/event-stream", "MCP-Protocol-Version": "2025-11-25"})
+        text = urllib.request.urlopen(request, timeout=200).read().decode()
+        answer = json.loads(text[text.index("{"):])
+        if "error" in answer: return answer["error"]["message"]
+        result = answer["result"]
+        return result["content"][0]["text"] if result.get("isError") else result["structuredContent"]
+
+    def migrate(self, project, name, query):
+        self.assertEqual(self.call("apply_migration", project_id=project, name=name, query=query), {"success": True})
+
+    def sql(self, project, text): return self.application.sql({"id": project}, text)
+
+    def branch(self, **more):
+        cost = self.call("get_cost", type="branch", organization_id="1")
+        self.assertIsInstance(cost, dict, cost)
+        confirmed = self.call("confirm_cost", **cost)["confirmation_id"]
+        made = self.call("create_branch", project_id=self.project, confirm_cost_id=confirmed, **more)
+        self.assertIsInstance(made, dict, made)
+        return made["id"]
+
+    def test_changes_go_from_a_branch_into_its_parent(self):
+        self.migrate(self.project, "films", "create table films (id int primary key, title text)")
+        self.sql(self.project, "insert into films values (1, 'kept')")
+        branch = self.branch()
+        self.assertEqual([one["name"] for one in self.call("list_branches", project_id=self.project)["branches"]], ["develop"])
+        self.assertEqual(self.sql(branch, "select count(*) from films"), "0")
+        self.migrate(branch, "year", "alter table films add year int")
+        self.sql(branch, "create table secret ()")
+        self.assertIn("unrecorded schema changes", self.call("merge_branch", branch_id=branch))
+        self.sql(branch, "drop table secret")
+        self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+        self.assertEqual(self.sql(self.project, "select title, year from films"), "kept|")
+        self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})  # again changes nothing
+
+        self.migrate(branch, "length", "alter table films add length int")
+        self.migrate(self.project, "people", "create table people (id int)")
+        self.assertIn("rebase the branch", self.call("merge_branch", branch_id=branch))
+        self.assertEqual(self.call("rebase_branch", branch_id=branch), {"success": True})
+        self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+        self.assertEqual(self.sql(self.project, "select title, year, length from films"), "kept||")
+        self.migrate(branch, "more", "create table more ()")
+        self.assertEqual(self.call("reset_branch", branch_id=branch), {"success": True})
+        self.assertEqual(self.sql(branch, "select to_regclass('more') is null, to_regclass('people') is null"), "t|f")
+        self.assertEqual(self.call("delete_branch", branch_id=branch), {"success": True})
+        self.assertEqual(len(self.application.ask("GET", "projects")), 1)
+        self.sql(self.project, "create table by_hand ()")
+        cost = self.call("confirm_cost", **self.call("get_cost", type="branch", organization_id="1"))["confirmation_id"]
+        self.assertIn("complete migration baseline", self.call("create_branch", project_id=self.project, confirm_cost_id=cost))
+
+    def test_a_death_at_any_time_leaves_one_of_two_databases(self):
+        self.migrate(self.project, "films", "create table films (id int primary key)")
+        branch = self.branch()
+        self.migrate(branch, "own", "alter table films add own int")
+        self.migrate(self.project, "parent", "alter table films add parent int")
+        begin = time.monotonic()
+        self.assertEqual(self.call("rebase_branch", branch_id=branch), {"success": True})
+        length = time.monotonic() - begin
+        for step in range(5):
+            self.migrate(self.project, "p%d" % step, "create table p%d ()" % step)
+            def try_it():
+                try: self.call("rebase_branch", branch_id=branch)
+                except Exception: pass
+            attempt = threading.Thread(target=try_it)
+            attempt.start()
+            time.sleep(length * (0.35 + 0.15 * step))
+            self.application.end(signal.SIGKILL)
+            attempt.join()
+            self.application.start()
+            deadline = time.monotonic() + 20
+            while len(left := self.application.ask("GET", "projects")) > 2:  # the temporary one goes
+                self.assertLess(time.monotonic(), deadline, left)
+                time.sleep(0.1)
+            for project in self.project, branch: self.application.do("POST", "projects/%s/start" % project)
+            self.connect()
+            self.assertEqual(self.sql(branch, "select count(*) from pg_attribute where attrelid = 'films'::regclass and attnum > 0"), "3")
+            self.assertEqual(self.call("rebase_branch", branch_id=branch), {"success": True})
+            self.assertEqual(self.sql(branch, "select to_regclass('p%d') is null" % step), "f")
+        self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+
+
+if __name__ == "__main__": unittest.main(warnings="ignore")
