@@ -46,6 +46,14 @@ class Application:
         while (state := self.ask("GET", "operations/" + operation))["status"] in ("pending", "running"): time.sleep(0.05)
         return state["result"] if state["status"] == "complete" else state["error"]
 
+    def function(self, project):
+        """What the project's function answers to a program that has the anon key."""
+        details = self.ask("POST", "projects/%s/credentials/reveal" % project["id"])
+        connection = http.client.HTTPConnection("127.0.0.1", int(self.environment["KIVO_DESKTOP_API_PORT"]), timeout=120)
+        connection.request("GET", "/functions/v1/hello", headers={
+            "Host": urllib.parse.urlsplit(details["apiUrl"]).netloc, "Authorization": "Bearer " + details["anonKey"]})
+        return connection.getresponse().read().decode()
+
     def sql(self, project, text, *change):
         url = self.ask("POST", "projects/%s/credentials/reveal" % project["id"])["databaseUrl"]
         if change: url = url.replace(*change)
@@ -89,6 +97,16 @@ class Backups(unittest.TestCase):
             insert into auth.users (id, email, encrypted_password) values (gen_random_uuid(), 'a@x.test', '$2a$10$x');
             insert into auth.sessions (id, user_id, aal) select gen_random_uuid(), id, 'aal1' from auth.users""")
         before = application.sql(project, contents)
+        application.ask("POST", "functions/addon")
+        while (state := application.ask("GET", "functions/addon")["state"]) != "ready":
+            self.assertNotEqual(state, "failed")
+            time.sleep(0.05)
+        do("PUT", place + "/functions/settings", {"enabled": True, "revision": 0})
+        do("POST", place + "/functions", {"name": "hello", "entrypoint_path": "index.ts", "files": [
+            {"name": "index.ts", "content": "Deno.serve(() => new Response('hi ' + Deno.env.get('WHO')))"}]})
+        do("PUT", place + "/functions/secrets", {"name": "WHO", "value": "there", "expectedRevision":
+                                                 application.ask("GET", place + "/functions/secrets")["revision"]})
+        self.assertEqual(application.function(project), "hi there")
         self.assertEqual(do("POST", place + "/backup", {"passphrase": phrase}), "Stop the project before exporting a backup")
         do("POST", place + "/stop")
         self.assertIn("between 12 and 256", do("POST", place + "/backup", {"passphrase": "short"}))
@@ -118,6 +136,7 @@ class Backups(unittest.TestCase):
             do("POST", "projects/" + restored["id"] + "/start")
             self.assertEqual(application.sql(restored, contents), before)
             self.assertEqual(application.sql(restored, "select count(*) from auth.sessions"), "0")
+            self.assertEqual(application.function(restored), "hi there")
             with self.assertRaisesRegex(AssertionError, "password authentication failed"):  # whatever the backup allows
                 application.sql(restored, "select 1", "another%20password", "wrong")
             do("POST", "projects/" + restored["id"] + "/stop")
