@@ -443,8 +443,11 @@ Organization Registry::create_organization(const std::string& name) {
     for (int number = 2; store_->ask("SELECT 1 FROM organizations WHERE slug=?", slug).executeStep();
          number++)
       slug = base + "-" + std::to_string(number);
-    store_->run("INSERT INTO organizations(slug, name, created_at) VALUES(?,?,?)", slug, valid,
-                static_cast<std::int64_t>(unix_seconds()));
+    store_->run(R"(INSERT INTO organizations
+          SELECT max(max(id), coalesce((SELECT CAST(value AS INTEGER) FROM settings
+                                        WHERE key='last_deleted_organization'), 0)) + 1, ?, ?, ?
+          FROM organizations)",
+                slug, valid, static_cast<std::int64_t>(unix_seconds()));
     return store_->organization(slug);
   });
 }
@@ -464,6 +467,10 @@ void Registry::delete_organization(const std::string& slug) {
     if (store_->ask("SELECT 1 FROM projects WHERE organization=?", organization.id).executeStep())
       throw Error("Move or delete the organization's projects first");
     store_->run("DELETE FROM organizations WHERE id=?", organization.id);
+    // Whoever was let into this one must not find himself in a later one with its number.
+    store_->run(R"(INSERT INTO settings VALUES('last_deleted_organization', ?1)
+          ON CONFLICT(key) DO UPDATE SET value=max(CAST(value AS INTEGER), ?1))",
+                organization.id);
   });
 }
 

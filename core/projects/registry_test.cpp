@@ -66,6 +66,9 @@ TEST(Registry, KeepsProjectsAndTheirOrganizations) {
             "Move or delete the organization's projects first");
   registry.transfer_project(blog.id, "default");
   registry.delete_organization("j-rg-s-hne");
+  const std::int64_t newest = registry.organization("j-rg-s-hne-2").id;
+  registry.delete_organization("j-rg-s-hne-2");
+  EXPECT_EQ(registry.create_organization("Other").id, newest + 1);  // assistants may still have the old one
   EXPECT_EQ(refusal([&] { registry.delete_organization("default"); }),
             "The default organization cannot be deleted");
   EXPECT_EQ(refusal([&] { registry.transfer_project(blog.id, "gone"); }), "Organization not found");

@@ -512,6 +512,13 @@ TEST_F(SignInTest, AStolenRefreshTokenEndsTheConnection) {
 }
 
 TEST_F(SignInTest, StrangersWaitWhenTheyAskTooOften) {
+  // A page of others has a browser load pictures from here, which must not keep out assistants.
+  Fields picture = {{"host", place}, {"sec-fetch-site", "cross-site"}, {"sec-fetch-dest", "image"}};
+  for (int i = 0; i < 130; ++i) EXPECT_EQ(send(port, "GET", "/oauth/authorize", picture).status, 403);
+  EXPECT_EQ(form("/oauth/token", {{"grant_type", "x"}}).status, 400);
+  picture["sec-fetch-dest"] = "document";  // a person follows a link
+  EXPECT_EQ(send(port, "GET", "/oauth/authorize", picture).status, 400);
+
   int refused = 0;
   for (int i = 0; i < 130; ++i) refused += form("/oauth/token", {{"grant_type", "x"}}).status == 429;
   EXPECT_GE(refused, 10);

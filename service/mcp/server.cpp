@@ -153,6 +153,11 @@ int Server::refusal(const Request& request, const std::string& origin) {
   if (!authority.empty() && authority != host) return 403;
   const auto sender = headers.find("origin");
   if (headers.count("origin") > 1 || (sender && *sender != origin && *sender != public_origin)) return 403;
+  // Pictures and the like come without an origin, and a page could use up by them what the limits leave to
+  // assistants. It may lead a person here, though.
+  const std::string_view site = headers.get("sec-fetch-site");
+  if ((site == "cross-site" || site == "same-site") && headers.get("sec-fetch-dest") != "document")
+    return 403;
   return 0;
 }
 

@@ -4,9 +4,11 @@
 #include "common/async/blocking.h"
 #include "common/clock.h"
 #include "common/error.h"
+#include "common/sqlite.h"
 #include "service/mcp/tools/advisors.h"
 #include "service/mcp/tools/log_query.h"
 #include "service/mcp/tools/query.h"
+#include "service/mcp/tools/untrusted.h"
 
 namespace kivo::mcp {
 namespace {
@@ -82,8 +84,13 @@ Task<Json> query_logs(const Services& services, std::string project, Json argume
   const Window window = read_window(arguments);
   const std::string sql = arguments.at("sql");
   co_return co_await blocking([&] {
-    return query_log_documents(
-        sql, services.manager->telemetry().logs().read(project, window.from, window.to, std::nullopt));
+    const auto documents =
+        services.manager->telemetry().logs().read(project, window.from, window.to, std::nullopt);
+    try {
+      return query_log_documents(sql, documents);
+    } catch (const SQLite::Exception& error) {
+      throw Error(untrusted_reason(error.what()));
+    }
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include "common/error.h"
 #include "core/projects/database.h"
+#include "service/mcp/tools/untrusted.h"
 
 namespace kivo::mcp {
 
@@ -9,7 +10,7 @@ Task<std::string> query(const Call& call, std::string sql, studio::Access access
   try {
     co_return co_await call.services.queries.run(call.project, std::move(sql), access);
   } catch (const projects::DatabaseError& error) {
-    throw Error(error.code() + ": " + error.message(), error.code());
+    throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
   }
 }
 

@@ -123,7 +123,8 @@ std::vector<Tool> storage_tools() {
        .hints = reads,
        .description = "List the buckets of the project's file storage. The project has to run.",
        .output = schema::object({{"buckets", schema::list(bucket)}}),
-       .run = list_storage_buckets},
+       .run = list_storage_buckets,
+       .foreign = true},
   };
 }
 
