@@ -18,7 +18,11 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t longest_sql = 65'536, largest_result = 1 << 20, most_rows = 10'000;
-constexpr int longest_value = 1 << 20;
+
+// The clock is looked at between steps only, and a single function or pattern takes the longer the longer its
+// texts are.
+constexpr int longest_value = 65'536, longest_pattern = 1000, most_functions = 100;
+
 constexpr sqlite3_int64 most_memory = 256 << 20;
 
 constexpr std::pair<const char*, const char*> views[] = {
@@ -56,14 +60,18 @@ bool is_readable(std::string_view table, std::string_view column) {
          std::ranges::any_of(views, [&](const auto& view) { return table == view.first; });
 }
 
+// To trim one long text of another's characters takes seconds, even of the longest ones that we allow.
 bool is_harmless(std::string_view function) {
-  return function != "readfile" && function != "writefile" && function != "load_extension";
+  constexpr std::string_view harmful[] = {"readfile", "writefile", "load_extension",
+                                          "trim",     "ltrim",     "rtrim"};
+  return std::ranges::find(harmful, function) == std::end(harmful);
 }
 
-int authorize(void*, int action, const char* first, const char* second, const char*, const char*) {
-  const bool allowed = action == SQLITE_SELECT || action == SQLITE_RECURSIVE ||
-                       (action == SQLITE_READ && is_readable(first, second)) ||
-                       (action == SQLITE_FUNCTION && is_harmless(second));
+int authorize(void* functions, int action, const char* first, const char* second, const char*, const char*) {
+  const bool allowed =
+      action == SQLITE_SELECT || action == SQLITE_RECURSIVE ||
+      (action == SQLITE_READ && is_readable(first, second)) ||
+      (action == SQLITE_FUNCTION && is_harmless(second) && ++*static_cast<int*>(functions) <= most_functions);
   return allowed ? SQLITE_OK : SQLITE_DENY;
 }
 
@@ -116,11 +124,14 @@ Json query_log_documents(const std::string& sql, const std::vector<std::string>&
   snapshot.exec("PRAGMA temp_store=MEMORY; PRAGMA query_only=ON");
   sqlite3* handle = snapshot.getHandle();
   sqlite3_limit(handle, SQLITE_LIMIT_LENGTH, longest_value);
-  sqlite3_set_authorizer(handle, authorize, nullptr);
+  sqlite3_limit(handle, SQLITE_LIMIT_LIKE_PATTERN_LENGTH, longest_pattern);
+  int functions = 0;
+  sqlite3_set_authorizer(handle, authorize, &functions);
   Budget budget;
-  sqlite3_progress_handler(handle, 1000, is_spent, &budget);
+  sqlite3_progress_handler(handle, 10, is_spent, &budget);
 
   require_reading(handle, sql);
+  functions = 0;  // they are counted once more
   SQLite::Statement statement(snapshot, sql);
   Json rows = Json::array();
   for (size_t size = 0; statement.executeStep();) {

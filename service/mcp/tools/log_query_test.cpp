@@ -36,7 +36,12 @@ TEST(LogQuery, ReadsTheLogAndNothingElse) {
       {"select ?1", "Log queries take no parameters"},
       {"-- nothing", "Log queries must be read-only"},
       {"select x'00' as b", "Binary log result unsupported"},
-      {"select replace(hex(zeroblob(400000)), '0', 'x') as x, 1 from logs", "Log result exceeds limit"},
+      {"with recursive c(x) as (select 1 union all select x + 1 from c where x < 50) "
+       "select hex(zeroblob(20000)) as h from c",
+       "Log result exceeds limit"},
+      // Would take an hour in a single step.
+      {"select trim(event_message, 'x') from logs", "not authorized to use function: trim"},
+      {"select instr(hex(zeroblob(400000)), hex(zeroblob(200000)) || 1) as i", "string or blob too big"},
       // Would run for ever, or take all memory.
       {"with recursive c(x) as (select 1 union all select x + 1 from c) select count(*) from c",
        "interrupted"},
