@@ -7,13 +7,67 @@
 #include "core/migrations/execution.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/review.h"
+#include "core/migrations/tools.h"
+#include "tests/program.h"
 #include "tests/studio.h"
 
 namespace kivo::migrations {
 namespace {
 
+namespace fs = std::filesystem;
 using testing::Contains, testing::ElementsAre, testing::Field, testing::HasSubstr, testing::IsEmpty,
     testing::Not;
+
+// As hosted databases are: reached over TLS, by servers that have to prove who they are.
+TEST(HostedDatabases, ProveWhoTheyAre) {
+  const Temporary folder;
+  for (const std::string name : {"own", "other"}) {
+    const std::string path = (folder / name).string();
+    ASSERT_EQ(std::system(("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /CN=localhost -addext "
+                           "subjectAltName=DNS:localhost -keyout " +
+                           path + ".key -out " + path + ".crt 2>" + path + ".log")
+                              .c_str()),
+              0);
+  }
+  Program server({"--data-dir", folder / "db", "--cache-dir", folder / "cache", "--storage-dir",
+                  folder / "storage", "--listen", "127.0.0.1:0", "--db-listen", "127.0.0.1:0",
+                  "--db-password", password, "--db-tls-cert", folder / "own.crt", "--db-tls-key",
+                  folder / "own.key"});
+  const Database database = {.host = "localhost",
+                             .user = "postgres",
+                             .password = password,
+                             .port = port_in(server.wait_for("postgres listening on ")),
+                             .root_certificate = folder / "own.crt"};
+  Runtime loop(2);
+  const fs::path tools = find_tools(KIVO_WASM);
+  const auto reached = [&](const Database& database) -> std::string {
+    try {
+      const Reader reader = loop.run(Reader::open(database));
+      EXPECT_EQ(loop.run(reader.ask("SELECT to_json(5)")), 5);
+      loop.run(run_tool(tools, folder, database, "psql", {"-c", "SELECT 1"}));
+    } catch (const Error& error) {
+      return error.message();
+    }
+    return "reached";
+  };
+  EXPECT_EQ(reached(database), "reached");
+  Database changed = database;
+  changed.host = "127.0.0.1";
+  EXPECT_THAT(reached(changed), HasSubstr("connection or tool operation failed"));
+  changed = database;
+  changed.root_certificate = folder / "other.crt";
+  EXPECT_THAT(reached(changed), HasSubstr("connection or tool operation failed"));
+
+  const Fd output = files::private_file(folder / "output");
+  try {
+    loop.run(run_tool(tools, folder, database, "psql", {"-c", "SELECT 'a secret' FROM nothing"}, &output));
+    ADD_FAILURE() << "the error got lost";
+  } catch (const Error& error) {
+    EXPECT_EQ(error.message(),
+              "Migration database operation failed (SQLSTATE 42P01); SQL and row contents were not logged");
+  }
+  EXPECT_FALSE(fs::exists(folder / "password"));
+}
 
 class Migrations : public testing::Test {
  protected:

@@ -276,6 +276,62 @@ test("a secret that an assistant asks for passes it by", async () => {
   await page.goto(project);
 });
 
+test("a project is moved once nothing stands in the way", async () => {
+  const project = page.url();
+  await page.getByRole("heading", { name: "Book shop" }).waitFor();
+  assert.equal(await page.getByRole("link", { name: "Move", exact: true }).count(), 0); // to a platform nobody knows
+  const blocker = { code: "target_not_empty", message: "Choose a new, empty hosted project.", objects: ["shops"] };
+  const hosted = { id: "1", projectRef: "a".repeat(20), name: "New shop" };
+  const move = { id: "2", status: "prepared", phase: "review", reviewHash: "3", checklist: ["Test it."] };
+  move.plan = { target: { name: "New shop" }, blockers: [blocker], warnings: [] };
+  let asked;
+  const answers = {
+    "GET hosted/platform": () => ({ known: true }),
+    "GET hosted/connections": () => [],
+    "POST hosted/connections": () => hosted,
+    "POST plan": (body) => ((asked = body), { operationId: "4" }),
+    "GET operations/4": () => ({ status: "complete", result: move }),
+    "GET migrations": () => [move],
+    "POST execute": () => ({ ...move, status: "starting" }),
+  };
+  const answer = (route) => {
+    const call = route.request().method() + " " + route.request().url();
+    const known = Object.keys(answers).find((name) => call.startsWith(name.split(" ")[0]) && call.endsWith(name.split(" ")[1]));
+    return known ? route.fulfill({ json: answers[known](route.request().postDataJSON()) }) : route.continue();
+  };
+  await page.route("**/api/admin/v1/**", answer);
+  answers["GET migrations"] = () => [];
+  await page.reload();
+  await open("Move");
+  await page.getByLabel("Project reference").fill(hosted.projectRef);
+  await page.getByLabel("Access token").fill("token");
+  await page.getByLabel("Database URL").fill("postgresql://postgres:secret@db.example/postgres");
+  await press("Connect");
+  await page.getByLabel("Users").uncheck();
+  await press("Review");
+  await see("This stands in the way");
+  await see("shops");
+  assert.equal(asked.selection.users, false);
+  move.plan.blockers = [];
+  await press("Review");
+  await see("Ready to move to");
+  await page.setViewportSize({ width: 320, height: 640 });
+  const wide = () => [...document.querySelectorAll("main *")].filter((part) => part.getBoundingClientRect().right > 320);
+  assert.equal(await page.evaluate(`(${wide})().map((part) => part.outerHTML).join()`), "");
+  await page.setViewportSize({ width: 1280, height: 720 });
+  Object.assign(move, { status: "running", phase: "files" });
+  answers["GET migrations"] = () => [move];
+  await press("Move now");
+  await see("Copying the files");
+  Object.assign(move, { status: "failed", error: "Storage request failed (500)", canResume: true });
+  await see("Storage request failed (500)");
+  move.status = "complete";
+  await press("Go on");
+  await see("Test it.");
+  await page.unroute("**/api/admin/v1/**", answer);
+  await page.goto(project);
+});
+
 test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });

@@ -32,5 +32,6 @@ Platform read_platform(Manager& manager);
 
 // Of the files about the platform. No secret is in them.
 std::filesystem::path folder(Manager& manager);
+std::filesystem::path platform_file(Manager& manager);
 
 }  // namespace kivo::hosted

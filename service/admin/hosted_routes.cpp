@@ -32,6 +32,13 @@ struct Regions {
 };
 BOOST_DESCRIBE_STRUCT(Regions, (), (access_token, oauth_account_id, organization_slug))
 
+// Whether there is anything to offer. Where the addresses can't be used, whatever needs them says why.
+Task<Response> tell_platform(App& app, Request&) {
+  co_return answer({{"known", co_await blocking([&] {
+                       return std::filesystem::exists(hosted::platform_file(*app.manager));
+                     })}});
+}
+
 // ------------------------------------------------------------------------------------------ Accounts
 
 Task<Response> list_accounts(App& app, Request&) {
@@ -166,6 +173,7 @@ void add_hosted_routes(http::Router& router, App& app) {
     router.on(method, std::string("/api/admin/v1/hosted/") + path,
               api(std::bind(handler, std::ref(app), _1)));
   };
+  on("GET", "platform", tell_platform);
   on("GET", "accounts", list_accounts);
   on("POST", "oauth/start", start_sign_in);
   on("POST", "accounts/{id}/poll", poll_sign_in);

@@ -1,11 +1,34 @@
 // The application, as the pages talk to it: through the browser or from its own window.
-import type { Connections, CreateProject, Operation, Project, RestoreBackup, Settings, UpdateProject } from "./records";
+import type {
+  Connect,
+  Connections,
+  CreateProject,
+  HostedConnection,
+  Move,
+  MoveSelection,
+  Operation,
+  Project,
+  RestoreBackup,
+  Settings,
+  UpdateProject,
+} from "./records";
 
 // What they do meanwhile is told to `report`.
 export interface Backups {
   save(id: string, passphrase: string, report: (phase: string) => void): Promise<{ downloadUrl: string }>;
   upload(file: File, report: (part: number) => void): Promise<string>; // the upload's identifier
   restore(backup: RestoreBackup, report: (phase: string) => void): Promise<Project>;
+}
+
+// To the hosted platform.
+export interface Moves {
+  possible(): Promise<boolean>; // whether the application knows where the platform is
+  connections(): Promise<HostedConnection[]>;
+  connect(project: Connect): Promise<HostedConnection>;
+  review(id: string, connection: string, selection: MoveSelection): Promise<Move>;
+  list(id: string): Promise<Move[]>; // of a project, the newest first
+  begin(move: Move): Promise<Move>; // or goes on
+  cancel(move: Move): Promise<Move>;
 }
 
 // Calls fail with an Error whose message is a sentence for people. Actions answer when they
@@ -23,6 +46,7 @@ export interface Backend {
 
   history?(): Promise<Operation[]>; // the newest first
   backups?: Backups;
+  moves?: Moves;
   signOut?(): Promise<void>;
   quit?(): Promise<unknown>;
 }

@@ -16,7 +16,7 @@ const doing: Record<string, string> = {
   starting: "Starting the project again",
 };
 
-const Doing = ({ phase, part }: { phase: string; part?: number }) => (
+export const Doing = ({ phase, part }: { phase: string; part?: number }) => (
   <div className="progress" role="status">
     <div
       role="progressbar"

@@ -69,5 +69,25 @@ export const browser: Backend = {
       (await upload<{ uploadId: string }>("/api/admin/v1/backups/upload", file, report)).uploadId,
     restore: (backup, report) => run("POST", "backups/restore", backup, report),
   },
+  moves: {
+    possible: async () => (await ask<{ known: boolean }>("GET", "hosted/platform")).known,
+    connections: () => ask("GET", "hosted/connections"),
+    connect: (project) => ask("POST", "hosted/connections", project),
+    review: (id, connectionId, selection) =>
+      run("POST", `projects/${id}/migrations/plan`, {
+        connectionId,
+        selection,
+        authReview: {
+          siteUrl: "",
+          redirectUrls: [],
+          copyEmailPolicy: selection.authSettings,
+          copySmtp: selection.smtp,
+          providers: selection.oauthProviders,
+        },
+      }),
+    list: (id) => ask("GET", `projects/${id}/migrations`),
+    begin: ({ id, reviewHash }) => ask("POST", `migrations/${id}/execute`, { reviewHash }),
+    cancel: ({ id }) => ask("POST", `migrations/${id}/cancel`),
+  },
   signOut: () => ask("DELETE", "session"),
 };

@@ -12,6 +12,7 @@ const kinds: Record<string, string> = {
   delete: "Delete",
   export: "Back up",
   restore: "Restore from a backup",
+  "migration.plan": "Review a move",
 };
 
 const ends: Record<Operation["status"], string> = {

@@ -1,7 +1,8 @@
-import { useState, type FormEvent } from "react";
+import { useEffect, useState, type FormEvent } from "react";
 import { Backup } from "./backups";
 import { Connect } from "./connect";
 import { History } from "./history";
+import { MovePage } from "./move";
 import { Back, Dialog, Field, Notice, Title } from "./parts";
 import { ProjectSettings } from "./project_settings";
 import type { Project } from "./records";
@@ -10,10 +11,11 @@ import { Progress, StateBadge, Toggle, Trouble, explanations } from "./state";
 import { act, backend, isBusy } from "./store";
 import { inWindow } from "./window";
 
-const tabs: [Tab, string][] = [
+const allTabs: [Tab, string][] = [
   ["connect", "Connect"],
   ["settings", "Settings"],
   ...(backend.backups ? [["backup", "Backup"] as [Tab, string]] : []),
+  ["move", "Move"],
   ...(backend.history ? [["history", "History"] as [Tab, string]] : []),
 ];
 
@@ -50,6 +52,9 @@ function DeleteDialog({ project }: { project: Project }) {
 
 export function ProjectPage({ project, tab, field }: { project: Project; tab: Tab; field?: string }) {
   const shown = tab === "delete" ? "settings" : tab;
+  const [canMove, setCanMove] = useState(false);
+  useEffect(() => void backend.moves?.possible().then(setCanMove, () => {}), []);
+  const tabs = allTabs.filter(([name]) => name !== "move" || canMove);
   return (
     <>
       <Back />
@@ -84,6 +89,7 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
       )}
       {shown === "settings" && <ProjectSettings project={project} field={field} />}
       {shown === "backup" && <Backup project={project} />}
+      {shown === "move" && canMove && <MovePage project={project} />}
       {shown === "history" && <History project={project} />}
       {tab === "delete" && <DeleteDialog project={project} />}
     </>

@@ -2,7 +2,7 @@
 // the same pages under different addresses.
 import { useSyncExternalStore } from "react";
 
-export type Tab = "connect" | "settings" | "backup" | "history" | "delete";
+export type Tab = "connect" | "settings" | "backup" | "move" | "history" | "delete";
 
 export type Route =
   | { page: "projects" }
@@ -12,7 +12,7 @@ export type Route =
   | { page: "restore" }
   | { page: "project"; id: string; tab: Tab; field?: string }; // a setting to begin with
 
-const tabs: Tab[] = ["connect", "settings", "backup", "history", "delete"];
+const tabs: Tab[] = ["connect", "settings", "backup", "move", "history", "delete"];
 
 export function parse(hash: string): Route {
   const [page, id, tab, field] = hash.replace(/^#\/?/, "").split("/");
