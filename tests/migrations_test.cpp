@@ -116,7 +116,8 @@ class Migrations : public testing::Test {
 };
 
 TEST_F(Migrations, InventoriesNoticeEveryChange) {
-  sql("create schema pgapp; create table pgapp.notes (id int primary key, text text, author uuid references "
+  sql("create schema pgapp; create table pgapp.notes (id int primary key, text text, t text, author uuid "
+      "references "
       "auth.users); "
       "insert into pgapp.notes values (1, 'one'), (2, 'two'); "
       "create schema \"x' \\! touch pwned #\"; create table \"x' \\! touch pwned #\".\"a\"\"b\" (c int)");
@@ -194,7 +195,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   request.selection.users = false;
   sql("insert into storage.buckets (id, name) values ('b', 'b'); "
       "insert into storage.objects (bucket_id, name, metadata, owner_id) values "
-      "('b', 'large', '{\"size\":6}', '6f9619ff-8b86-d011-b42d-00cf4fc964ff'), ('b', 'small', "
+      "('b', 'odd//name', '{\"size\":1}', null), ('b', 'large', '{\"size\":6}', "
+      "'6f9619ff-8b86-d011-b42d-00cf4fc964ff'), ('b', 'small', "
       "'{\"size\":5}', null); "
       "select lo_create(0); create role clerk; alter table auth.users add column shoe_size int");
   const auto there = database(other);
@@ -211,7 +213,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
        {R"("public"."parts": parts_shop_fkey depends on "public"."shops". Include its rows)",
         "Unqualified managed-schema customization: column auth.users.shoe_size", "largeObjects: requires",
         "Database role clerk needs", "Storage object b/large exceeds destination transfer limit",
-        "Some selected files belong to users missing", "File owners cannot be preserved"})
+        "Storage object b/odd//name cannot be copied", "Some selected files belong to users missing",
+        "File owners cannot be preserved"})
     EXPECT_THAT(objects, Contains(HasSubstr(expected)));
   EXPECT_THAT(objects, Not(Contains(HasSubstr("b/small"))));
   EXPECT_NE(blocked.review_hash, clean.review_hash);
@@ -237,43 +240,52 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
       target =
           app->loop.run(app->manager->create({.name = "Target", .database_password = "password: \\target"}))
               .id;
-  for (const std::string& id : {source, target}) wake_services(id);
+  const auto run_sql = [&](const std::string& id, const std::string& text) {
+    return app->loop.run(app->queries->run(id, text, studio::Access::write));
+  };
+  for (const std::string& id : {source, target}) {
+    wake_services(id);
+    run_sql(id, "alter table storage.objects alter path_tokens drop expression");
+  }
+  // Which sorts "Large" behind "empty"
+  run_sql(target, "alter table storage.objects alter name type text collate \"und-x-icu\"");
   const auto details = app->loop.run(app->manager->internal_connections(source)),
              there = app->loop.run(app->manager->internal_connections(target));
   const Reader untouched = reader(target);
   files::atomic_write(hosted::folder(*app->manager) / "managed-schema.json",
                       json::to_text(app->loop.run(digest_managed_schemas(untouched))));
-  const std::string trap = app->folder / "trap", hostile = "\"x' \\! touch " + trap + " #\"";
+  const std::string trap = app->folder / "trap", hostile = "\"x' $$\n\\! touch " + trap + "\n#\"";
   const std::string owner = "6f9619ff-8b86-d011-b42d-00cf4fc964ff";
-  const auto run_sql = [&](const std::string& id, const std::string& text) {
-    return app->loop.run(app->queries->run(id, text, studio::Access::write));
-  };
-  run_sql(source,
-          "insert into auth.users (id, email, encrypted_password, recovery_token) values ('" + owner +
-              "', 'a@example.com', "
-              "E'\\\\.\\thash', 'hidden'); "
-              "create schema " +
-              hostile + "; create table " + hostile +
-              ".\"a\"\"b\" (c "
-              "text default '\\\\'); "
-              "insert into " +
-              hostile +
-              ".\"a\"\"b\" values (E'\\\\! touch pwned\\n$$'); "
-              "create table notes (id serial primary key, author uuid references auth.users, tags text[], "
-              "body jsonb, "
-              "at timestamptz default now()); insert into notes (author, tags, body) select '" +
-              owner +
-              "', array['a','b'], "
-              "'{\"x\":1}' from generate_series(1, 1000); alter table notes enable row level security; "
-              "create policy own on notes using (author = auth.uid()); grant update (body) on notes to anon; "
-              "create table parts (id int) partition by range (id); create table part_1 partition of parts "
-              "for values from "
-              "(0) to (10); insert into parts values (1); create materialized view counted as select "
-              "count(*) from notes; "
-              "create function noted() returns trigger language plpgsql as 'begin return new; end'; "
-              "create trigger noted after insert on auth.users for each row execute function noted(); "
-              "create policy \"it's \\\\ mine\" on storage.objects for select using (name <> '\\\\'); "
-              "alter publication voveraze_realtime add table notes");
+  run_sql(
+      source,
+      "insert into auth.users (id, email, encrypted_password, recovery_token) values ('" + owner +
+          "', 'a@example.com', "
+          "E'\\\\.\\thash', 'hidden'); "
+          "create schema " +
+          hostile + "; create table " + hostile +
+          ".\"a\"\"b\" (c "
+          "text default '\\\\'); "
+          "insert into " +
+          hostile +
+          ".\"a\"\"b\" values (E'\\\\! touch pwned\\n$$'); "
+          "create schema \"public places\"; create type \"public places\".span as range (subtype = numeric); "
+          "create table \"public places\".t (t \"public places\".span); "
+          "insert into \"public places\".t values ('[1,2)'); "
+          "create table notes (id serial primary key, author uuid references auth.users, tags text[], "
+          "body jsonb, "
+          "at timestamptz default now()); insert into notes (author, tags, body) select '" +
+          owner +
+          "', array['a','b'], "
+          "'{\"x\":1}' from generate_series(1, 1000); alter table notes enable row level security; "
+          "create policy own on notes using (author = auth.uid()); grant update (body) on notes to anon; "
+          "create table parts (id int) partition by range (id); create table part_1 partition of parts "
+          "for values from "
+          "(0) to (10); insert into parts values (1); create materialized view counted as select "
+          "count(*) from notes; "
+          "create function noted() returns trigger language plpgsql as 'begin return new; end'; "
+          "create trigger noted after insert on auth.users for each row execute function noted(); "
+          "create policy \"it's \\\\ mine\" on storage.objects for select using (name <> '\\\\'); "
+          "alter publication voveraze_realtime add table notes");
   const Storage files = local_storage(details);
   app->loop.run(create_bucket(files, {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}}));
   app->loop.run(
@@ -294,7 +306,7 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   };
   put("a%20b/%C3%BC%252F.txt", "small");
   put("empty", "");
-  put("large", std::string(7'000'000, 'x'));
+  put("Large", std::string(7'000'000, 'x'));
   run_sql(source, "update storage.objects set owner_id = '" + owner + "' where name <> 'empty'");
 
   const std::string ref = "zzzzzzzzzz0123456789", project = "GET /projects/" + ref;
@@ -304,8 +316,8 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   platform->answer("PATCH /projects/" + ref + "/config/auth", {{200, Json::object()}});
   platform->answer(project + "/functions", {{200, Json::array()}});
   platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 50'000'000}}}});
-  platform->answer(project + "/api-keys",
-                   {{200, Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}})}});
+  const Json keys = Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}});
+  platform->answer(project + "/api-keys", {{200, keys}, {500, nullptr}, {200, keys}});
   platform->answer(
       project + "/postgrest",
       {{200,
@@ -333,9 +345,15 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
                    }};
   ASSERT_THAT(move.run.plan.blockers, IsEmpty()) << record::to_pretty_text(move.run.plan.blockers);
   move.run = app->loop.run(execute(app->loop, move));
+  EXPECT_EQ(move.run.status, "failed");
+  EXPECT_TRUE(move.run.can_resume()) << "nothing was written yet";
+  move.run = app->loop.run(execute(app->loop, move));
   ASSERT_EQ(move.run.status, "cancelled") << record::to_pretty_text(move.run);
   EXPECT_TRUE(move.run.can_resume());
   move.check_stop = [] {};
+  // As if we had been killed before the record said that the file is there
+  move.run.upload_intent = read_receipts(*app->manager, move.run.id).at(0);
+  save_run(*app->manager, move.run);
   move.run = app->loop.run(execute(app->loop, move));
   EXPECT_EQ(move.run.status, "complete") << move.run.phase << ": " << move.run.error.value_or("");
   EXPECT_EQ(read_receipts(*app->manager, move.run.id).size(), 3);
@@ -352,6 +370,13 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   EXPECT_FALSE(std::filesystem::exists(trap));
   EXPECT_FALSE(std::filesystem::exists(move.stage()));
   EXPECT_TRUE(std::filesystem::is_empty(app->folder / "data/administration/migration-workers"));
+
+  // What a kill leaves goes, even beside a damaged record.
+  files::private_dir(move.stage());
+  files::atomic_write(move.stage() / "password", "secret");
+  files::atomic_write(move.folder() / "run.json", "{");
+  recover(*app->manager);
+  EXPECT_FALSE(std::filesystem::exists(move.stage()));
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ std::string definitions_of(const std::string& schema) {
          tables + here +
          " AND c.relkind IN ('v','m')),'functions',(SELECT json_agg(pg_get_functiondef(p.oid) ORDER BY "
          "p.proname,"
-         "pg_get_function_identity_arguments(p.oid)) FROM pg_proc p JOIN pg_namespace n ON "
+         "pg_get_function_identity_arguments(p.oid) COLLATE \"C\") FROM pg_proc p JOIN pg_namespace n ON "
          "n.oid=p.pronamespace" +
          here + " AND p.prokind IN ('f','p') AND " + is_own("pg_proc", "p.oid") + "))";
 }
@@ -99,7 +99,7 @@ std::string object_permissions() {
          "SELECT 'TYPE',format('%I.%I',n.nspname,t.typname),coalesce(t.typacl,acldefault('T',t.typowner)) "
          "FROM "
          "pg_type t JOIN pg_namespace n ON n.oid=t.typnamespace WHERE " +
-         is_application() + " AND t.typtype IN ('e','d','r','m') AND " + is_own("pg_type", "t.oid") +
+         is_application() + " AND t.typtype IN ('e','d','r') AND " + is_own("pg_type", "t.oid") +
          "),"
          "commands(kind,name,ordering,sql) AS ("
          "SELECT kind,name,0,format('REVOKE ALL ON %s %s FROM " +
@@ -262,7 +262,8 @@ Task<Json> read_account_columns(const Reader& reader, std::string table) {
 
 std::string digest_of(const std::string& relation) {
   const auto half = [](const char* start) {
-    return "coalesce(sum(('x'||substr(md5(row_to_json(t)::text)," + std::string(start) +
+    // "t" alone would be a column of that name.
+    return "coalesce(sum(('x'||substr(md5(row_to_json(t.*)::text)," + std::string(start) +
            ",16))::bit(64)::bigint::numeric),0)::text";
   };
   return "SELECT json_build_object('count',count(*),'digest1'," + half("1") + ",'digest2'," + half("17") +
@@ -367,6 +368,7 @@ Task<Json> digest_managed_schemas(const Reader& reader) {
   co_return digests;
 }
 
+// Servers sort texts as their language does. To compare lists, these are sorted by their bytes.
 Task<std::vector<Object>> read_objects(const Reader& reader) {
   const Json answer = co_await reader.ask(
       "SELECT "
@@ -375,7 +377,7 @@ Task<std::vector<Object>> read_objects(const Reader& reader) {
       "'contentType',coalesce(metadata->>'mimetype','application/octet-stream'),"
       "'cacheControl',coalesce(metadata->>'cacheControl','max-age=3600'),"
       "'userMetadata',coalesce(nullif(user_metadata,'null'::jsonb),'{}'::jsonb)) ORDER BY "
-      "bucket_id,name),'[]'::json) "
+      "bucket_id COLLATE \"C\",name COLLATE \"C\"),'[]'::json) "
       "FROM storage.objects");
   if (answer.size() > 100'000) throw Error("At most 100,000 Storage objects are supported per migration");
   co_return within("Invalid object inventory",
@@ -385,7 +387,7 @@ Task<std::vector<Object>> read_objects(const Reader& reader) {
 Task<Json> read_buckets(const Reader& reader) {
   const Json buckets = co_await reader.ask(
       "SELECT coalesce(json_agg(json_build_object('id',id,'name',name,'public',public,'file_size_limit',"
-      "file_size_limit,'allowed_mime_types',allowed_mime_types) ORDER BY id),'[]'::json) FROM "
+      "file_size_limit,'allowed_mime_types',allowed_mime_types) ORDER BY id COLLATE \"C\"),'[]'::json) FROM "
       "storage.buckets");
   if (!buckets.is_array()) throw Error("Invalid bucket inventory");
   co_return buckets;

@@ -190,7 +190,10 @@ Task<Run> execute(Runtime& threads, Move move) {
   const Fd lock = co_await blocking(
       [&] { return lock_moves(*move.manager, "Another migration is running; wait for it to finish"); });
   Run& run = move.run;
-  if (run.review_hash != hash_review(run)) throw Error("Migration review changed");
+  const std::string reviewed = run.review_hash;
+  run = co_await blocking([&] { return read_run(*move.manager, run.id); });  // another attempt may have ended
+  if (run.review_hash != reviewed || run.review_hash != hash_review(run))
+    throw Error("Migration review changed");
   if (run.status != "prepared" && !run.can_resume())
     throw Error(
         "This phase cannot be replayed safely. Inspect the partial destination and prepare a new run with an "
@@ -209,8 +212,11 @@ Task<Run> execute(Runtime& threads, Move move) {
   else
     run.phase = "verified";
   run.updated_at = unix_seconds();
-  co_await move.save();
-  co_await blocking([&] { fs::remove_all(move.stage()); });
+  co_await blocking([&] {
+    std::error_code trouble;  // the next start tries again
+    fs::remove_all(move.stage(), trouble);
+  });
+  co_await move.save();  // last: the disk may have been full
   co_return run;
 }
 

@@ -2,7 +2,6 @@
 
 #include "common/error.h"
 #include "common/sql.h"
-#include "core/records/rules.h"
 
 namespace kivo::migrations {
 
@@ -12,8 +11,7 @@ std::string is_application(std::string_view schema) {
 }
 
 std::string identifier(std::string_view name) {
-  if (name.empty() || name.size() > 63 || records::has_control_characters(name))
-    throw Error("Unsupported database identifier");
+  if (name.empty() || name.size() > 63) throw Error("Unsupported database identifier");
   return sql::name(name);
 }
 

@@ -15,8 +15,7 @@ inline constexpr std::string_view platform_schemas =
 // A condition for SQL on an expression that gives a schema's name.
 std::string is_application(std::string_view schema = "n.nspname");
 
-// A name quoted for SQL. Refuses what no name of a sane database is: empty, too long, or with control
-// characters.
+// A name quoted for SQL. Refuses what no database has: an empty one, or one that is too long.
 std::string identifier(std::string_view name);
 
 }  // namespace kivo::migrations

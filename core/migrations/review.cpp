@@ -83,6 +83,12 @@ Task<> check_transfer(const Reader& source, const Destination& destination, cons
   bool owner_checked = false;
   for (const Object& object : co_await read_objects(source)) {
     if (!selection.includes_bucket(object.bucket)) continue;
+    try {
+      check_object(object);
+    } catch (const Error& error) {
+      inventory.unsupported.push_back("Storage object " + object.bucket + "/" + object.name +
+                                      " cannot be copied: " + error.message());
+    }
     if (hosted.largest_file && object.size > *hosted.largest_file)
       inventory.unsupported.push_back("Storage object " + object.bucket + "/" + object.name +
                                       " exceeds destination transfer limit");

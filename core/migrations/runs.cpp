@@ -107,16 +107,23 @@ std::vector<Receipt> read_receipts(Manager& manager, const std::string& run) {
 }
 
 void recover_runs(Manager& manager) {
-  for (Run& run : list_runs(manager)) {
-    fs::remove_all(run_folder(manager, run.id) / "stage");
-    if (run.status != "running") continue;
-    run.status = "interrupted";
-    run.error =
-        "Application stopped during migration. Review the saved phase before resuming; the local source may "
-        "need "
-        "restarting.";
-    run.updated_at = unix_seconds();
-    save_run(manager, run);
+  if (!fs::exists(folder(manager))) return;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder(manager))) {
+    try {
+      if (entry.is_symlink() || !entry.is_directory()) continue;
+      fs::remove_all(entry.path() / "stage");  // a password may lie there, whatever became of the record
+      if (!fs::exists(entry.path() / "run.json")) continue;
+      Run run = read_run(manager, entry.path().filename());
+      if (run.status != "running") continue;
+      run.status = "interrupted";
+      run.error =
+          "Application stopped during migration. Review the saved phase before resuming; the local source "
+          "may need restarting.";
+      run.updated_at = unix_seconds();
+      save_run(manager, run);
+    } catch (const std::exception& error) {  // the others can still be seen to
+      print_line(error.what());
+    }
   }
 }
 

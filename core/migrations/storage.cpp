@@ -246,6 +246,13 @@ Storage local_storage(const records::ConnectionDetails& details) {
   return {.address = address, .upload_address = address, .host = host, .key = details.service_role_key};
 }
 
+void check_object(const Object& object) {
+  url_of({}, object);
+  http::Headers headers;
+  headers.set("content-type", object.content_type);
+  headers.set("cache-control", object.cache_control);
+}
+
 Task<> check_owner(const Storage& storage, std::string owner) {
   check(co_await send(storage, {.url = storage.address + "/storage/v1/bucket"}, token_for(storage, owner),
                       "Cannot verify destination file-ownership support"));

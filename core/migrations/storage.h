@@ -20,6 +20,9 @@ struct Storage {
 
 Storage local_storage(const records::ConnectionDetails& details);
 
+// Throws where no project would take the file, because of its name or its type.
+void check_object(const Object& object);
+
 // Throws where the user couldn't own a file.
 Task<> check_owner(const Storage& storage, std::string owner);
 

@@ -160,15 +160,16 @@ Task<> Transfer::copy_accounts(const Database& target) {
   co_await blocking([&] { fs::remove(script); });
 }
 
-// The public schema is there already.
+// The public schema is there already. Where another one's name begins with that word, the line has more
+// words.
 std::string without_public_schema(const fs::path& listing) {
   std::ifstream lines(listing);
   std::string kept;
   for (std::string line; std::getline(lines, line);) {
     std::istringstream words(line);
-    std::vector<std::string> word(6);
+    std::vector<std::string> word(8);
     for (std::string& next : word) words >> next;
-    if (word[3] != "SCHEMA" || word[4] != "-" || word[5] != "public") kept += line + "\n";
+    if (word[3] != "SCHEMA" || word[4] != "-" || word[5] != "public" || !word[7].empty()) kept += line + "\n";
   }
   return kept;
 }
@@ -239,6 +240,7 @@ Task<> Transfer::copy_files() {
     }
     if (const auto known = arrived.find({object.bucket, object.name}); known != arrived.end()) {
       co_await verify_file(target, object, known->second);
+      if (run().upload_intent == known->second) run().upload_intent.reset();  // we ended before saying so
       continue;
     }
     // One whose end was never seen may have arrived all the same.
@@ -249,8 +251,8 @@ Task<> Transfer::copy_files() {
       co_await verify_file(target, object, *receipt);
     else
       receipt = co_await copy_file(storage, target, object, copying);
-    run().upload_intent.reset();
     co_await blocking([&] { add_receipt(*move.manager, run().id, *receipt); });
+    run().upload_intent.reset();  // not before, or the file would be sent again
     co_await move.save();
   }
   run().verified.push_back("Every selected Storage file downloaded and SHA-256 verified");
@@ -402,13 +404,15 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
   if (!run.database_done) {
     co_await step.check_destination();
     const fs::path dump = co_await step.export_database();
-    move.check_stop();
-    run.database_started = true;
     co_await move.begin("database_import");
+    Storage storage;
     if (!step.buckets.empty()) {
       co_await move.begin("buckets");
-      co_await step.create_buckets(co_await open_storage(co_await move.reach(), false));
+      storage = co_await open_storage(co_await move.reach(), false);
     }
+    run.database_started = true;  // from here on, another attempt needs another project
+    co_await move.save();
+    co_await step.create_buckets(storage);
     if (run.plan.selection.users) co_await step.copy_accounts(target);
     co_await step.import_database(target, dump);
     run.database_done = true;

@@ -76,8 +76,8 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOpt
     return std::unique_ptr<AdminServer>(new AdminServer(runtime, options, origin, server_settings));
   });
   try {
-    co_await hosted::recover_connections(options.manager);
     co_await blocking([&] { migrations::recover(*options.manager); });
+    co_await hosted::recover_connections(options.manager);
   } catch (const std::exception& error) {  // everything else can be used
     print_line(std::string("Cannot tidy up after the last connection or move to the hosted platform: ") +
                error.what());
