@@ -198,7 +198,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
       "('b', 'odd//name', '{\"size\":1}', null), ('b', 'large', '{\"size\":6}', "
       "'6f9619ff-8b86-d011-b42d-00cf4fc964ff'), ('b', 'small', "
       "'{\"size\":5}', null); "
-      "select lo_create(0); create role clerk; alter table auth.users add column shoe_size int");
+      "select lo_create(0); create type size as enum ('s'); create cast (text as size) with inout; "
+      "create role clerk; alter table auth.users add column shoe_size int");
   const auto there = database(other);
   const Reader emptiness = reader(other);
   EXPECT_TRUE(app->loop.run(is_empty(emptiness)));
@@ -212,7 +213,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   for (const char* expected :
        {R"("public"."parts": parts_shop_fkey depends on "public"."shops". Include its rows)",
         "Unqualified managed-schema customization: column auth.users.shoe_size", "largeObjects: requires",
-        "Database role clerk needs", "Storage object b/large exceeds destination transfer limit",
+        "casts: requires", "Database role clerk needs",
+        "Storage object b/large exceeds destination transfer limit",
         "Storage object b/odd//name cannot be copied", "Some selected files belong to users missing",
         "File owners cannot be preserved"})
     EXPECT_THAT(objects, Contains(HasSubstr(expected)));

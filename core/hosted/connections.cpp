@@ -73,7 +73,7 @@ Connection save(Manager& manager, Connection connection, const secrets::HostedCr
 
 std::string required(const Json& project, const char* member, const char* refusal) {
   const auto text = text_of(project, member);
-  if (!text) throw Error(refusal);
+  if (!text || text->size() > 1024) throw Error(refusal);  // a full list of long ones couldn't be read again
   return *text;
 }
 

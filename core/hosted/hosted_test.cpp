@@ -188,10 +188,15 @@ TEST_F(Hosted, ConnectsProjectsThatAreReady) {
       .access_token = "token",
       .oauth_account_id = {},
       .database_url = "postgresql://postgres:secret@db." + ref + ".hosted.example/postgres"};
-  platform.answer(call,
-                  {{200, project("COMING_UP")}, {200, {{"ref", "other"}}}, {200, project("ACTIVE_HEALTHY")}});
+  Json endless = project("ACTIVE_HEALTHY");
+  endless["name"] = std::string(2 << 20, 'x');
+  platform.answer(call, {{200, project("COMING_UP")},
+                         {200, {{"ref", "other"}}},
+                         {200, endless},
+                         {200, project("ACTIVE_HEALTHY")}});
   EXPECT_EQ(refused(connect(manager, request)), "Hosted project is not ready");
   EXPECT_EQ(refused(connect(manager, request)), "Hosted project identity mismatch");
+  EXPECT_EQ(refused(connect(manager, request)), "Missing hosted project name");
   const Connection made = loop.run(connect(manager, request));
   EXPECT_EQ(made.name, "Shop");
 

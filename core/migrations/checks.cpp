@@ -140,6 +140,10 @@ std::vector<Question> questions() {
            "WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
            "p.pubname<>'voveraze_realtime_messages_publication')),"
            "('allTablePublications',(SELECT count(*) FROM pg_publication WHERE puballtables)),"
+           // These lie in no schema, so no dump of schemas has them.
+           "('casts',(SELECT count(*) FROM pg_cast c WHERE oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend "
+           "d "
+           "WHERE d.classid='pg_cast'::regclass AND d.objid=c.oid AND d.deptype IN ('e','i')))),"
            "('subscriptions',(SELECT count(*) FROM pg_subscription)),"
            "('sqlMigrationHistory',(SELECT count(*)" +
            relations +
