@@ -319,7 +319,7 @@ test("a project is moved once nothing stands in the way", async () => {
   const wide = () => [...document.querySelectorAll("main *")].filter((part) => part.getBoundingClientRect().right > 320);
   assert.equal(await page.evaluate(`(${wide})().map((part) => part.outerHTML).join()`), "");
   await page.setViewportSize({ width: 1280, height: 720 });
-  Object.assign(move, { status: "running", phase: "files" });
+  Object.assign(move, { status: "running", phase: "files", capturedAt: 1 });
   answers["GET migrations"] = () => [move];
   await press("Move now");
   await see("Copying the files");
@@ -328,6 +328,9 @@ test("a project is moved once nothing stands in the way", async () => {
   move.status = "complete";
   await press("Go on");
   await see("Test it.");
+  answers["DELETE migrations/2"] = () => ((answers["GET migrations"] = () => []), { removed: true });
+  await press("Remove the copy");
+  await page.getByText("Test it.").waitFor({ state: "detached" });
   await page.unroute("**/api/admin/v1/**", answer);
   await page.goto(project);
 });

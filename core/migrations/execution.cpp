@@ -56,6 +56,9 @@ Task<> restart_source(Move& move) {
 
 // Stops the project, and starts it again whatever becomes of the capture.
 Task<> capture(Move& move, fs::path file) {
+  if (co_await blocking(
+          [&] { return needed_space(*move.manager, move.run.plan.source_id) >= free_space(*move.manager); }))
+    throw Error("Insufficient local staging space; free disk space before resuming");
   co_await check_both_sides(move);
   const std::string passphrase = crypto::to_base64url(crypto::random_bytes(32)),
                     source = move.run.plan.source_id;

@@ -31,27 +31,9 @@ void check_request(const Prepare& request) {
 
 // ------------------------------------------------------------------------------------------- Space
 
-// The size of what a capture would hold. The project runs meanwhile: files come and go.
-std::uint64_t measure(const fs::path& project) {
-  std::uint64_t total = 0;
-  int count = 0;
-  for (const char* part : {"postgres", "storage", "studio"}) {
-    std::error_code gone;
-    for (fs::recursive_directory_iterator entry(project / part, gone), end; entry != end;
-         entry.increment(gone)) {
-      if (++count > 1'000'000) throw Error("Capture contains too many files");
-      if (entry->is_symlink(gone)) throw Error("Capture cannot follow symbolic links");
-      if (!entry->is_regular_file(gone)) continue;
-      if (const std::uintmax_t size = entry->file_size(gone); !gone) total += size;
-    }
-  }
-  return total;
-}
-
 void check_space(Manager& manager, const std::string& project, Plan& plan) {
   constexpr std::uint64_t mib = 1 << 20;
-  const std::uint64_t needed = 3 * measure(manager.registry().project_directory(project)) + 128 * mib,
-                      available = fs::space(manager.registry().data_directory()).available;
+  const std::uint64_t needed = needed_space(manager, project), available = free_space(manager);
   const std::string amount = std::to_string(needed / mib) + " MiB ";
   if (available < needed)
     plan.blockers.push_back({"disk_space",

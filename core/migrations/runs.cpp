@@ -18,11 +18,36 @@ fs::path folder(Manager& manager) {
   return manager.registry().data_directory() / "administration" / "migrations";
 }
 
+// The size of what a capture would hold. The project runs meanwhile: files come and go.
+std::uint64_t measure(const fs::path& project) {
+  std::uint64_t total = 0;
+  int count = 0;
+  for (const char* part : {"postgres", "storage", "studio"}) {
+    std::error_code gone;
+    for (fs::recursive_directory_iterator entry(project / part, gone), end; entry != end;
+         entry.increment(gone)) {
+      if (++count > 1'000'000) throw Error("Capture contains too many files");
+      if (entry->is_symlink(gone)) throw Error("Capture cannot follow symbolic links");
+      if (!entry->is_regular_file(gone)) continue;
+      if (const std::uintmax_t size = entry->file_size(gone); !gone) total += size;
+    }
+  }
+  return total;
+}
+
 }  // namespace
 
 fs::path run_folder(Manager& manager, const std::string& id) {
   records::validate_id(id);
   return folder(manager) / id;
+}
+
+std::uint64_t needed_space(Manager& manager, const std::string& project) {
+  return 3 * measure(manager.registry().project_directory(project)) + (128 << 20);
+}
+
+std::uint64_t free_space(Manager& manager) {
+  return fs::space(manager.registry().data_directory()).available;
 }
 
 std::string hash_review(const Run& run) {

@@ -70,6 +70,10 @@ std::vector<Run> list_runs(Manager& manager, const std::string& project = "");  
 void remove_run(Manager& manager, const std::string& id);
 std::filesystem::path run_folder(Manager& manager, const std::string& id);
 
+// What a project's capture takes on this machine, with everything that is made of it meanwhile.
+std::uint64_t needed_space(Manager& manager, const std::string& project);
+std::uint64_t free_space(Manager& manager);
+
 // Files that have arrived. There may be very many, so they are kept apart and added one by one.
 void add_receipt(Manager& manager, const std::string& run, const Receipt& receipt);
 std::vector<Receipt> read_receipts(Manager& manager, const std::string& run);

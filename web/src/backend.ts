@@ -29,6 +29,7 @@ export interface Moves {
   list(id: string): Promise<Move[]>; // of a project, the newest first
   begin(move: Move): Promise<Move>; // or goes on
   cancel(move: Move): Promise<Move>;
+  remove(move: Move): Promise<unknown>; // with the copy that it took
 }
 
 // Calls fail with an Error whose message is a sentence for people. Actions answer when they

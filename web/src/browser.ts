@@ -88,6 +88,7 @@ export const browser: Backend = {
     list: (id) => ask("GET", `projects/${id}/migrations`),
     begin: ({ id, reviewHash }) => ask("POST", `migrations/${id}/execute`, { reviewHash }),
     cancel: ({ id }) => ask("POST", `migrations/${id}/cancel`),
+    remove: ({ id }) => ask("DELETE", "migrations/" + id),
   },
   signOut: () => ask("DELETE", "session"),
 };

@@ -257,6 +257,15 @@ export function MovePage({ project }: { project: Project }) {
         </Notice>
       )}
       {move && <Standing move={move} begin={act(moves.begin)} cancel={act(moves.cancel)} />}
+      {move?.capturedAt && !runs && (
+        <p>
+          <button onClick={() => void moves.remove(move).then(read, fail)}>Remove the copy</button>{" "}
+          <span className="hint">
+            The encrypted copy that was taken for this move is still on this computer.
+            {move.canResume && " Without it, the move can’t go on."}
+          </span>
+        </p>
+      )}
       {!runs && connections.length > 0 && !adding && (
         <>
           <ReviewForm key={connections[0]!.id} project={project} connections={connections} onReviewed={setMove} />

@@ -148,6 +148,7 @@ export interface Move {
   error: string | null;
   reviewHash: string;
   canResume: boolean;
+  capturedAt?: number | null; // when the project was copied
   checklist: string[];
   plan: { target: { name: string }; blockers: Finding[]; warnings: Finding[] };
 }
