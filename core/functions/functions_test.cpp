@@ -49,6 +49,8 @@ TEST(Source, IsRefusedWithAReason) {
       {{{"files", Json::array({file("a.ts"), file("../b")})}},
        "Function paths must be relative regular files"},
       {{{"files", Json::array({file("a.ts"), file("/b")})}}, "Function paths must be relative regular files"},
+      {{{"files", Json::array({file("a.ts"), file("b:c")})}},
+       "Function paths must be relative regular files"},
       {{{"import_map_path", "map.json"}}, "Import map file is missing"},
       {{{"verify_jwt", "false"}}, "verify_jwt must be true or false"},
       {{{"verifyJwt", false}}, "Unknown member of a function: verifyJwt"},

@@ -132,7 +132,9 @@ void validate_name(std::string_view name) {
 void validate_path(std::string_view path) {
   const std::vector<std::string> names = parts(path);
   if (path.empty() || path.size() > 1023 || path[0] == '/' || path == "." || path.starts_with("./") ||
-      path.find('\0') != path.npos || path.find('\\') != path.npos || names.empty() ||
+      path.find_first_of("\\:") != path.npos ||  // backups refuse such names
+      std::ranges::any_of(path, [](unsigned char byte) { return byte < 0x20 || byte == 0x7f; }) ||
+      names.empty() ||
       std::ranges::any_of(names, [](const auto& part) { return part == ".." || part.size() > 255; }))
     throw Error("Function paths must be relative regular files");
 }
