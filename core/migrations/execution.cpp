@@ -141,7 +141,11 @@ Task<> open_and_transfer(Runtime& threads, Move& move, fs::path capture) {
     worker.reset();
     if (trouble) throw failure ? *failure : *trouble;  // its folder goes at the next start
   }
-  co_await blocking([&] { fs::remove_all(folder); });
+  co_await blocking([&] {
+    std::error_code trouble;  // what can't go now goes at the next start, and says nothing about the move
+    do fs::remove_all(folder, trouble);  // files of a database that closes may vanish meanwhile
+    while (trouble == std::errc::no_such_file_or_directory);
+  });
   if (failure) throw *failure;
 }
 
