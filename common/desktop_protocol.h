@@ -58,10 +58,10 @@ BOOST_DESCRIBE_STRUCT(Configuration, (),
 
 struct Readiness {
   std::uint32_t protocol = 0;
-  std::string upstream;  // the build
-  std::string patch;     // the protocol's tag
-  std::string event;     // "ready"
-  std::string http;      // address of the front proxy
+  std::string upstream;                 // the build
+  std::string patch;                    // the protocol's tag
+  std::string event;                    // "ready"
+  std::string http;                     // address of the front proxy
   std::optional<std::string> postgres;  // address of the database port, where there is a database
   std::map<std::string, bool> services;
 

@@ -30,9 +30,9 @@ struct Application {
     ::signal(SIGPIPE, SIG_IGN);  // as the application does
     files::atomic_write(folder / "key", crypto::random_bytes(32));
     files::atomic_write(folder / "index.html", "the administration");
-    manager = loop.run(Manager::open(
-        loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0,
-               function_runtime()}));
+    manager = loop.run(
+        Manager::open(loop, {folder / "data", KIVO_WASM,
+                             secrets::open_vault(folder / "vault", folder / "key"), 0, function_runtime()}));
     id = loop.run(manager->create({.name = "Shop", .database_password = "it's 100% secret"})).id;
     queries.emplace(manager);
     server = loop.run(admin::AdminServer::start(loop, {.assets = folder,

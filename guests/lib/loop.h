@@ -15,8 +15,8 @@ using Time = std::int64_t;
 constexpr Time never = INT64_MAX, second = 1000, minute = 60 * second;
 Time now();
 
-// Runs the program to its end and returns its exit code. Returns `unfinished` earlier if the service is asked to
-// end.
+// Runs the program to its end and returns its exit code. Returns `unfinished` earlier if the service is asked
+// to end.
 int run(Task<int> program, int unfinished = 0);
 
 // Lets a task go on beside its caller.

@@ -56,8 +56,9 @@ class Hold {
 // Any thread may call anything here.
 class ServiceState : public std::enable_shared_from_this<ServiceState> {
  public:
-  // `wake` is called by the first request that finds the service asleep, `release` when the last use has ended,
-  // unless the owner hasn't asked since the one before: on the thread of that request, and without any lock.
+  // `wake` is called by the first request that finds the service asleep, `release` when the last use has
+  // ended, unless the owner hasn't asked since the one before: on the thread of that request, and without any
+  // lock.
   using Action = std::function<void()>;
   static std::shared_ptr<ServiceState> make(std::string name, Action wake, Action release = {});
 

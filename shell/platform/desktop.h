@@ -67,7 +67,8 @@ void watch_sleep(std::function<void()> sleeps, std::function<void()> wakes);
 bool starts_at_login();
 void start_at_login(bool wanted);  // with the argument --background
 
-// Calls `pressed` whenever somebody presses Enter in the terminal. False if there is none to type and read in.
+// Calls `pressed` whenever somebody presses Enter in the terminal. False if there is none to type and read
+// in.
 bool watch_enter(std::function<void()> pressed);
 
 // In the user's browser. Tells whether there is one that took it.
