@@ -103,6 +103,7 @@ class Files(unittest.TestCase):
             self.assertEqual(patch(half + 1, None)[0], 204)
         status, headers, body = self.ask("GET", "/object/tus/a/b.bin")
         self.assertEqual((headers["Content-Type"], body == self.content), ("image/png", True))
+        self.assertIn("-", headers["ETag"])  # others are taken for the file's sum
         self.assertEqual(self.ask("HEAD", place, Tus_Resumable="1.0.0")[0], 404)
         self.assertEqual(begin()[0], 409)  # there is one now
 

@@ -67,7 +67,9 @@ bool prepare(const std::string& folder, int hours) {
 // Uploads that stall are ended within minutes; those that can be resumed last a day.
 bool prepare_files() { return prepare(incoming(""), 1) && prepare(growing(""), 48); }
 
-NewFile::NewFile() : file_(open(incoming(version).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600)) {}
+NewFile::NewFile(bool summed) : file_(open(incoming(version).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600)) {
+  if (summed) hash_.emplace(HashKind::md5);
+}
 
 NewFile::~NewFile() {
   if (file_ >= 0) close(file_);
@@ -76,7 +78,7 @@ NewFile::~NewFile() {
 
 bool NewFile::write(std::string_view bytes) {
   if (file_ < 0 || !write_all(file_, bytes)) return false;
-  hash_.add(bytes);
+  if (hash_) hash_->add(bytes);
   size_ += std::int64_t(bytes.size());
   if ((unsaved_ += std::int64_t(bytes.size())) < between_syncs) return true;
   unsaved_ = 0;

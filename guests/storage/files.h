@@ -16,7 +16,7 @@ bool prepare_files();  // and removes what was begun long ago and never came to 
 // A file that is written from its beginning. It is gone with this, unless it is kept.
 class NewFile {
  public:
-  NewFile();
+  explicit NewFile(bool summed = true);
   NewFile(const NewFile&) = delete;
   ~NewFile();
 
@@ -24,15 +24,18 @@ class NewFile {
   bool keep();                         // from now on it lasts: also a loss of power
 
   std::int64_t size() const { return size_; }
-  std::string md5() { return to_hex(hash_.end()); }  // once
+  std::string md5() { return to_hex(hash_->end()); }  // once, and only of a file that is summed
   const std::string version = random_name();
 
  private:
   int file_;
   std::int64_t size_ = 0, unsaved_ = 0;
   bool kept_ = false;
-  Hash hash_{HashKind::md5};
+  std::optional<Hash> hash_;
 };
+
+// S3's clients take a tag without a dash for the file's MD5 sum.
+inline std::string tag_without_sum(const std::string& version) { return version + "-1"; }
 
 // A file that grows over several requests, and becomes a version when it is whole.
 struct Growing {

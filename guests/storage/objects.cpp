@@ -147,12 +147,13 @@ Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::i
 Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, std::string name, Draft draft) {
   const Found found = co_await find_object(service, caller, bucket, name);
   if (found.refusal) co_return Stored{found.refusal, ""};
-  NewFile copy;
+  NewFile copy(false);
   if (!co_await append(copy, found.version, 0, OpenFile(found.version).size) || !copy.keep())
     co_return Stored{{500, "InternalError", "The file can't be copied"}, ""};
   draft.version = copy.version;
   draft.size = copy.size();
-  draft.etag = found.etag.size() > 2 ? found.etag.substr(1, found.etag.size() - 2) : copy.version;
+  draft.etag =
+      found.etag.size() > 2 ? found.etag.substr(1, found.etag.size() - 2) : tag_without_sum(copy.version);
   if (draft.type.empty()) {
     draft.type = found.type;
     draft.cache_control = found.cache_control;

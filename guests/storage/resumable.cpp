@@ -86,7 +86,8 @@ Task<> take_more(Call& call, std::string id, Upload upload) {
   call.response.headers.set("Upload-Expires", upload.expires);
   if (size < upload.draft.size || call.request.trouble()) co_return;
   if (!Growing::keep(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
-  upload.draft.version = upload.draft.etag = id;
+  upload.draft.version = id;
+  upload.draft.etag = tag_without_sum(id);
   const Stored stored = co_await store_object(call.service, call.caller, upload.draft);
   co_await forget(call.service, id);
   if (stored.refusal) call.refuse(stored.refusal.status, stored.refusal.error, stored.refusal.message);

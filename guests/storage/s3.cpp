@@ -430,7 +430,7 @@ Task<> complete_parts(Call& call, SignedBody& body) {
 
   const auto wanted = xml::find_all(*text, "Part");
   if (wanted.empty()) co_return refuse(call, "MalformedXML");
-  NewFile file;
+  NewFile file(false);
   std::string sums;
   std::int64_t last = 0;
   size_t row = 0;  // both lists are in order

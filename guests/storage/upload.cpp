@@ -133,7 +133,9 @@ Task<> upload(Call& call) {
       why && !(form && why.status == 415))
     co_return refuse(why);
 
-  NewFile file;
+  // A sum takes longer than all else about a large file.
+  const bool summed = form || draft.size <= 8 << 20;
+  NewFile file(summed);
   if (form) {
     const size_t at = type.find("boundary=");
     std::string boundary = at == type.npos ? "" : type.substr(at + 9);
@@ -154,7 +156,7 @@ Task<> upload(Call& call) {
   if (!file.keep()) co_return call.refuse(503, "InternalError", "The disk refuses the file");
   draft.size = file.size();
   draft.version = file.version;
-  draft.etag = file.md5();
+  draft.etag = summed ? file.md5() : tag_without_sum(file.version);
   const Stored stored = co_await store_object(call.service, call.caller, draft);
   if (stored.refusal) co_return refuse(stored.refusal);
   call.answer(json::object({{"Id", stored.id}, {"Key", call.bucket + "/" + call.name}}));
