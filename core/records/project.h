@@ -30,7 +30,7 @@ struct Project {
   std::optional<std::string> last_error;
   std::string credential_ref;  // where the secret store keeps the project's secrets
   std::string runtime_build;
-  bool restoring = false;  // from a backup, and not yet proven
+  bool restoring = false;  // made for a while, or from a backup that isn't proven yet
 
   bool operator==(const Project&) const = default;
 

@@ -4,6 +4,7 @@ import { PasswordField, newPassword } from "./new_project";
 import { Back, Button, Field, Notice, Reason, Title } from "./parts";
 import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
+import { Progress } from "./state";
 import { backend, refresh } from "./store";
 
 const doing: Record<string, string> = {
@@ -16,17 +17,7 @@ const doing: Record<string, string> = {
   starting: "Starting the project again",
 };
 
-export const Doing = ({ phase, part }: { phase: string; part?: number }) => (
-  <div className="progress" role="status">
-    <div
-      role="progressbar"
-      aria-label={phase}
-      aria-valuenow={part && Math.round(part * 100)}
-      style={part === undefined ? undefined : { width: part * 100 + "%", animation: "none" }}
-    />
-    <p>{doing[phase] ?? phase}…</p>
-  </div>
-);
+const textOf = (phase: string) => (doing[phase] ?? phase) + "…";
 
 const megabytes = (size: number) =>
   size < 1e6 ? "less than 1 MB" : Math.round(size / 1e6).toLocaleString("en") + " MB";
@@ -103,7 +94,7 @@ export function Backup({ project }: { project: Project }) {
           </p>
         </Notice>
       )}
-      {phase && <Doing phase={phase} />}
+      {phase && <Progress text={textOf(phase)} />}
       <footer>
         <Button className="primary" busy={!!phase}>
           Back up
@@ -201,7 +192,7 @@ export function Restore() {
               <Reason text={failure} />
             </Notice>
           )}
-          {phase && <Doing phase={phase} part={sent} />}
+          {phase && <Progress text={textOf(phase)} part={sent} />}
           <footer>
             <Button className="primary" busy={!!phase}>
               {phase ? "Restoring…" : "Restore"}

@@ -1,8 +1,8 @@
 // Moves a project to the hosted platform: where to, what is taken along, what stands in the way, and how far it is.
 import { useEffect, useState, type FormEvent } from "react";
-import { Doing } from "./backups";
 import { Button, Field, Notice, Reason, Switch } from "./parts";
 import type { Finding, HostedConnection, Move, Project } from "./records";
+import { Progress } from "./state";
 import { backend, refresh } from "./store";
 
 const moves = backend.moves!;
@@ -155,7 +155,7 @@ function ReviewForm({
           <Reason text={failure} project={project} />
         </Notice>
       )}
-      {busy && <Doing phase="Looking at both projects" />}
+      {busy && <Progress text="Looking at both projects…" />}
       <footer>
         <Button className="primary" busy={busy}>
           Review
@@ -174,7 +174,7 @@ function Standing({ move, begin, cancel }: { move: Move; begin: () => void; canc
     return (
       <div className="card">
         <h2>Moving to {name}</h2>
-        <Doing phase={phases[move.phase] ?? "Starting"} />
+        <Progress text={(phases[move.phase] ?? "Starting") + "…"} />
         <footer>
           <button onClick={cancel}>Cancel</button>
         </footer>

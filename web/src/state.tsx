@@ -74,15 +74,21 @@ export const explanations: Partial<Record<State, string>> = {
   deleting: "Stopping the project and removing its files.",
 };
 
-export function Progress({ text }: { text: string }) {
+// How far something is, where that is known as a part of 1.
+export function Progress({ text, part }: { text: string; part?: number }) {
   const [seconds, count] = useState(0);
   useEffect(() => {
     const timer = setInterval(() => count((seconds) => seconds + 1), 1000);
     return () => clearInterval(timer);
   }, []);
   return (
-    <div className="progress">
-      <div role="progressbar" aria-label={text} />
+    <div className="progress" role="status">
+      <div
+        role="progressbar"
+        aria-label={text}
+        aria-valuenow={part && Math.round(part * 100)}
+        style={part === undefined ? undefined : { width: part * 100 + "%", animation: "none" }}
+      />
       <p>
         {text}
         {seconds > 2 && <span aria-hidden="true"> {seconds} s</span>}
