@@ -1,7 +1,9 @@
 // The terminal that the application was started from.
 
-#include <glib-unix.h>
+#include <poll.h>
 #include <unistd.h>
+
+#include <thread>
 
 #include "shell/platform/gtk.h"
 
@@ -10,28 +12,28 @@ namespace {
 
 std::function<void()> enter_pressed;
 
-void listen();
-
-gboolean take_line(int input, GIOCondition, void*) {
-  if (::tcgetpgrp(input) != ::getpgrp()) {  // typed for another program, while this one is in the background
-    auto listen_again = [](void*) -> gboolean { return listen(), G_SOURCE_REMOVE; };
-    g_timeout_add_seconds(1, listen_again, nullptr);
-    return G_SOURCE_REMOVE;
-  }
+// Has a thread of its own: Ctrl+C takes back a line that was typed just before, and whoever came to read it
+// waits for the next one.
+void take_lines() {
   char line[1024];
-  if (::read(input, line, sizeof line) <= 0) return G_SOURCE_REMOVE;  // Ctrl+D, or the terminal has gone
-  enter_pressed();
-  return G_SOURCE_CONTINUE;
+  for (pollfd input = {STDIN_FILENO, POLLIN, 0};;) {
+    if (::poll(&input, 1, -1) < 0) continue;  // a signal came
+    if (const pid_t front = ::tcgetpgrp(STDIN_FILENO); front > 0 && front != ::getpgrp()) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));  // typed for another program, while this one is
+      continue;                                              // in the background
+    }
+    if (::read(STDIN_FILENO, line, sizeof line) <= 0) return;  // Ctrl+D, or the terminal has gone
+    post([] { enter_pressed(); });
+  }
 }
-
-void listen() { g_unix_fd_add(STDIN_FILENO, G_IO_IN, take_line, nullptr); }
 
 }  // namespace
 
 bool watch_enter(std::function<void()> pressed) {
   if (!::isatty(STDIN_FILENO) || !::isatty(STDOUT_FILENO)) return false;
-  if (!enter_pressed) listen();
+  const bool first = !enter_pressed;
   enter_pressed = std::move(pressed);
+  if (first) std::thread(take_lines).detach();
   return true;
 }
 
