@@ -86,9 +86,10 @@ function(kivo_guest name)
     set(linker clang++-16)
   endif()
   set(module ${KIVO_GUESTS}/${name}.wasm)
+  # With an -O, clang would run wasm-opt where a machine has it, which knows nothing of threads unless told.
   add_custom_command(
     OUTPUT ${module}
-    COMMAND ${linker} --target=wasm32-wasi -O2 ${objects} ${libraries} ${guest_OPTIONS} -Wl,--strip-debug
+    COMMAND ${linker} --target=wasm32-wasi ${objects} ${libraries} ${guest_OPTIONS} -Wl,--strip-debug
             -o ${module}
     DEPENDS ${objects} ${libraries}
     COMMENT "Building guest ${name}"
