@@ -2,6 +2,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
+#include "common/ids.h"
 #include "core/hosted/stand_in.h"
 #include "core/migrations/captures.h"
 #include "core/migrations/execution.h"
@@ -15,8 +18,8 @@ namespace kivo::migrations {
 namespace {
 
 namespace fs = std::filesystem;
-using testing::Contains, testing::ElementsAre, testing::Field, testing::HasSubstr, testing::IsEmpty,
-    testing::Not;
+using testing::AllOf, testing::Contains, testing::ElementsAre, testing::Field, testing::HasSubstr,
+    testing::IsEmpty, testing::Not, testing::SizeIs, testing::StartsWith;
 
 // As hosted databases are: reached over TLS, by servers that have to prove who they are.
 TEST(HostedDatabases, ProveWhoTheyAre) {
@@ -67,6 +70,46 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
               "Migration database operation failed (SQLSTATE 42P01); SQL and row contents were not logged");
   }
   EXPECT_FALSE(fs::exists(folder / "password"));
+}
+
+// A function as a deployment leaves it, without what it imports.
+void lay_out_function(functions::Tree tree, const std::string& name, const Json& files) {
+  const std::string version = new_uuid();
+  files::private_dir(tree.version(version));
+  files::atomic_write(tree.version(version) / "source.json", json::to_text(files));
+  Json functions = tree.manifest();
+  functions[name] = {{"slug", name},
+                     {"name", name},
+                     {"verify_jwt", false},
+                     {"entrypoint_path", files.at(0).at("name")},
+                     {"generation", version}};
+  tree.begin(functions::Tree::Part::functions, functions);
+  tree.commit(functions::Tree::Part::functions);
+}
+
+// Whether it stands in one of the folder's files.
+bool holds(const fs::path& folder, const std::string& secret) {
+  bool found = false;
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+    if (!entry.is_regular_file()) continue;
+    std::ifstream file(entry.path(), std::ios::binary);
+    const std::string content((std::istreambuf_iterator<char>(file)), {});
+    if (content.find(secret) == content.npos) continue;
+    ADD_FAILURE() << entry.path() << " holds a secret";
+    found = true;
+  }
+  return found;
+}
+
+// Whether another user of the machine could read it off a running program.
+bool is_in_arguments(const std::string& secret) {
+  for (const fs::directory_entry& process : fs::directory_iterator("/proc"))
+    for (const char* list : {"cmdline", "environ"}) {
+      std::ifstream file(process.path() / list, std::ios::binary);
+      const std::string content((std::istreambuf_iterator<char>(file)), {});
+      if (content.find(secret) != content.npos) return true;
+    }
+  return false;
 }
 
 class Migrations : public testing::Test {
@@ -199,14 +242,26 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
       "'6f9619ff-8b86-d011-b42d-00cf4fc964ff'), ('b', 'small', "
       "'{\"size\":5}', null); "
       "select lo_create(0); create type size as enum ('s'); create cast (text as size) with inout; "
-      "create role clerk; alter table auth.users add column shoe_size int");
+      "create role clerk; alter table auth.users add column shoe_size int; "
+      "alter role anon set statement_timeout = '3s'; alter database postgres set app.secret = 'a secret'");
+  Json files = Json::array();
+  for (int i = 0; i < 129; i++) files.push_back({{"name", std::to_string(i)}, {"content", ""}});
+  lay_out_function(app->manager->functions(app->id), "large", files);
+  lay_out_function(app->manager->functions(app->id), "small", Json::array({files.at(0)}));
+  request.selection.functions = {"large"};
   const auto there = database(other);
   const Reader emptiness = reader(other);
   EXPECT_TRUE(app->loop.run(is_empty(emptiness)));
   app->loop.run(app->queries->run(other, "create table something ()", studio::Access::write));
   const auto blocked = review();
   EXPECT_THAT(codes(blocked.plan.blockers),
-              ElementsAre("target_not_empty", "unsupported_objects", "storage_users_required"));
+              ElementsAre("target_not_empty", "unsupported_objects", "storage_users_required",
+                          "unsupported_function_large"));
+  const auto settings = std::ranges::find(blocked.plan.warnings, "database_settings", &Finding::code);
+  ASSERT_NE(settings, blocked.plan.warnings.end());
+  EXPECT_THAT(settings->objects,
+              ElementsAre("ALTER DATABASE postgres SET app.secret", "ALTER ROLE anon SET statement_timeout"));
+  EXPECT_THAT(blocked.checklist, Contains(HasSubstr("Redeploy 1 omitted Edge Functions")));
   EXPECT_EQ(blocked.plan.selection.data_tables,
             (std::vector<Table>{{"public", "part_1"}, {"public", "parts"}}));
   const std::vector<std::string>& objects = blocked.plan.blockers.at(1).objects;
@@ -233,7 +288,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   EXPECT_EQ(options["buckets"].at(0)["id"], "b");
 }
 
-// Into a third project, with an end in the middle.
+// Into a third project, whose owner is no superuser, with an end in the middle.
 TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   const std::string
       source =
@@ -245,10 +300,25 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   const auto run_sql = [&](const std::string& id, const std::string& text) {
     return app->loop.run(app->queries->run(id, text, studio::Access::write));
   };
+  const std::string secret = "the secret of a function";
+  app->loop.run(app->manager->update(source, {.function_secrets = {{{"MAIL_KEY", secret}}}}));
+  lay_out_function(app->manager->functions(source), "hello",
+                   Json::array({{{"name", "it's \"ü\".ts"}, {"content", "--\r\nDeno.serve"}}}));
   for (const std::string& id : {source, target}) {
     wake_services(id);
     run_sql(id, "alter table storage.objects alter path_tokens drop expression");
   }
+  // As on the platform, where the roles of its services are others' and let the owner do a few things.
+  run_sql(target, "create role platform superuser login password 'platform'");
+  Database above = database(target);
+  above.user = above.password = "platform";
+  app->loop.run(change(
+      above,
+      "alter role postgres rename to former; do $$ begin execute format('create role postgres login createdb "
+      "createrole replication bypassrls password %L', (select rolpassword from pg_authid where "
+      "rolname='former')); end $$; alter database postgres owner to postgres; "
+      "alter publication voveraze_realtime owner to postgres; grant anon, authenticated, service_role, "
+      "authenticator, voveraze_auth_admin, voveraze_storage_admin to postgres with admin option;"));
   // Which sorts "Large" behind "empty"
   run_sql(target, "alter table storage.objects alter name type text collate \"und-x-icu\"");
   const auto details = app->loop.run(app->manager->internal_connections(source)),
@@ -317,9 +387,15 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
                    {{200, {{"mailer_autoconfirm", false}, {"mailer_secure_email_change_enabled", true}}}});
   platform->answer("PATCH /projects/" + ref + "/config/auth", {{200, Json::object()}});
   platform->answer(project + "/functions", {{200, Json::array()}});
+  platform->answer(project + "/secrets", {{200, Json::array()}});
+  platform->answer("POST /projects/" + ref + "/secrets", {{201, nullptr}});
+  platform->answer(
+      "POST /projects/" + ref + "/functions/deploy?slug=hello",
+      {{201,
+        {{"slug", "hello"}, {"id", "one"}, {"version", 1}, {"status", "ACTIVE"}, {"verify_jwt", false}}}});
   platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 50'000'000}}}});
   const Json keys = Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}});
-  platform->answer(project + "/api-keys", {{200, keys}, {500, nullptr}, {200, keys}});
+  platform->answer(project + "/api-keys", {{200, keys}, {200, keys}, {500, nullptr}, {200, keys}});
   platform->answer(
       project + "/postgrest",
       {{200,
@@ -334,9 +410,26 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
                                          .users = true,
                                          .buckets = true,
                                          .files = true,
-                                         .auth_settings = true},
+                                         .auth_settings = true,
+                                         .functions = {"hello"},
+                                         .function_secrets = {"MAIL_KEY"}},
                            .auth_review = {.copy_email_policy = true},
                            .auth_replacements = {}};
+  // What only a superuser could make there is found before the import.
+  run_sql(
+      source,
+      "create function sealed() returns int leakproof language sql as 'select 1'; create function traced() "
+      "returns int language sql set log_statement = 'none' as 'select 1'; alter schema public rename to own; "
+      "alter default privileges for role authenticated in schema own grant select on tables to anon");
+  const auto refused = app->loop.run(prepare_review(app->manager, source, request, destination));
+  ASSERT_THAT(refused.plan.blockers, SizeIs(1));
+  EXPECT_THAT(refused.plan.blockers.at(0).objects,
+              ElementsAre("Function own.sealed takes a superuser, which hosted projects don't have",
+                          StartsWith("Function own.traced sets log_statement"),
+                          StartsWith("Schema public is missing")));
+  run_sql(source, "alter schema own rename to public; drop function sealed, traced");
+
+  std::atomic<bool> was_seen = false;  // a secret, by others on this machine
   Move move = {.manager = app->manager,
                .run = app->loop.run(prepare_review(app->manager, source, request, destination)),
                .reach = [&]() -> Task<Destination> { co_return destination; },
@@ -352,14 +445,29 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   move.run = app->loop.run(execute(app->loop, move));
   ASSERT_EQ(move.run.status, "cancelled") << record::to_pretty_text(move.run);
   EXPECT_TRUE(move.run.can_resume());
-  move.check_stop = [] {};
+  move.check_stop = [&] {
+    for (const std::string& hidden : {secret, std::string("password: \\target")})
+      if (is_in_arguments(hidden)) was_seen = true;
+    if (!read_run(*app->manager, move.run.id).deployed_functions.empty()) throw Error("Enough", "cancelled");
+  };
   // As if we had been killed before the record said that the file is there
   move.run.upload_intent = read_receipts(*app->manager, move.run.id).at(0);
   save_run(*app->manager, move.run);
   move.run = app->loop.run(execute(app->loop, move));
+  EXPECT_EQ(move.run.status, "cancelled") << move.run.phase << ": " << move.run.error.value_or("");
+  move.check_stop = [] {};
+  move.run = app->loop.run(execute(app->loop, move));
   EXPECT_EQ(move.run.status, "complete") << move.run.phase << ": " << move.run.error.value_or("");
   EXPECT_EQ(read_receipts(*app->manager, move.run.id).size(), 3);
-  EXPECT_THAT(platform->asked(), Contains(HasSubstr(R"(token {"mailer_autoconfirm":true)")));
+  const std::vector<std::string> asked = platform->asked();
+  EXPECT_THAT(asked, Contains(HasSubstr(R"(token {"mailer_autoconfirm":true)")));
+  EXPECT_THAT(asked, Contains(HasSubstr("/secrets token [{\"name\":\"MAIL_KEY\",\"value\":\"" + secret)));
+  EXPECT_THAT(asked,
+              Contains(AllOf(HasSubstr("filename=\"it's %22ü%22.ts\""), HasSubstr("\r\n\r\n--\r\nDeno"),
+                             HasSubstr(R"({"entrypoint_path":"it's \"ü\".ts","name":"hello",)")))
+                  .Times(1));
+  EXPECT_FALSE(was_seen);
+  EXPECT_FALSE(holds(app->folder, secret));
 
   // What has arrived, what hasn't, and that the source is as it was.
   for (const std::string& id : {source, target}) {

@@ -39,24 +39,28 @@ ManagementClient::ManagementClient(const Platform& platform, std::string access_
     throw Error("Invalid account access token");
 }
 
-Task<Json> ManagementClient::get(std::string path) const { return send("GET", std::move(path), ""); }
+Task<Json> ManagementClient::get(std::string path) const { return send("GET", std::move(path), {}, 45s); }
 
 Task<Json> ManagementClient::post(std::string path, Json body) const {
-  return send("POST", std::move(path), json::to_text(body));
+  return send("POST", std::move(path), {"application/json", json::to_text(body)}, 45s);
 }
 
 Task<Json> ManagementClient::patch(std::string path, Json body) const {
-  return send("PATCH", std::move(path), json::to_text(body));
+  return send("PATCH", std::move(path), {"application/json", json::to_text(body)}, 45s);
 }
 
-Task<Json> ManagementClient::send(std::string method, std::string path, std::string body) const {
+Task<Json> ManagementClient::upload(std::string path, std::string type, std::string body) const {
+  return send("POST", std::move(path), {std::move(type), std::move(body)}, 180s);
+}
+
+Task<Json> ManagementClient::send(std::string method, std::string path, Body body, Duration time) const {
   https::Request request = {.method = method,
                             .url = url_ + path,
-                            .body = std::move(body),
-                            .limits = {.connect_time = 15s, .total_time = 45s, .answer = 4 << 20}};
+                            .body = std::move(body.bytes),
+                            .limits = {.connect_time = 15s, .total_time = time, .answer = 4 << 20}};
   within("Cannot prepare hosted request", [&] {
     request.headers.set("authorization", "Bearer " + access_token_);
-    if (!request.body.empty()) request.headers.set("content-type", "application/json");
+    if (!body.type.empty()) request.headers.set("content-type", body.type);
   });
   for (int attempt = 1;; attempt++) {
     std::optional<https::Answer> answer;
@@ -64,13 +68,13 @@ Task<Json> ManagementClient::send(std::string method, std::string path, std::str
       answer = co_await https::send(request);
     } catch (const Error& error) {
       if (error.code() == "too_large") throw Error("Hosted response exceeds limit");
-      if (error.code() == "interrupted") throw Error("Hosted response interrupted");
+      if (error.code() == "interrupted") throw Error("Hosted response interrupted", "unanswered");
     }
     if (method == "GET" && attempt < 3 && (!answer || may_pass(answer->status))) {
       co_await sleep_for(attempt * attempt * 500ms);
       continue;
     }
-    if (!answer) throw Error("Hosted request failed; check network connectivity");
+    if (!answer) throw Error("Hosted request failed; check network connectivity", "unanswered");
     co_return read(*answer);
   }
 }

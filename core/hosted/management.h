@@ -25,8 +25,15 @@ class ManagementClient {
   Task<Json> post(std::string path, Json body) const;
   Task<Json> patch(std::string path, Json body) const;
 
+  // Anything else than JSON, which the platform may work on for three minutes. An error has the code
+  // "unanswered" where nobody knows whether it did what it was asked for.
+  Task<Json> upload(std::string path, std::string type, std::string body) const;
+
  private:
-  Task<Json> send(std::string method, std::string path, std::string body) const;
+  struct Body {
+    std::string type, bytes;
+  };
+  Task<Json> send(std::string method, std::string path, Body body, Duration time) const;
 
   std::string url_, access_token_;
 };

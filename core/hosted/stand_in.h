@@ -55,16 +55,29 @@ class StandInPlatform {
     std::string token(request.headers.get("authorization"));
     if (token.starts_with("Bearer ")) token = " " + token.substr(7);
     asked_.push_back(call + token + (body.empty() ? "" : " " + body));
-    if (request.method == "PATCH")  // what is changed stays so
-      if (std::deque<Answer>& known = answers_["GET" + call.substr(5)]; !known.empty())
-        known.back().body.update(json::parse(body));
     std::deque<Answer>& answers = answers_[call];
     if (answers.empty()) co_return http::reply(404, "unknown");
     const Answer answer = answers.front();
     if (answers.size() > 1) answers.pop_front();
+    remember(request.method, call, body, answer);
     // A text stands for itself, so that it needn't be JSON.
     co_return http::reply(
         answer.status, answer.body.is_string() ? answer.body.get<std::string>() : json::to_text(answer.body));
+  }
+
+  // What is changed stays so, and what is added is there.
+  void remember(const std::string& method, const std::string& call, const std::string& body,
+                const Answer& answer) {
+    const std::string added = "/functions/deploy?";
+    const std::size_t path = call.find('/');
+    std::deque<Answer>& known = answers_["GET " + call.substr(path, call.find(added) - path) +
+                                         (call.find(added) != call.npos ? "/functions" : "")];
+    if (known.empty() || answer.status > 299) return;
+    if (method == "PATCH") known.back().body.update(json::parse(body));
+    if (method != "POST") return;
+    if (call.ends_with("/secrets"))
+      for (const Json& secret : json::parse(body)) known.back().body.push_back({{"name", secret.at("name")}});
+    if (call.find(added) != call.npos) known.back().body.push_back(answer.body);
   }
 
   std::string address_;

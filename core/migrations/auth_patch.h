@@ -29,12 +29,16 @@ BOOST_DESCRIBE_STRUCT(SmtpReplacement, (), (config, password))
 
 struct ProviderReplacement {
   std::string client_id, secret, url;
+
+  static constexpr record::Rules rules = {.defaulted = {"url"}};
 };
 BOOST_DESCRIBE_STRUCT(ProviderReplacement, (), (client_id, secret, url))
 
 struct AuthReplacements {
   std::optional<SmtpReplacement> smtp;
   std::map<std::string, ProviderReplacement> providers;
+
+  static constexpr record::Rules rules = {.defaulted = {"providers"}};
 };
 BOOST_DESCRIBE_STRUCT(AuthReplacements, (), (smtp, providers))
 

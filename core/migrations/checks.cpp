@@ -152,6 +152,11 @@ std::vector<Question> questions() {
            "pg_namespace n ON n.oid=c.relnamespace WHERE NOT c.relispartition AND c.relkind='r' AND " +
            application + "))) kinds(kind,count) WHERE count>0",
        ": requires a dedicated migration adapter"},
+      // The hosted project has this schema in any case.
+      {"",
+       "SELECT CASE WHEN to_regnamespace('public') IS NULL THEN '[\"Schema public\"]'::json ELSE '[]'::json "
+       "END",
+       " is missing. Hosted projects always have it: create it, with CREATE SCHEMA public."},
       {"Database role ",
        // Our own role for readers is left out as long as it is what we made it.
        "SELECT coalesce(json_agg(rolname ORDER BY rolname),'[]'::json) FROM pg_roles r WHERE rolname NOT IN "
@@ -187,6 +192,54 @@ std::vector<Question> questions() {
   };
 }
 
+// No hosted project gives its owner the rights of a superuser. What only such a user can make would end the
+// import in the middle.
+Task<> check_rights(const Reader& source, const Reader& destination, Inventory& inventory) {
+  if (co_await destination.ask("SELECT to_json(rolsuper) FROM pg_roles WHERE rolname=current_user") == true)
+    co_return;
+  struct Kind {
+    std::string word, catalog, prefix, condition;
+  };
+  const Kind kinds[] = {
+      {"Function", "pg_proc", "pro",
+       "(o.proleakproof OR NOT (SELECT lanpltrusted FROM pg_language l WHERE l.oid=o.prolang))"},
+      {"Type", "pg_type", "typ", "o.typtype='b'"},
+      {"Operator class", "pg_opclass", "opc", "true"},
+      {"Text search parser", "pg_ts_parser", "prs", "true"},
+      {"Text search template", "pg_ts_template", "tmpl", "true"}};
+  const auto own = [](const Kind& kind) {
+    return " FROM " + kind.catalog + " o JOIN pg_namespace n ON n.oid=o." + kind.prefix + "namespace WHERE " +
+           is_application() + " AND " + kind.condition +
+           " AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='" + kind.catalog +
+           "'::regclass AND d.objid=o.oid AND d.deptype IN ('e','i'))";
+  };
+  std::string all;
+  for (const Kind& kind : kinds)
+    all += (all.empty() ? "" : " UNION ALL ") + ("SELECT format('" + kind.word + " %I.%I',n.nspname,o.") +
+           kind.prefix + "name) AS object" + own(kind);
+  const Json found = co_await source.ask(
+      "SELECT coalesce(json_agg(object ORDER BY object),'[]'::json) FROM (" + all + ") t");
+  for (const std::string& object : record::from_json<std::vector<std::string>>(found))
+    inventory.unsupported.push_back(object + " takes a superuser, which hosted projects don't have");
+
+  // The destination knows which settings its functions may make.
+  const Json settings = co_await source.ask(
+      "SELECT coalesce(json_agg(json_build_array(format('%I.%I',n.nspname,o.proname),split_part(setting,'=',"
+      "1)) ORDER BY n.nspname,o.proname,setting),'[]'::json) FROM (SELECT o.*,unnest(o.proconfig) AS setting "
+      "FROM pg_proc o) o JOIN pg_namespace n ON n.oid=o.pronamespace WHERE " +
+      is_application());
+  for (const Json& setting : settings) {
+    const std::string name = sql::literal(setting.at(1).get<std::string>());
+    const Json may =
+        co_await destination.ask("SELECT to_json(EXISTS(SELECT 1 FROM pg_settings WHERE name=" + name +
+                                 " AND context='user') OR has_parameter_privilege(" + name + ",'SET'))");
+    if (may != true)
+      inventory.unsupported.push_back("Function " + setting.at(0).get<std::string>() + " sets " +
+                                      setting.at(1).get<std::string>() +
+                                      ", which only a superuser may do in the destination");
+  }
+}
+
 Task<> check_extensions(const Reader& source, const Reader& destination, Inventory& inventory) {
   const std::string query =
       "SELECT coalesce(json_agg(json_build_array(extname,extversion) ORDER BY extname),'[]'::json) FROM "
@@ -200,6 +253,30 @@ Task<> check_extensions(const Reader& source, const Reader& destination, Invento
 }
 
 }  // namespace
+
+Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination) {
+  // Without those that each project has from the start. What postgres gives by default moves along.
+  const std::string query =
+      "SELECT coalesce(json_agg(json_build_array(label,md5(content)) ORDER BY label),'[]'::json) FROM ("
+      "SELECT format('ALTER %s SET %s',concat_ws(' IN ','ROLE '||quote_ident(r.rolname),'DATABASE '||"
+      "quote_ident(d.datname)),split_part(setting,'=',1)) AS label,setting AS content "
+      "FROM pg_db_role_setting s LEFT JOIN pg_roles r ON r.oid=s.setrole LEFT JOIN pg_database d ON "
+      "d.oid=s.setdatabase,unnest(s.setconfig) setting WHERE coalesce(d.datname,current_database())="
+      "current_database() AND coalesce(r.rolname,'') !~ '^voveraze_' AND (r.oid IS NOT NULL OR setting NOT "
+      "IN "
+      "('pgrst.db_schemas=public','search_path=\"$user\", public, extensions')) UNION ALL "
+      "SELECT format('ALTER DEFAULT PRIVILEGES FOR ROLE %I%s',pg_get_userbyid(a.defaclrole),"
+      "' IN SCHEMA '||quote_ident(n.nspname)),a.defaclobjtype::text||a.defaclacl::text FROM pg_default_acl a "
+      "LEFT "
+      "JOIN pg_namespace n ON n.oid=a.defaclnamespace WHERE pg_get_userbyid(a.defaclrole)<>'postgres' AND "
+      "(n.oid IS NULL OR " +
+      is_application() + ")) found";
+  const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
+  std::vector<std::string> settings;
+  for (const Json& setting : ours)
+    if (!std::ranges::count(theirs, setting)) settings.push_back(setting.at(0));
+  co_return settings;
+}
 
 Task<std::vector<Table>> list_tables(const Reader& source) {
   const Json tables = co_await source.ask(
@@ -244,6 +321,7 @@ Task<> check_managed_schemas(const Reader& source, const Json& baseline, Invento
 
 Task<> check_features(const Reader& source, const Reader& destination, Inventory& inventory) {
   co_await check_extensions(source, destination, inventory);
+  co_await check_rights(source, destination, inventory);
   for (const Question& question : questions()) {
     const Json found = co_await source.ask(question.select);
     for (const std::string& name : record::from_json<std::vector<std::string>>(found))

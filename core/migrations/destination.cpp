@@ -102,17 +102,21 @@ Task<Storage> open_storage(const Destination& destination, bool for_owners) {
 }
 
 Task<bool> is_empty(const Reader& reader) {
-  const auto own = [](const std::string& catalog, const std::string& schema) {
+  // What came with an extension isn't anybody's own, nor are the types and functions that go with each
+  // relation and type.
+  const auto own = [](const std::string& catalog, const std::string& schema,
+                      const std::string& condition = "true") {
     return " OR EXISTS(SELECT 1 FROM " + catalog + " o JOIN pg_namespace n ON n.oid=o." + schema +
-           " WHERE n.nspname='public' AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='" + catalog +
-           "'::regclass AND d.objid=o.oid AND d.deptype='e'))";
+           " WHERE n.nspname='public' AND " + condition +
+           " AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='" + catalog +
+           "'::regclass AND d.objid=o.oid AND d.deptype IN ('e','i')))";
   };
   const Json answer = co_await reader.ask(
       "SELECT to_json(NOT (EXISTS(SELECT 1 FROM auth.users) OR EXISTS(SELECT 1 FROM storage.buckets) OR "
       "EXISTS(SELECT 1 "
       "FROM storage.objects) OR EXISTS(SELECT 1 FROM pg_namespace n WHERE n.nspname<>'public' AND " +
-      is_application() + ")" + own("pg_class", "relnamespace") + own("pg_proc", "pronamespace") +
-      own("pg_type", "typnamespace") +
+      is_application() + ")" + own("pg_class", "relnamespace", "o.relkind IN ('r','p','v','m','f','S')") +
+      own("pg_proc", "pronamespace") + own("pg_type", "typnamespace") +
       " OR EXISTS(SELECT 1 FROM pg_policies WHERE schemaname IN ('auth','storage'))))");
   co_return answer == true;
 }

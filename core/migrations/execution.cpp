@@ -34,6 +34,10 @@ Task<> check_both_sides(Move& move) {
   co_await move.begin("revalidating");
   const records::Project project =
       co_await blocking([&] { return move.manager->registry().get(plan.source_id); });
+  co_await blocking([&] {
+    check_function_sources(*move.manager, project.id, move.run,
+                           "Function source changed; prepare a new review");
+  });
   if (project.state != records::State::running) throw Error("Start the source before capturing it");
   co_await move.begin("source_revalidation");
   const Reader reader =
@@ -233,7 +237,8 @@ void recover(Manager& manager) {
   if (!fs::is_directory(workers)) return;
   for (const fs::directory_entry& entry : fs::directory_iterator(workers)) {
     try {
-      if (!entry.is_symlink() && entry.is_directory() && !is_alive(entry.path()))
+      const bool is_worker = entry.path().filename().string().starts_with("worker-");
+      if (is_worker && !entry.is_symlink() && entry.is_directory() && !is_alive(entry.path()))
         fs::remove_all(entry.path());
     } catch (const std::exception& error) {  // the others may go
       print_line("Cannot remove " + entry.path().string() + ": " + error.what());

@@ -17,6 +17,14 @@ bool Selection::includes_bucket(const std::string& id) const {
   return buckets && (!bucket_ids || std::ranges::count(*bucket_ids, id));
 }
 
+void shorten(std::vector<std::string>& list) {
+  constexpr std::size_t most = 1000;
+  if (list.size() <= most) return;
+  const std::string rest = "and " + std::to_string(list.size() - most) + " more";
+  list.resize(most);
+  list.push_back(rest);
+}
+
 void check_unchanged(const Plan& plan, std::uint64_t source_revision, const std::string& source_fingerprint,
                      const Target& target) {
   if (plan.format != 1) throw Error("Unsupported migration plan format");
@@ -37,7 +45,10 @@ Plan make_plan(std::string source_id, std::uint64_t source_revision, Selection s
                .blockers = {},
                .warnings = {}};
   const Selection& chosen = plan.selection;
-  const Inventory& source = plan.inventory;
+  Inventory& source = plan.inventory;
+  for (auto* list : {&source.user_references, &source.object_id_references, &source.bucket_references,
+                     &source.unsupported, &source.unsupported_account_features})
+    shorten(*list);
   struct Rule {
     bool applies;
     const char *code, *message;

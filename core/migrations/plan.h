@@ -79,6 +79,9 @@ struct Plan {
 BOOST_DESCRIBE_STRUCT(Plan, (),
                       (format, source_id, source_revision, selection, inventory, target, blockers, warnings))
 
+// Ends a very long list with "and 99000 more": a record that held all of it couldn't be read again.
+void shorten(std::vector<std::string>& list);
+
 // Throws where one of the two sides isn't any more what the plan was made for.
 void check_unchanged(const Plan& plan, std::uint64_t source_revision, const std::string& source_fingerprint,
                      const Target& target);

@@ -8,7 +8,9 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/utf8.h"
+#include "core/functions/source.h"
 #include "core/migrations/checks.h"
+#include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/records/rules.h"
 
@@ -22,7 +24,6 @@ std::string digest(const std::string& text) { return crypto::to_hex(crypto::sha2
 
 void check_request(const Prepare& request) {
   const auto& [connection, selection, review, replacements] = request;
-  if (!selection.functions.empty()) throw Error("Edge functions can't be moved yet; deploy them by hand");
   if (review.copy_smtp != selection.smtp || review.providers != selection.oauth_providers)
     throw Error("Auth review does not match selected settings");
   if (review.copy_email_policy != selection.auth_settings)
@@ -132,7 +133,25 @@ void check_function_secrets(const secrets::Secrets& secrets, Plan& plan) {
   }
 }
 
-std::vector<std::string> make_checklist(const Plan& plan, const std::string& address) {
+// Gives the hash of each selected function, so that no other version is taken along.
+std::map<std::string, std::string> check_functions(const functions::Tree& tree, Plan& plan) {
+  std::map<std::string, std::string> hashes;
+  for (const std::string& name : plan.selection.functions) {
+    const Json function = tree.get(name);
+    if (!hashes.emplace(name, functions::source_hash(function)).second) continue;
+    try {
+      check_function(name, function);
+    } catch (const Error& error) {
+      plan.blockers.push_back({"unsupported_function_" + name,
+                               "The hosted platform won't take this function: " + error.message(),
+                               {name}});
+    }
+  }
+  return hashes;
+}
+
+std::vector<std::string> make_checklist(const Plan& plan, const std::string& address,
+                                        std::size_t omitted_functions) {
   std::vector<std::string> list = {
       "Switch application Voveraze URL and public key only after testing the hosted copy. Update server-side "
       "credentials separately.",
@@ -153,6 +172,14 @@ std::vector<std::string> make_checklist(const Plan& plan, const std::string& add
         "Only selected table rows were copied. Materialized views are created without data; refresh them "
         "after "
         "reviewing the hosted subset. Sequence counters retain captured values to prevent ID reuse.");
+  if (omitted_functions > 0)
+    list.push_back("Redeploy " + std::to_string(omitted_functions) +
+                   " omitted Edge Functions and review their custom secrets, local URLs and hosted runtime "
+                   "dependencies.");
+  if (!plan.selection.functions.empty())
+    list.push_back(
+        "Test deployed Edge Functions, dependencies, JWT behavior, resource limits and external integrations "
+        "before application cutover.");
   const std::string callback = address + "/auth/v1/callback";
   for (const std::string& provider : plan.selection.oauth_providers)
     list.push_back("Register " + callback + " with " + provider +
@@ -233,7 +260,18 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   const secrets::Secrets secrets =
       co_await blocking([&] { return manager->secrets().get(project.credential_ref); });
   const std::string settings_baseline = check_auth(project, secrets, request, hosted.auth, plan);
+  const functions::Tree functions = manager->functions(id);
+  const std::map<std::string, std::string> function_sources =
+      co_await blocking([&] { return check_functions(functions, plan); });
+  const std::size_t all_functions = co_await blocking([&] { return functions.list().size(); });
   check_function_secrets(secrets, plan);
+  std::vector<std::string> settings = co_await list_omitted_settings(source, destination);
+  shorten(settings);
+  if (!settings.empty())
+    plan.warnings.push_back({"database_settings",
+                             "Settings of roles and of the database stay behind. Where your application "
+                             "relies on one of these, make it in the hosted project by hand.",
+                             settings});
   plan.warnings.push_back(
       {"external_effects",
        "Review SQL functions, triggers and policies for embedded endpoints, credentials and "
@@ -246,10 +284,11 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   run.created_at = run.updated_at = unix_seconds();
   run.status = "prepared";
   run.phase = "review";
-  run.checklist = make_checklist(plan, to.storage.address);
+  run.checklist = make_checklist(plan, to.storage.address, all_functions - function_sources.size());
   run.plan = std::move(plan);
   run.auth_review = request.auth_review;
   run.settings_baseline_hash = settings_baseline;
+  run.function_sources = function_sources;
   run.function_secret_baseline_hash = digest(json::to_text(hosted.function_secrets));
   co_await blocking([&] { save(*manager, run, request.auth_replacements); });
   co_return run;

@@ -14,6 +14,8 @@ namespace kivo::migrations {
 namespace fs = std::filesystem;
 namespace {
 
+constexpr std::size_t largest_record = 16 << 20;
+
 fs::path folder(Manager& manager) {
   return manager.registry().data_directory() / "administration" / "migrations";
 }
@@ -70,14 +72,16 @@ Json view(const Run& run) {
 
 void save_run(Manager& manager, const Run& run) {
   const fs::path directory = run_folder(manager, run.id);
+  const std::string text = record::to_text(run);
+  if (text.size() > largest_record) throw Error("Migration report exceeds limit");  // nobody could read it
   files::private_dir(directory);
-  files::atomic_write(directory / "run.json", record::to_text(run));
+  files::atomic_write(directory / "run.json", text);
 }
 
 Run read_run(Manager& manager, const std::string& id) {
   std::optional<std::string> text;
   try {
-    text = files::read_if_present(run_folder(manager, id) / "run.json", 16 << 20);
+    text = files::read_if_present(run_folder(manager, id) / "run.json", largest_record);
   } catch (const Error& error) {
     if (error.code() == "file_too_large") throw Error("Migration report exceeds limit");
     throw;

@@ -14,6 +14,8 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "core/functions/source.h"
+#include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/names.h"
 #include "core/migrations/tools.h"
@@ -60,6 +62,7 @@ struct Transfer {
   Task<> customize(const Database& target);
   Task<> copy_settings();
   Task<> copy_function_secrets();
+  Task<> copy_functions();
   Task<> publish_buckets();
   Task<> compare_all();
 };
@@ -75,6 +78,10 @@ Task<> Transfer::inspect_capture() {
         "Source changed during capture. Prepare a new review; the hosted destination has not been modified "
         "by this "
         "run.");
+  co_await blocking([&] {
+    check_function_sources(*worker, captured, run(),
+                           "Function source changed during capture; prepare a new review");
+  });
   schemas = co_await describe_schemas(reader);
   if (selection().application_data) contents = co_await digest_contents(reader, selection(), true);
   accounts = co_await digest_accounts(reader);
@@ -161,15 +168,17 @@ Task<> Transfer::copy_accounts(const Database& target) {
 }
 
 // The public schema is there already. Where another one's name begins with that word, the line has more
-// words.
-std::string without_public_schema(const fs::path& listing) {
+// words. Default privileges (826 is their catalogue) follow with the permissions; those of other roles aren't
+// ours to set.
+std::string choose_entries(const fs::path& listing) {
   std::ifstream lines(listing);
   std::string kept;
   for (std::string line; std::getline(lines, line);) {
     std::istringstream words(line);
     std::vector<std::string> word(8);
     for (std::string& next : word) words >> next;
-    if (word[3] != "SCHEMA" || word[4] != "-" || word[5] != "public" || !word[7].empty()) kept += line + "\n";
+    const bool is_public = word[3] == "SCHEMA" && word[4] == "-" && word[5] == "public" && word[7].empty();
+    if (!is_public && word[1] != "826") kept += line + "\n";
   }
   return kept;
 }
@@ -182,7 +191,7 @@ Task<> Transfer::import_database(const Database& target, fs::path dump) {
     co_await run_tool(tools, move.stage(), database, "pg_restore", {"--list", dump}, &output);
   }
   co_await blocking([&] {
-    files::atomic_write(list, without_public_schema(list));
+    files::atomic_write(list, choose_entries(list));
     files::atomic_write(script, "");
   });
   std::vector<std::string> arguments = {"--no-owner", "--exit-on-error", "--use-list",
@@ -344,6 +353,42 @@ Task<> Transfer::copy_function_secrets() {
   co_await move.save();
 }
 
+// None takes another one's place.
+Task<> Transfer::copy_functions() {
+  if (run().function_sources.empty()) co_return;
+  co_await move.begin("functions");
+  const auto is = [](const std::string& name) {
+    return [&name](const Json& function) { return hosted::text_of(function, "slug") == name; };
+  };
+  for (const auto& [name, hash] : run().function_sources) {
+    move.check_stop();
+    const Destination destination = co_await move.reach();
+    const Json listed = co_await destination.client.get(project_url() + "/functions");
+    if (!listed.is_array()) throw Error("Hosted function inventory unavailable");
+    const auto there = std::ranges::find_if(listed, is(name));
+    const auto deployed = std::ranges::find_if(run().deployed_functions, is(name));
+    if (deployed != run().deployed_functions.end()) {
+      if (there == listed.end() || !is_same_version(*there, *deployed))
+        throw Error("Deployed function changed since its checkpoint");
+      continue;
+    }
+    if (there != listed.end())
+      throw Error("A function with this name appeared in the destination; it will not be replaced");
+    const Json function = co_await blocking([&] { return worker->functions(captured).get(name); });
+    check_function(name, function);
+    run().function_intent = name;
+    co_await move.save();
+    Json receipt =
+        co_await deploy_function(destination.client, run().plan.target.project_ref, name, function);
+    run().deployed_functions.push_back(std::move(receipt));
+    run().function_intent.reset();
+    co_await move.save();
+  }
+  run().verified.push_back(
+      "Selected function source deployments and JWT settings accepted; application invocation tests remain "
+      "on the cutover checklist.");
+}
+
 Task<> Transfer::publish_buckets() {
   if (!selection().buckets) co_return;
   co_await move.begin("publishing_buckets");
@@ -358,7 +403,10 @@ Task<> Transfer::compare_all() {
   move.check_stop();
   const Destination destination = co_await move.reach();
   const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(destination.database);
-  if (co_await read_buckets(theirs) != Json(buckets)) throw Error("Bucket definitions differ after transfer");
+  const Json arrived = co_await read_buckets(theirs);
+  if (!selection().buckets && !arrived.empty())
+    throw Error("Unexpected destination buckets appeared during transfer");
+  if (arrived != Json(buckets)) throw Error("Bucket definitions differ after transfer");
   std::vector<Object> expected;
   if (selection().files)
     for (Object& object : co_await read_objects(ours))
@@ -386,6 +434,14 @@ Task<> Move::begin(std::string phase) {
   co_await save();
 }
 
+void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
+                            const char* refusal) {
+  if (run.function_sources.empty()) return;
+  const functions::Tree tree = manager.functions(project);
+  for (const auto& [name, hash] : run.function_sources)
+    if (functions::source_hash(tree.get(name)) != hash) throw Error(refusal);
+}
+
 Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured) {
   Transfer step = {.move = move,
                    .worker = std::move(worker),
@@ -400,7 +456,10 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
                    .buckets = {}};
   Run& run = move.run;
   co_await step.inspect_capture();
-  const Database target = (co_await move.reach()).database;
+  const Destination destination = co_await move.reach();
+  if (destination.connection.project_ref != run.plan.target.project_ref)
+    throw Error("Destination identity changed");
+  const Database& target = destination.database;
   if (!run.database_done) {
     co_await step.check_destination();
     const fs::path dump = co_await step.export_database();
@@ -423,6 +482,7 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
   co_await step.customize(target);
   co_await step.copy_settings();
   co_await step.copy_function_secrets();
+  co_await step.copy_functions();
   co_await step.publish_buckets();
   co_await step.compare_all();
 }

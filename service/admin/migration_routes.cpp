@@ -1,9 +1,11 @@
 // Moves to the hosted platform: what there is to take along, reviews, and how they are carried out.
 #include "common/async/blocking.h"
+#include "common/clock.h"
 #include "core/migrations/checks.h"
 #include "core/migrations/review.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
+#include "service/studio/content.h"
 
 namespace kivo::admin {
 namespace {
@@ -33,13 +35,32 @@ Task<Response> show_options(App& app, Request& request) {
   for (const auto& [name, provider] : project.auth.providers) providers.push_back(name);
   const auto known = co_await blocking([&] { return app.manager->secrets().get(project.credential_ref); });
   for (const auto& [name, value] : known.functions) secrets.push_back(name);
+  Json functions = Json::array();
+  for (const Json& function : co_await blocking([&] { return app.manager->functions(id).list(); }))
+    functions.push_back(function.value("slug", Json()));
   co_return answer({{"tables", std::move(tables)},
                     {"buckets", std::move(buckets)},
                     {"supportedProviders", records::supported_providers},
                     {"providers", std::move(providers)},
                     {"smtpConfigured", project.auth.smtp.enabled},
-                    {"functions", Json::array()},  // they stay where they are
+                    {"functions", std::move(functions)},
                     {"functionSecretNames", std::move(secrets)}});
+}
+
+// What no move takes along, for people to do it by hand.
+Task<Response> show_companion(App& app, Request& request) {
+  const std::string id = request.parameter("id");
+  Json companion = co_await blocking([&] {
+    app.manager->get(id);
+    return studio::export_content(app.manager->registry().project_directory(id) / "studio");
+  });
+  companion["sourceProject"] = id;
+  companion["exportedAt"] = unix_seconds();
+  companion["instructions"] =
+      "Saved SQL doesn't move with a project. To keep a snippet, create a new query in the hosted project's "
+      "SQL "
+      "editor, and paste the text that stands here as content.sql. Each one's folder_id names its folder.";
+  co_return answer(companion);
 }
 
 Task<Json> run_review(std::shared_ptr<projects::Manager> manager, std::string project,
@@ -128,6 +149,7 @@ void add_migration_routes(http::Router& router, App& app) {
   constexpr std::uint64_t usual = http::Router::default_body_limit;
   on("GET", project, list_of_project, usual);
   on("GET", project + "/options", show_options, usual);
+  on("GET", project + "/companion", show_companion, usual);
   on("POST", project + "/plan", start_review, 1 << 20);  // it may name a thousand tables
   on("GET", all, list_all, usual);
   on("GET", all + "/{id}", show, usual);

@@ -302,4 +302,19 @@ ContentAnswer serve_content(const std::filesystem::path& folder, std::uint64_t p
   }
 }
 
+Json export_content(const std::filesystem::path& folder) {
+  constexpr const char* invalid = "Invalid Studio content store";
+  Json all = {{"snippets", Json::array()}, {"folders", Json::array()}};
+  try {
+    const Document document = load(folder / "content.json");
+    for (const auto& [id, snippet] : document.snippets) all["snippets"].push_back(snippet);
+    for (const auto& [id, entry] : document.folders) all["folders"].push_back(entry);
+  } catch (const Refusal&) {
+    throw Error(invalid);
+  } catch (const std::exception&) {
+    throw Error::because(invalid);
+  }
+  return all;
+}
+
 }  // namespace kivo::studio

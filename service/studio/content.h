@@ -28,4 +28,7 @@ struct ContentAnswer {
 ContentAnswer serve_content(const std::filesystem::path& folder, std::uint64_t project_number,
                             const ContentRequest& request);
 
+// All of it, for taking it along: {"snippets":[…],"folders":[…]}. Throws "Invalid Studio content store".
+Json export_content(const std::filesystem::path& folder);
+
 }  // namespace kivo::studio
