@@ -8,8 +8,6 @@
 namespace kivo::migrations {
 namespace {
 
-const std::string platform(platform_schemas);
-
 // Functions and types that came with an extension go with that.
 std::string is_own(const std::string& catalog, const std::string& object) {
   return "NOT EXISTS (SELECT 1 FROM pg_depend d WHERE d.classid='" + catalog +
@@ -347,12 +345,17 @@ Task<std::vector<std::string>> read_customizations(const Reader& reader) {
        "ORDER BY schemaname,tablename,policyname),'[]'::json) FROM pg_policies WHERE schemaname='auth' OR "
        "(schemaname,tablename) IN (('storage','objects'),('storage','buckets'),('realtime','messages'))",
        "Invalid policy inventory"},
-      {"SELECT coalesce(json_agg(format('ALTER PUBLICATION voveraze_realtime ADD TABLE "
-       "%I.%I;',schemaname,tablename) "
-       "ORDER BY schemaname,tablename),'[]'::json) FROM pg_publication_tables WHERE "
-       "pubname='voveraze_realtime' AND "
-       "schemaname NOT IN (" +
-           platform + ")",
+      // As they were added: a partitioned table also stands for partitions to come.
+      {"SELECT coalesce(json_agg(format('ALTER PUBLICATION voveraze_realtime ADD %s;',added) ORDER BY added "
+       "COLLATE \"C\"),'[]'::json) FROM (SELECT format('TABLE ONLY %I.%I',n.nspname,c.relname) FROM "
+       "pg_publication_rel r JOIN pg_publication p ON p.oid=r.prpubid JOIN pg_class c ON c.oid=r.prrelid "
+       "JOIN "
+       "pg_namespace n ON n.oid=c.relnamespace WHERE p.pubname='voveraze_realtime' AND " +
+           is_application() +
+           " UNION ALL SELECT format('TABLES IN SCHEMA %I',n.nspname) FROM pg_publication_namespace s JOIN "
+           "pg_publication p ON p.oid=s.pnpubid JOIN pg_namespace n ON n.oid=s.pnnspid WHERE "
+           "p.pubname='voveraze_realtime' AND " +
+           is_application() + ") t(added)",
        "Invalid publication inventory"},
   };
   std::vector<std::string> statements;

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <fstream>
 #include <map>
+#include <regex>
 #include <set>
-#include <sstream>
 
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
@@ -167,19 +167,15 @@ Task<> Transfer::copy_accounts(const Database& target) {
   co_await blocking([&] { fs::remove(script); });
 }
 
-// The public schema is there already. Where another one's name begins with that word, the line has more
-// words. Default privileges (826 is their catalogue) follow with the permissions; those of other roles aren't
-// ours to set.
+// The public schema is there already: the line with exactly that name, and its owner's, goes. So do default
+// privileges (826 is their catalogue), which follow with the permissions; those of other roles aren't ours to
+// set.
 std::string choose_entries(const fs::path& listing) {
+  const std::regex left_out("[0-9]+; (826 .*|[0-9]+ [0-9]+ SCHEMA - public [^ ]+)");
   std::ifstream lines(listing);
   std::string kept;
-  for (std::string line; std::getline(lines, line);) {
-    std::istringstream words(line);
-    std::vector<std::string> word(8);
-    for (std::string& next : word) words >> next;
-    const bool is_public = word[3] == "SCHEMA" && word[4] == "-" && word[5] == "public" && word[7].empty();
-    if (!is_public && word[1] != "826") kept += line + "\n";
-  }
+  for (std::string line; std::getline(lines, line);)
+    if (!std::regex_match(line, left_out)) kept += line + "\n";
   return kept;
 }
 

@@ -1,0 +1,141 @@
+#!/usr/bin/python3 -u
+"""Moves a project to the hosted platform, as people do in the administration. The environment names both programs:
+KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
+import base64, difflib, hashlib, http.client, json, os, shutil, signal, subprocess, sys, time, unittest, urllib.parse
+import urllib.request
+
+os.environ["KIVO_WASM"] = os.environ["KIVO_DESKTOP_RUNTIME"]
+import stand_in
+from backups_test import Application, password
+
+programs = os.path.dirname(os.environ["KIVO_DESKTOP"])
+everything = {"applicationData": True, "users": True, "buckets": True, "files": True, "authSettings": True, "smtp": False,
+              "oauthProviders": [], "functions": [], "functionSecrets": []}
+
+
+class Mover(Application):
+    """An application that is signed in to the platform."""
+
+    def __init__(self, platform):
+        super().__init__()
+        self.platform = platform
+        shutil.copytree(platform.settings, self.home + "data/administration/hosted", dirs_exist_ok=True)
+        started = self.ask("POST", "hosted/oauth/start")
+        assert self.ask("POST", "hosted/accounts/%s/poll" % started["id"]) == {"status": "pending"}
+        urllib.request.urlopen(started["authorizationUrl"]).read()
+        assert self.ask("POST", "hosted/accounts/%s/poll" % started["id"])["status"] == "connected"
+        self.account = {"oauthAccountId": started["id"]}
+
+    def create_destination(self, name="Copy"):
+        """A new project over there, and how we reach it."""
+        wanted = {"organizationSlug": "us", "name": name, "region": "near", "databasePassword": "hosted: \\ password",
+                  "acknowledgeBilling": True}
+        created = self.do("POST", "hosted/projects", {**self.account, "project": wanted})
+        assert isinstance(created, dict), created
+        while not any(project["projectRef"] == created["projectRef"] and project["status"] == "ACTIVE_HEALTHY"
+                      for project in self.ask("POST", "hosted/discover", self.account)["projects"]): time.sleep(0.1)
+        connection = self.ask("POST", "hosted/connect-created", {
+            **self.account, "projectRef": created["projectRef"], "databasePassword": wanted["databasePassword"]})
+        return connection, self.platform.projects[created["projectRef"]]
+
+    def review(self, project, connection, **changes):
+        selection = {**everything, **changes}
+        review = {"siteUrl": "", "redirectUrls": [], "copyEmailPolicy": selection["authSettings"],
+                  "copySmtp": selection["smtp"], "providers": selection["oauthProviders"]}
+        return self.do("POST", "projects/%s/migrations/plan" % project, {
+            "connectionId": connection["id"], "selection": selection, "authReview": review})
+
+    def carry_out(self, run):
+        """Gives its record as soon as it has ended."""
+        self.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
+        return self.wait(run)
+
+    def wait(self, run, phase=None):
+        """For its end, or for a phase."""
+        while True:
+            state = self.ask("GET", "migrations/" + run["id"])
+            if state["status"] not in ("prepared", "running") or phase == state["phase"]: return state
+            time.sleep(0.02)
+
+    def service(self, project, method, path, body=None, headers={}):
+        """Asks a local project's services with its service key."""
+        details = self.ask("POST", "projects/%s/credentials/reveal" % project)
+        connection = http.client.HTTPConnection("127.0.0.1", int(self.environment["KIVO_DESKTOP_API_PORT"]), timeout=120)
+        connection.request(method, path, body, {
+            "Host": urllib.parse.urlsplit(details["apiUrl"]).netloc, "apikey": details["serviceRoleKey"],
+            "Authorization": "Bearer " + details["serviceRoleKey"], "Content-Type": "application/json", **headers})
+        answer = connection.getresponse()
+        text = answer.read()
+        assert answer.status < 300, text
+        return text
+
+    def dump(self, project):
+        """All of a local project's database that is its own, as PostgreSQL writes it."""
+        return dump(self.ask("POST", "projects/%s/credentials/reveal" % project)["databaseUrl"])
+
+
+def fill(mover, project, tables=3, people=20, files=10):
+    """A bit of everything, with hostile names. None of them may run what they say."""
+    trap = mover.home + "trap"
+    script = ["psql", "-qX", "-v", "tables=%d" % tables, "-v", "people=%d" % people, "-v", "trap=" + trap,
+              "-f", os.path.dirname(os.path.abspath(__file__)) + "/contents.sql"]
+    details = mover.ask("POST", "projects/%s/credentials/reveal" % project)
+    done = subprocess.run([*script, details["databaseUrl"]], stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+    assert not done.returncode, done.stdout
+    for bucket in ({"id": "photos", "public": True, "allowed_mime_types": ["image/*", "text/plain"]},
+                   {"id": "it's $(mine) & yours", "file_size_limit": 30 << 20}, {"id": "empty"}):
+        mover.service(project, "POST", "/storage/v1/bucket", json.dumps({"name": bucket["id"], **bucket}))
+    names = ["small", "it's \"$(touch %s)\" `x`" % trap, "a/b\\c/%2F?#&+", "ünï/\U0001f600", "..a/-rf", "x" * 900,
+             "a b/; touch " + trap.replace("/", "|")]
+    for number in range(files):
+        name = names[number] if number < len(names) else "many/%d/%d" % (number % 7, number)
+        size = 7 << 20 if number % 1000 == 7 else (number * 7919) % 30000
+        content = hashlib.sha256(name.encode()).digest() * (size // 32 + 1)
+        mover.service(project, "POST", "/storage/v1/object/photos/" + urllib.parse.quote(name), content[:size], {
+            "Content-Type": "text/plain", "Cache-Control": "max-age=%d" % number,
+            "x-metadata": base64.b64encode(json.dumps({"it's": name[:100]}).encode()).decode()})
+    mover.sql({"id": project}, "update storage.objects set owner_id = '00000000-0000-4000-8000-000000000001' where name ~ '3'")
+
+
+def dump(address):
+    own = subprocess.run([programs + "/migration-tools/bin/pg_dump", "--restrict-key=x", "--no-subscriptions", "--exclude-schema=auth",
+                          "--exclude-schema=storage", "--exclude-schema=realtime", "--exclude-schema=_realtime",
+                          "--exclude-schema=extensions", "--dbname", address], stdout=subprocess.PIPE, check=True)
+    return own.stdout.decode().splitlines()
+
+
+def difference(before, after):
+    return [line for line in difflib.unified_diff(before, after, lineterm="", n=0)
+            if line[0] in "+-" and line[:3] not in ("+++", "---")]
+
+
+class Moves(unittest.TestCase):
+    maxDiff = None
+
+    @classmethod
+    def setUpClass(cls):
+        cls.platform = stand_in.Platform()
+        cls.addClassCleanup(stand_in.end_inhabitants)
+        cls.addClassCleanup(cls.platform.end)
+        cls.platform.write_baseline(programs + "/managed-schema", cls.platform.create_project("Untouched"))
+        cls.mover = Mover(cls.platform)
+        cls.addClassCleanup(cls.mover.folder.cleanup)
+        cls.addClassCleanup(cls.mover.end)
+
+    def test_a_project_arrives_equal(self):
+        mover = self.mover
+        project = mover.do("POST", "projects", {"name": "Shop", "databasePassword": password})["id"]
+        fill(mover, project)
+        connection, destination = mover.create_destination()
+        before = mover.dump(project)
+        run = mover.review(project, connection)
+        self.assertEqual(run["plan"]["blockers"], [])
+        run = mover.carry_out(run)
+        self.assertEqual(run["status"], "complete", (run["phase"], run["error"], *destination.project.lines[-9:]))
+        self.assertEqual(difference(before, dump(destination.address())), [])
+        self.assertFalse(os.path.exists(mover.home + "trap"))
+
+
+if __name__ == "__main__":
+    stand_in.enter()
+    unittest.main(warnings="ignore")

@@ -1,0 +1,389 @@
+#!/usr/bin/python3 -u
+"""A hosted platform for tests, in a network of its own: its names and ports are fixed, so it can't share the machine's.
+
+    stand_in.py COMMAND...    runs a command in there
+
+The command finds the settings of such a platform in the folder that HOSTED_SETTINGS names: copied to a data directory's
+administration/hosted/, they lead the application there. What a test of ours needs, it can do to the platform itself:
+
+    stand_in.enter()                     # begins the program again in such a network, or ends it as skipped
+    platform = stand_in.Platform()
+    platform.trouble("PATCH .*config/auth", 500, "close")   # how the next two such calls end
+
+The projects are real ones, each a run of the program that KIVO_WASM names."""
+import asyncio, email, fcntl, hashlib, http.client, http.server, json, os, re, shutil, signal, socket, ssl, struct
+import subprocess, sys, tempfile, threading, time, urllib.parse, uuid
+
+sys.path.append(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
+from accounts_test import Project, people, secret, service, token
+
+addresses = {"managementUrl": "https://api.hosted.test/v1",
+             "connectUrl": "https://sign-in.hosted.test/functions/v1/kivo-desktop-connect",
+             "projectDomain": "projects.test", "domain": "hosted.test"}
+references = ["hosted%014d" % number for number in range(100)]  # of all projects that there can be
+database_address = lambda number: "127.0.1.%d" % (number + 1)
+pooler = "near.pooler.hosted.test"
+own_token = "a token that somebody has made on the platform's pages"
+skipped = 77
+
+
+def enter():
+    """Where the machine allows no such network, the program says so and ends."""
+    if "KIVO_OWN_NETWORK" not in os.environ:
+        ways = [["unshare", *user, "--net", "--mount"] for user in ([], ["--user", "--map-root-user"])]
+        for way in ways:
+            if not subprocess.run([*way, "mount", "--bind", "/etc/hosts", "/etc/hosts"], stderr=subprocess.DEVNULL).returncode:
+                os.execvpe(way[0], [*way, sys.executable, "-u", *sys.argv], {**os.environ, "KIVO_OWN_NETWORK": "yes"})
+        print("Skipped: this machine lets nobody have a network of his own")
+        sys.exit(skipped)
+    with socket.socket() as any_socket:  # the loopback interface comes up
+        fcntl.ioctl(any_socket, 0x8914, struct.pack("16sH22x", b"lo", 1))
+
+
+def inhabitants():
+    """All other programs in this network."""
+    own = os.readlink("/proc/self/ns/net")
+    for process in os.listdir("/proc"):
+        if not process.isdigit() or int(process) == os.getpid(): continue
+        try:
+            if os.readlink("/proc/%s/ns/net" % process) == own: yield int(process)
+        except OSError: pass  # it ended
+
+
+def end_inhabitants():
+    """Nobody stays: whatever runs here was started for the test."""
+    while running := list(inhabitants()):
+        for process in running:
+            try: os.kill(process, signal.SIGKILL)
+            except ProcessLookupError: pass
+        time.sleep(0.01)
+        try: os.waitpid(-1, os.WNOHANG)
+        except ChildProcessError: pass
+
+
+class HostedProject:
+    """Comes up in the background, as the platform's do."""
+
+    def __init__(self, platform, number, name, organization, region, password):
+        self.reference, self.password, self.project = references[number], password, None
+        self.about = {"id": self.reference, "ref": self.reference, "name": name, "organization_slug": organization,
+                      "region": region, "status": "COMING_UP"}
+        self.auth = {"site_url": "http://localhost:3000", "uri_allow_list": "", "mailer_autoconfirm": False,
+                     "mailer_secure_email_change_enabled": True, "smtp_host": "", "smtp_port": "", "smtp_user": "",
+                     "smtp_pass": "", "smtp_admin_email": "", "smtp_sender_name": ""}
+        for provider in people:
+            self.auth |= {"external_%s_%s" % (provider, part): value for part, value in
+                          (("enabled", False), ("client_id", ""), ("secret", ""), ("url", ""))}
+        self.secrets, self.functions, self.sources, self.largest_file = {}, {}, {}, 50 << 20
+        threading.Thread(target=self.come_up, daemon=True).start()
+
+    def come_up(self):
+        project = Project(KIVO_DB_PASSWORD=self.password, KIVO_DB_IDLE_STOP="off", KIVO_AUTH_IDLE_STOP="off",
+                          KIVO_STORAGE_IDLE_STOP="off")
+        for path in "/auth/v1/admin/users", "/storage/v1/bucket":  # which make their tables
+            connection = http.client.HTTPConnection("127.0.0.1", project.port, timeout=60)
+            connection.request("GET", path, headers={"apikey": service, "Authorization": "Bearer " + service})
+            assert connection.getresponse().status == 200, path
+        self.project = project
+        self.about["status"] = "ACTIVE_HEALTHY"
+
+    def address(self):
+        """Of its database, from within."""
+        return "postgresql://postgres:%s@127.0.0.1:%d/postgres" % (urllib.parse.quote(self.password, ""), self.project.database)
+
+
+class Platform:
+    def __init__(self):
+        self.folder = tempfile.mkdtemp(prefix="kivo-hosted-")
+        self.settings = self.folder + "/settings"  # for a data directory
+        os.mkdir(self.settings)
+        self.lock, self.projects, self.sign_ins, self.calls, self.troubles = threading.Lock(), {}, {}, [], []
+        self.tokens = {own_token: time.time() + 86400}  # access tokens, and when they end
+        self.refresh_tokens, self.token_lifetime = set(), 3600
+        self.network = "up"  # or "cut", or "silent": nothing comes through and nobody is told
+        self.make_names()
+        certificate = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        certificate.load_cert_chain(self.folder + "/root.crt", self.folder + "/key")
+        self.certificate = certificate
+        self.server = Server(("127.0.0.2", 443), Client)
+        self.server.platform = self
+        threading.Thread(target=self.server.serve_forever, daemon=True).start()
+        self.databases, listening = asyncio.new_event_loop(), threading.Event()
+        threading.Thread(target=self.serve_databases, args=(listening,), daemon=True).start()
+        assert listening.wait(10)
+
+    def make_names(self):
+        names = {"127.0.0.2": ["api.hosted.test", "sign-in.hosted.test", *(
+                     reference + part + ".projects.test" for reference in references for part in ("", ".storage"))],
+                 "127.0.0.3": [pooler]}
+        for number, reference in enumerate(references): names[database_address(number)] = ["db.%s.projects.test" % reference]
+        with open(self.folder + "/hosts", "w") as hosts:
+            hosts.write("127.0.0.1 localhost\n")
+            for address, all in names.items(): hosts.writelines("%s %s\n" % (address, name) for name in all)
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
+                        "-days", "2", "-subj", "/CN=hosted.test", "-addext", "subjectAltName=" + ",".join(
+                            "DNS:" + name for all in names.values() for name in all),
+                        "-keyout", self.folder + "/key", "-out", self.folder + "/root.crt"], check=True, stderr=subprocess.DEVNULL)
+        known = "/etc/ssl/certs/ca-certificates.crt"
+        for file, place in ("hosts", "/etc/hosts"), ("root.crt", known):
+            subprocess.run(["mount", "--bind", self.folder + "/" + file, place], check=True)
+        shutil.copy(self.folder + "/root.crt", self.settings)
+        with open(self.settings + "/platform.json", "w") as file: json.dump(addresses, file)
+
+    def create_project(self, name="Copy", organization="us", region="near", password="a hosted password"):
+        with self.lock:
+            project = HostedProject(self, len(self.projects), name, organization, region, password)
+            self.projects[project.reference] = project
+        return project
+
+    def write_baseline(self, program, project):
+        """What an untouched project holds, for reviews to compare with."""
+        while not project.project: time.sleep(0.01)
+        with open(self.settings + "/managed-schema.json", "w") as file:
+            subprocess.run([program], input=project.address() + "\n", text=True, stdout=file, check=True)
+
+    def end(self):
+        self.cut()
+        self.server.shutdown()
+        for project in self.projects.values():
+            if project.project: project.project.end()
+        subprocess.run(["umount", "/etc/hosts", "/etc/ssl/certs/ca-certificates.crt"])
+        shutil.rmtree(self.folder)
+
+    # ------------------------------------------------------------------------------------------ Trouble
+
+    def trouble(self, call, *ends):
+        """How the next calls end that look like this ("PATCH .*config/auth"). A number is a status; "close": without an
+        answer, and nothing is done; "lose": done, but nobody hears of it; "hang": the answer doesn't come."""
+        with self.lock: self.troubles.append((re.compile(call), iter(ends)))
+
+    def next_trouble(self, call):
+        with self.lock:
+            self.calls.append(call)
+            for pattern, ends in self.troubles:
+                if pattern.search(call) and (end := next(ends, None)): return end
+
+    def cut(self):
+        """The network breaks, also for those who are connected to a database. `network = "up"` mends it."""
+        self.network = "cut"
+        self.databases.call_soon_threadsafe(lambda: [writer.transport.abort() for writer in list(self.writers)])
+
+    # --------------------------------------------------------------------------------------- Databases
+
+    def serve_databases(self, listening):
+        self.writers = set()
+
+        async def listen():
+            for address in ("127.0.0.3", *map(database_address, range(len(references)))):
+                await asyncio.start_server(self.serve_database, address, 5432)
+            listening.set()
+        self.databases.run_until_complete(listen())
+        self.databases.run_forever()
+
+    async def serve_database(self, reader, writer):
+        """TLS ends here, and a pooler finds the project by the user's name."""
+        self.writers.add(writer)
+        try:
+            if self.network == "cut" or self.next_trouble("CONNECT " + writer.get_extra_info("sockname")[0]): return
+            assert await reader.readexactly(8) == struct.pack(">ii", 8, 80877103)  # asks for TLS
+            writer.write(b"S")
+            await writer.start_tls(self.certificate)
+            size, = struct.unpack(">i", await reader.readexactly(4))
+            start = await reader.readexactly(size - 4)
+            user = re.search(rb"\0user\0postgres(?:\.(\w+))?\0", b"\0" + start[4:])
+            reference = user[1].decode() if user[1] else references[
+                int(writer.get_extra_info("sockname")[0].split(".")[3]) - 1]
+            start = start.replace(b"postgres." + reference.encode(), b"postgres")
+            there, target = await asyncio.open_connection("127.0.0.1", self.projects[reference].project.database)
+            self.writers.add(target)
+            target.write(struct.pack(">i", len(start) + 4) + start)
+            await asyncio.gather(self.pass_on(reader, target), self.pass_on(there, writer))
+        except (OSError, EOFError, ssl.SSLError): pass
+        finally: writer.close()
+
+    async def pass_on(self, reader, writer):
+        try:
+            while piece := await reader.read(1 << 16):
+                while self.network == "silent": await asyncio.sleep(0.05)
+                writer.write(piece)
+                await writer.drain()
+        finally:
+            writer.close()
+            self.writers.discard(writer)
+
+
+class Server(http.server.ThreadingHTTPServer):
+    daemon_threads = True
+    request_queue_size = 100
+
+    def get_request(self):
+        """Shakes hands in the client's own thread."""
+        connection, address = super().get_request()
+        return self.platform.certificate.wrap_socket(connection, server_side=True, do_handshake_on_connect=False), address
+
+    def handle_error(self, *_):
+        if not isinstance(sys.exc_info()[1], OSError): super().handle_error(*_)
+
+
+class Client(http.server.BaseHTTPRequestHandler):
+    protocol_version = "HTTP/1.1"
+    log_message = lambda *_: None
+
+    def serve(self):
+        platform = self.server.platform
+        self.content = self.rfile.read(int(self.headers["Content-Length"] or 0))
+        self.call = "%s https://%s%s" % (self.command, self.headers["Host"], self.path)
+        end = platform.next_trouble(self.call)
+        while platform.network == "silent" or end == "hang" and platform.network == "up": time.sleep(0.05)
+        self.lost = end == "lose"
+        if platform.network == "cut" or end in ("close", "hang"): self.close_connection = True
+        elif isinstance(end, int): self.answer({"message": "trouble"}, end)
+        else: self.find_answer(platform)
+
+    do_GET = do_HEAD = do_POST = do_PUT = do_PATCH = do_DELETE = do_OPTIONS = serve
+
+    def answer(self, value=None, status=200, headers={}):
+        if self.lost:
+            self.close_connection = True
+            return
+        content = value if isinstance(value, bytes) else json.dumps(value).encode()
+        self.send_response(status)
+        for name, text in {"Content-Type": "application/json", "Content-Length": str(len(content)), **headers}.items():
+            self.send_header(name, text)
+        self.end_headers()
+        if self.command != "HEAD": self.wfile.write(content)
+
+    def find_answer(self, platform):
+        host = self.headers["Host"].split(":")[0]
+        if host.endswith(".projects.test"): return self.pass_on(platform.projects.get(host.split(".")[0]))
+        for pattern, answer in calls:
+            if found := re.fullmatch(pattern, self.command + " " + host + self.path): break
+        else: return self.answer({"message": "unknown"}, 404)
+        open_to_all = host.startswith("sign-in") or "/oauth/" in self.path
+        known = platform.tokens.get(self.headers.get("Authorization", "")[7:], 0) > time.time()
+        if not open_to_all and not known: return self.answer({"message": "who are you?"}, 401)
+        about = [urllib.parse.unquote(part) for part in found.groups()]
+        if "/projects/" in pattern and about:
+            if about[0] not in platform.projects: return self.answer({"message": "no such project"}, 404)
+            about[0] = platform.projects[about[0]]
+        result = answer(self, platform, *about)
+        if result is not None: self.answer(result)
+
+    def pass_on(self, project):
+        """To the project itself."""
+        if not project or not project.project: return self.answer({"message": "no such project"}, 404)
+        connection = http.client.HTTPConnection("127.0.0.1", project.project.port, timeout=600)
+        connection.request(self.command, self.path, self.content, dict(self.headers.items()))
+        answer = connection.getresponse()
+        content = answer.read()
+        kept = {name: text for name, text in answer.getheaders() if name.lower() not in ("transfer-encoding", "connection")}
+        self.answer(content, answer.status, {"Content-Length": str(len(content)), **kept})
+        connection.close()
+
+
+# --------------------------------------------------------------------------------------------- Sign-in
+
+def start_sign_in(client, platform):
+    id = str(uuid.uuid4())
+    platform.sign_ins[id] = {"challenge": json.loads(client.content)["challenge"], "allowed": False}
+    return {"id": id, "authorizationUrl": "https://api.hosted.test/v1/oauth/authorize?flow=" + id}
+
+
+def allow(client, platform, id):
+    """What the user's browser shows. Whoever opens it agrees."""
+    platform.sign_ins[id]["allowed"] = True
+    client.answer(b"<title>Signed in</title>You can close this page.", headers={"Content-Type": "text/html"})
+
+
+def make_tokens(platform):
+    access, refresh = "access " + uuid.uuid4().hex, "refresh " + uuid.uuid4().hex
+    end = int(time.time()) + platform.token_lifetime
+    platform.tokens[access] = end
+    platform.refresh_tokens.add(refresh)
+    return {"accessToken": access, "refreshToken": refresh, "expiresAt": end}
+
+
+def poll_sign_in(client, platform):
+    asked = json.loads(client.content)
+    sign_in = platform.sign_ins[asked["id"]]
+    if hashlib.sha256(asked["proof"].encode()).hexdigest() != sign_in["challenge"]: return {"status": "denied"}
+    return {"status": "ready", "tokens": make_tokens(platform)} if sign_in["allowed"] else {"status": "pending"}
+
+
+def renew_tokens(client, platform):
+    old = json.loads(client.content)["refreshToken"]
+    if old not in platform.refresh_tokens: return client.answer({"message": "unknown"}, 400)
+    platform.refresh_tokens.remove(old)  # each counts once
+    return make_tokens(platform)
+
+
+# ---------------------------------------------------------------------------------------- Management
+
+def create_project(client, platform):
+    asked = json.loads(client.content)
+    return platform.create_project(asked["name"], asked["organization_slug"], asked["region_selection"]["code"],
+                                   asked["db_pass"]).about
+
+
+def change(known):
+    def answer(client, platform, project):
+        asked = json.loads(client.content)
+        known(project).update(asked if isinstance(asked, dict) else {one["name"]: one["value"] for one in asked})
+        return {}
+    return answer
+
+
+def deploy_function(client, platform, project, slug):
+    form = email.message_from_bytes(b"Content-Type: " + client.headers["Content-Type"].encode() + b"\r\n\r\n" + client.content)
+    parts = {(part.get_param("name", header="content-disposition"), part.get_filename()): part.get_payload(decode=True)
+             for part in form.get_payload()}
+    about = json.loads(parts.pop(("metadata", None)))
+    project.sources[slug] = {file: content.decode() for (_, file), content in parts.items()}
+    old = project.functions.get(slug, {"id": str(uuid.uuid4()), "version": 0})
+    project.functions[slug] = {**about, "slug": slug, "status": "ACTIVE", "id": old["id"], "version": old["version"] + 1}
+    return project.functions[slug]
+
+
+hashed = lambda text: hashlib.sha256(text.encode()).hexdigest()
+regions = {"all": {"specific": [{"code": "near", "name": "Near"}, {"code": "far", "name": "Far"},
+                                {"code": "full", "name": "Full", "status": "capacity"}]}}
+management = "{} api.hosted.test/v1/".format
+project_call = lambda method, path: management(method) + r"projects/(\w+)" + path
+calls = [
+    ("POST sign-in.hosted.test/functions/v1/kivo-desktop-connect/start", start_sign_in),
+    ("POST sign-in.hosted.test/functions/v1/kivo-desktop-connect/poll", poll_sign_in),
+    ("POST sign-in.hosted.test/functions/v1/kivo-desktop-connect/refresh", renew_tokens),
+    (management("GET") + r"oauth/authorize\?flow=(.*)", allow),
+    (management("GET") + "organizations", lambda *_: [{"slug": "us", "name": "Us"}, {"slug": "them", "name": "Them"}]),
+    (management("GET") + "projects", lambda client, platform: [one.about for one in platform.projects.values()]),
+    (management("GET") + r"projects/available-regions\?organization_slug=.*", lambda *_: regions),
+    (management("POST") + "projects", create_project),
+    (project_call("GET", ""), lambda client, platform, project: project.about),
+    (project_call("GET", "/config/database/pooler"), lambda client, platform, project: [
+        {"database_type": "PRIMARY", "connection_string": "postgresql://postgres.%s:[YOUR-PASSWORD]@%s:6543/postgres" % (
+            project.reference, pooler)}]),
+    (project_call("GET", "/config/auth"), lambda client, platform, project: {
+        name: hashed(value) if value and name.endswith(("_secret", "_pass")) else value
+        for name, value in project.auth.items()}),
+    (project_call("PATCH", "/config/auth"), change(lambda project: project.auth)),
+    (project_call("GET", "/config/storage"), lambda client, platform, project: {"fileSizeLimit": project.largest_file}),
+    (project_call("GET", "/postgrest"), lambda *_: {"jwt_secret": secret}),
+    (project_call("GET", "/api-keys"), lambda *_: [{"name": "anon", "api_key": token({"role": "anon"})},
+                                                   {"name": "service_role", "api_key": service}]),
+    (project_call("GET", "/secrets"), lambda client, platform, project: [
+        {"name": name, "value": hashed(value)} for name, value in project.secrets.items()]),
+    (project_call("POST", "/secrets"), change(lambda project: project.secrets)),
+    (project_call("GET", "/functions"), lambda client, platform, project: list(project.functions.values())),
+    (project_call("POST", r"/functions/deploy\?slug=(.*)"), deploy_function),
+]
+
+
+if __name__ == "__main__":
+    enter()
+    platform = Platform()
+    platform.write_baseline(os.path.dirname(os.environ["KIVO_WASM"]) + "/managed-schema", platform.create_project("Empty"))
+    result = subprocess.run(sys.argv[1:], env={**os.environ, "HOSTED_SETTINGS": platform.settings,
+                                               "NODE_EXTRA_CA_CERTS": platform.folder + "/root.crt"}).returncode
+    platform.end()
+    end_inhabitants()
+    sys.exit(result)
