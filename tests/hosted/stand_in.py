@@ -85,6 +85,9 @@ class HostedProject:
             connection.request("GET", path, headers={"apikey": service, "Authorization": "Bearer " + service})
             assert connection.getresponse().status == 200, path
         self.project = project
+        # It sorts texts in another order than ours do.
+        subprocess.run(["psql", "-qX", self.address(), "-c", "update pg_database set datlocprovider = 'i', datlocale = 'en-US', "
+                        "datcollversion = null", "-c", "reindex database postgres"], check=True)
         self.about["status"] = "ACTIVE_HEALTHY"
 
     def address(self):
@@ -138,7 +141,7 @@ class Platform:
 
     def write_baseline(self, program, project):
         """What an untouched project holds, for reviews to compare with."""
-        while not project.project: time.sleep(0.01)
+        while project.about["status"] != "ACTIVE_HEALTHY": time.sleep(0.01)
         with open(self.settings + "/managed-schema.json", "w") as file:
             subprocess.run([program], input=project.address() + "\n", text=True, stdout=file, check=True)
 
