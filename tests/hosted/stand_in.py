@@ -100,7 +100,8 @@ class Platform:
         self.folder = tempfile.mkdtemp(prefix="kivo-hosted-")
         self.settings = self.folder + "/settings"  # for a data directory
         os.mkdir(self.settings)
-        self.lock, self.projects, self.sign_ins, self.calls, self.troubles = threading.Lock(), {}, {}, [], []
+        self.lock, self.projects, self.sign_ins, self.troubles = threading.Lock(), {}, {}, []
+        self.calls, self.done = [], []  # what was asked for, and what has come about, with a digest of what was sent
         self.tokens = {own_token: time.time() + 86400}  # access tokens, and when they end
         self.refresh_tokens, self.token_lifetime = set(), 3600
         self.network = "up"  # or "cut", or "silent": nothing comes through and nobody is told
@@ -246,6 +247,9 @@ class Client(http.server.BaseHTTPRequestHandler):
     do_GET = do_HEAD = do_POST = do_PUT = do_PATCH = do_DELETE = do_OPTIONS = serve
 
     def answer(self, value=None, status=200, headers={}):
+        if status < 300:
+            sent = self.content + (self.headers["Upload-Metadata"] or "").encode()
+            self.server.platform.done.append((self.call, hashlib.sha256(sent).hexdigest()))
         if self.lost:
             self.close_connection = True
             return

@@ -1,0 +1,127 @@
+#!/usr/bin/python3 -u
+"""Breaks moves in every phase and at every call, and tells what became of them. Takes long, so no test runs it.
+
+    trials.py [kill|cut|calls|large]...
+
+Whatever happens, the local project stays as it was, and the record says what happened. A move that can go on sends
+nothing twice; any other says that it can't, and its destination isn't taken for an empty one."""
+import collections, json, random, re, sys, time
+from moves_test import *
+
+phases = ["source_revalidation", "destination_revalidation", "capturing", "opening_capture", "inspecting_capture", "exporting",
+          "database_import", "buckets", "database_verification", "files", "customizations", "settings", "function_secrets",
+          "functions", "publishing_buckets"]
+
+def sent_twice(platform):
+    """What changes the destination may come once only. Uploads that are begun again hold nothing yet."""
+    changes = [(re.sub("resumable/.*", "resumable/", call), content) for call, content in platform.done
+               if re.match("POST|PATCH", call) and not call.endswith("resumable")]
+    return [call for (call, _), count in collections.Counter(changes).items() if count > 1]
+
+
+class Trials:
+    def __init__(self):
+        self.platform = stand_in.Platform()
+        self.platform.write_baseline(programs + "/managed-schema", self.platform.create_project("Untouched"))
+        self.mover = Mover(self.platform)
+        self.project = self.mover.do("POST", "projects", {"name": "Shop", "databasePassword": password})["id"]
+        fill(self.mover, self.project)
+        self.mover.do("PUT", "projects/%s/functions/secrets" % self.project, {
+            "name": "WHO", "value": "there", "expectedRevision": self.mover.ask(
+                "GET", "projects/%s/functions/secrets" % self.project)["revision"]})
+        self.before = self.mover.dump(self.project)
+        self.failures = 0
+
+    def reach(self, run, phase):
+        """Waits until the record names the phase, or a later one."""
+        file = self.mover.home + "data/administration/migrations/%s/run.json" % run["id"]
+        while True:
+            state = json.load(open(file))
+            ended = state["status"] not in ("prepared", "running")
+            passed = state["phase"] in phases and phases.index(state["phase"]) > phases.index(phase) + (
+                phase == "destination_revalidation")
+            if state["phase"] == phase or ended or passed: return state
+            time.sleep(0.001)
+
+    def attempt(self, name, trouble, mend):
+        """`trouble` gets the run that has begun; `mend` makes the world whole again."""
+        begin, platform, mover, problems = time.time(), self.platform, self.mover, []
+        check = lambda fine, text: fine or problems.append(text)
+        connection, destination = mover.create_destination()
+        run = mover.review(self.project, connection, functionSecrets=["WHO"])
+        if not isinstance(run, dict) or run["plan"]["blockers"]: raise AssertionError(run)
+        platform.done.clear()
+        mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
+        trouble(run)
+        run = mover.wait(run)
+        mend()
+        said = "%s in %s: %s" % (run["status"], run["phase"], run["error"])
+        state = mover.ask("GET", "projects/" + self.project)["state"]
+        if state != "running": mover.do("POST", "projects/%s/start" % self.project)
+        check(mover.dump(self.project) == self.before, "THE LOCAL PROJECT HAS CHANGED")
+        if run["status"] != "complete":
+            check(run["error"], "nothing is said")
+            if run["canResume"]:
+                run = mover.carry_out(run)
+                said += "; then %s %s" % (run["status"], run["error"] or "")
+                check(run["status"] == "complete", "it didn't go on")
+            else:
+                status, answer = mover.call("POST", "/api/admin/v1/migrations/%s/execute" % run["id"],
+                                            json.dumps({"reviewHash": run["reviewHash"]}))
+                check(status >= 400, "it can be begun again")
+                again = mover.review(self.project, connection)
+                check(isinstance(again, dict) and "target_not_empty" in [one["code"] for one in again["plan"]["blockers"]] or
+                      "EMPTY" in said, "the destination counts as empty")
+        if run["status"] == "complete":
+            check(difference(self.before, dump(destination.address())) == [], "it differs")
+        twice = sent_twice(platform)
+        check(not twice, "sent twice: " + ", ".join(twice))
+        workers = mover.home + "data/administration/migration-workers"
+        left = os.path.exists(workers) and os.listdir(workers)
+        check(not left, "a captured project is left")
+        stage = mover.home + "data/administration/migrations/%s/stage" % run["id"]
+        check(not os.path.exists(stage), "the stage is left")
+        self.failures += len(problems)
+        print("%-40s %5.1f s  %s (%s)%s" % (name, time.time() - begin, said, state, "".join("\n    !!! " + one for one in problems)))
+        mover.ask("DELETE", "migrations/" + run["id"])
+        mover.ask("DELETE", "hosted/connections/" + connection["id"])
+        destination.project.end()
+
+    def kill(self):
+        """The application dies."""
+        def die(run, phase):
+            self.reach(run, phase)
+            time.sleep(random.choice((0, 0.05, 0.3)))
+            self.mover.end(signal.SIGKILL)
+            self.mover.start()
+        for phase in phases: self.attempt("killed while " + phase, lambda run: die(run, phase), lambda: None)
+
+    def cut(self):
+        """The network breaks, also under open connections."""
+        def cut(run, phase):
+            self.reach(run, phase)
+            self.platform.cut()
+        for phase in phases[1:]:
+            self.attempt("cut while " + phase, lambda run: cut(run, phase), lambda: setattr(self.platform, "network", "up"))
+
+    def calls(self):
+        """Each call ends in each way."""
+        for call in ("GET .*api-keys", "POST .*v1/bucket", "POST .*v1/object/photos/small", "GET .*v1/object/photos/small",
+                     "POST .*resumable", "PATCH .*resumable", "GET .*config/auth", "PATCH .*config/auth", "POST .*/secrets",
+                     "PUT .*v1/bucket", "CONNECT"):
+            for end in (500, 429, "close", "lose"):
+                if call == "CONNECT" and end != "close": continue
+                self.attempt("%s for %s" % (end, call), lambda run: self.platform.trouble(call, *[end] * 3),
+                             self.platform.troubles.clear)
+
+
+if __name__ == "__main__":
+    stand_in.enter()
+    trials = Trials()
+    try:
+        for kind in sys.argv[1:] or ("kill", "cut", "calls"): getattr(trials, kind)()
+        print("%d problems" % trials.failures)
+    finally:
+        trials.mover.end()
+        trials.platform.end()
+        stand_in.end_inhabitants()
