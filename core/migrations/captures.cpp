@@ -9,9 +9,10 @@ namespace kivo::migrations {
 namespace {
 
 // Functions and types that came with an extension go with that.
-std::string is_own(const std::string& catalog, const std::string& object) {
+std::string is_own(const std::string& catalog, const std::string& object,
+                   const std::string& belongings = "'e'") {
   return "NOT EXISTS (SELECT 1 FROM pg_depend d WHERE d.classid='" + catalog +
-         "'::regclass AND d.objid=" + object + " AND d.deptype='e')";
+         "'::regclass AND d.objid=" + object + " AND d.deptype IN (" + belongings + "))";
 }
 
 Task<std::vector<std::string>> ask_texts(const Reader& reader, std::string select, const char* refusal) {
@@ -70,7 +71,8 @@ const std::string
         "CASE WHEN a.grantee=0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(a.grantee)) END,"
         "CASE WHEN a.is_grantable THEN ' WITH GRANT OPTION' ELSE '' END";
 
-// Taking everything away from a table takes it from its columns, too: their grants come last.
+// Taking everything away from a table takes it from its columns, too: their grants come last. The functions
+// that make values of a range go with that, and belong to the server's first user.
 std::string object_permissions() {
   const std::string relations =
       " FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " + is_application();
@@ -87,7 +89,7 @@ std::string object_permissions() {
          "coalesce(p.proacl,acldefault('f',p.proowner)) FROM pg_proc p JOIN pg_namespace n ON "
          "n.oid=p.pronamespace "
          "WHERE " +
-         is_application() + " AND " + is_own("pg_proc", "p.oid") +
+         is_application() + " AND " + is_own("pg_proc", "p.oid", "'e','i'") +
          " UNION ALL "
          "SELECT 'SCHEMA',quote_ident(n.nspname),coalesce(n.nspacl,acldefault('n',n.nspowner)) FROM "
          "pg_namespace n "

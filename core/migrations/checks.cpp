@@ -202,7 +202,8 @@ Task<> check_rights(const Reader& source, const Reader& destination, Inventory& 
   };
   const Kind kinds[] = {
       {"Function", "pg_proc", "pro",
-       "(o.proleakproof OR NOT (SELECT lanpltrusted FROM pg_language l WHERE l.oid=o.prolang))"},
+       "(o.proleakproof OR o.prokind<>'a' AND NOT (SELECT lanpltrusted FROM pg_language l WHERE "
+       "l.oid=o.prolang))"},
       {"Type", "pg_type", "typ", "o.typtype='b'"},
       {"Operator class", "pg_opclass", "opc", "true"},
       {"Text search parser", "pg_ts_parser", "prs", "true"},

@@ -98,10 +98,13 @@ def fill(mover, project, tables=3, people=20, files=10):
 
 
 def dump(address):
-    own = subprocess.run([programs + "/migration-tools/bin/pg_dump", "--restrict-key=x", "--no-subscriptions", "--exclude-schema=auth",
-                          "--exclude-schema=storage", "--exclude-schema=realtime", "--exclude-schema=_realtime",
-                          "--exclude-schema=extensions", "--dbname", address], stdout=subprocess.PIPE, check=True)
-    return own.stdout.decode().splitlines()
+    """The platform's own schemas are its business, and so is who owns the publication."""
+    own = subprocess.run([programs + "/migration-tools/bin/pg_dump", "--restrict-key=x", "--no-publications", "--dbname", address, *(
+        "--exclude-schema=" + schema for schema in ("auth", "storage", "realtime", "_realtime", "extensions"))],
+        stdout=subprocess.PIPE, check=True)
+    followed = subprocess.run(["psql", "-qXAt", address, "-c", "select prrelid::regclass from pg_publication_rel order by prrelid::regclass::text collate \"C\""],
+                              stdout=subprocess.PIPE, check=True)
+    return (own.stdout + followed.stdout).decode().splitlines()
 
 
 def difference(before, after):

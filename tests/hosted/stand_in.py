@@ -85,9 +85,24 @@ class HostedProject:
             connection.request("GET", path, headers={"apikey": service, "Authorization": "Bearer " + service})
             assert connection.getresponse().status == 200, path
         self.project = project
-        # It sorts texts in another order than ours do.
-        subprocess.run(["psql", "-qX", self.address(), "-c", "update pg_database set datlocprovider = 'i', datlocale = 'en-US', "
-                        "datcollversion = null", "-c", "reindex database postgres"], check=True)
+        # Unlike ours, it sorts texts as people do, and its owner is no superuser.
+        subprocess.run(["psql", "-qX", self.address(), "-c", "create role platform superuser login password 'platform'",
+                        "-c", "update pg_database set datlocprovider = 'i', datlocale = 'en-US', datcollversion = null",
+                        "-c", "reindex database postgres"], check=True)
+        subprocess.run(["psql", "-qX", "postgresql://platform:platform@127.0.0.1:%d/postgres" % project.database, "-c", """
+            alter role postgres rename to former;
+            do $$ begin execute format('create role postgres login createdb createrole replication bypassrls password %L',
+              (select rolpassword from pg_authid where rolname = 'former')); end $$;
+            alter database postgres owner to postgres; alter publication voveraze_realtime owner to postgres;
+            grant anon, authenticated, service_role, authenticator, voveraze_auth_admin, voveraze_storage_admin
+              to postgres with admin option;
+            delete from pg_default_acl where defaclrole = 'former'::regrole;
+            alter default privileges for role postgres in schema public grant select, insert, update, delete on tables
+              to anon, authenticated, service_role;
+            alter default privileges for role postgres in schema public grant usage, select on sequences
+              to anon, authenticated, service_role;
+            alter default privileges for role postgres in schema public grant execute on functions
+              to anon, authenticated, service_role"""], check=True)
         self.about["status"] = "ACTIVE_HEALTHY"
 
     def address(self):
