@@ -68,6 +68,7 @@ export async function startApplication() {
     page.on("pageerror", (error) => assert.fail(error));
     return {
       base,
+      data: folder + "/data",
       browser,
       page,
       stop,

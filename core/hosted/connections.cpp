@@ -71,6 +71,13 @@ Connection save(Manager& manager, Connection connection, const secrets::HostedCr
   return connection;
 }
 
+// Empty where the project isn't connected.
+std::string known_database(Manager& manager, const std::string& project_ref) {
+  const std::vector<Connection> connections = read_connections(manager);
+  const auto known = std::ranges::find(connections, project_ref, &Connection::project_ref);
+  return known == connections.end() ? "" : manager.secrets().get_hosted(known->id).database_url;
+}
+
 std::string required(const Json& project, const char* member, const char* refusal) {
   const auto text = text_of(project, member);
   if (!text || text->size() > 1024) throw Error(refusal);  // a full list of long ones couldn't be read again
@@ -106,6 +113,10 @@ Task<std::vector<Connection>> list_connections(std::shared_ptr<Manager> manager)
 
 Task<Connection> connect(std::shared_ptr<Manager> manager, Connect request) {
   const Platform platform = co_await blocking([&] { return read_platform(*manager); });
+  if (request.database_url.empty()) {
+    const auto guard = co_await manager->hosted_lock().read();
+    request.database_url = co_await blocking([&] { return known_database(*manager, request.project_ref); });
+  }
   const std::string token =
       co_await access_token(manager, Access{request.access_token, request.oauth_account_id});
   const secrets::HostedCredentials credentials = {

@@ -21,9 +21,10 @@ BOOST_DESCRIBE_STRUCT(Connection, (), (id, project_ref, name, organization_slug,
 struct Connect {
   std::string project_ref, access_token;
   std::optional<std::string> oauth_account_id;  // in place of the token
-  std::string database_url;                     // with its password
+  std::string
+      database_url;  // with its password; empty where the project is connected and only its access is new
 
-  static constexpr record::Rules rules = {.defaulted = {"access_token"}};
+  static constexpr record::Rules rules = {.defaulted = {"access_token", "database_url"}};
 };
 BOOST_DESCRIBE_STRUCT(Connect, (), (project_ref, access_token, oauth_account_id, database_url))
 

@@ -135,6 +135,13 @@ std::vector<Receipt> read_receipts(Manager& manager, const std::string& run) {
   return receipts;
 }
 
+std::size_t count_receipts(Manager& manager, const std::string& run) {
+  std::size_t count = 0;
+  std::ifstream lines(run_folder(manager, run) / "uploaded.jsonl");
+  for (std::string line; std::getline(lines, line);) count += line.ends_with('}');
+  return count;
+}
+
 void recover_runs(Manager& manager) {
   if (!fs::exists(folder(manager))) return;
   for (const fs::directory_entry& entry : fs::directory_iterator(folder(manager))) {

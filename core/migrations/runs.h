@@ -77,6 +77,7 @@ std::uint64_t free_space(Manager& manager);
 // Files that have arrived. There may be very many, so they are kept apart and added one by one.
 void add_receipt(Manager& manager, const std::string& run, const Receipt& receipt);
 std::vector<Receipt> read_receipts(Manager& manager, const std::string& run);
+std::size_t count_receipts(Manager& manager, const std::string& run);  // quickly
 
 // After an end of the application: what was under way is marked as interrupted.
 void recover_runs(Manager& manager);

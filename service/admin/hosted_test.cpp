@@ -51,6 +51,16 @@ TEST_F(AdminTest, ReachesTheHostedPlatform) {
                                               {"databaseUrl", "postgresql://postgres:secret@db." + ref +
                                                                   ".hosted.example/postgres"}}));
   EXPECT_EQ(ask("GET", hosted + "connections").text, "[" + connected.text + "]");
+  // Another token, with the database as it is known
+  const std::string renewal = json::to_text({{"projectRef", ref}, {"accessToken", "newer"}});
+  EXPECT_EQ(ask("POST", hosted + "connections", renewal).text, connected.text);
+  const auto credentials = manager->secrets().get_hosted(connected.json().value("id", ""));
+  EXPECT_EQ(credentials.access_token, "newer");
+  EXPECT_NE(credentials.database_url.find("secret"), std::string::npos);
+  EXPECT_EQ(ask("POST", hosted + "connections",
+                json::to_text({{"projectRef", std::string(20, 'x')}, {"accessToken", "token"}}))
+                .error(),
+            "Invalid database connection URI");
   EXPECT_EQ(ask("DELETE", hosted + "connections/" + connected.json().value("id", "")).text,
             R"({"disconnected":true})");
 }

@@ -100,6 +100,13 @@ Task<Response> show(App& app, Request& request) {
       migrations::view(co_await blocking([&] { return migrations::read_run(*app.manager, id); })));
 }
 
+// How many files are there already. Asked for again and again while they are copied.
+Task<Response> count_files(App& app, Request& request) {
+  const std::string id = request.parameter("id");
+  co_return answer(
+      {{"arrived", co_await blocking([&] { return migrations::count_receipts(*app.manager, id); })}});
+}
+
 // Begins it, or goes on where it stopped.
 Task<Response> execute(App& app, Request& request) {
   const std::string id = request.parameter("id");
@@ -154,6 +161,7 @@ void add_migration_routes(http::Router& router, App& app) {
   on("GET", all, list_all, usual);
   on("GET", all + "/{id}", show, usual);
   on("GET", all + "/{id}/report", show, usual);
+  on("GET", all + "/{id}/files", count_files, usual);
   on("DELETE", all + "/{id}", remove, usual);
   on("POST", all + "/{id}/execute", execute, usual);
   on("POST", all + "/{id}/resume", execute, usual);

@@ -1,8 +1,11 @@
 // Settings of the application itself.
 import { useEffect, useState, type FormEvent } from "react";
+import { HostedPlatform } from "./hosted_accounts";
+import { possible } from "./hosted_api";
 import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts";
 import type { Metrics, Settings } from "./records";
 import { backend, show } from "./store";
+import { inWindow } from "./window";
 
 function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metrics) => void }) {
   const [port, setPort] = useState(String(stored.port));
@@ -35,7 +38,11 @@ export function Application() {
   const [settings, setSettings] = useState<Settings | null>(null);
   const [failure, setFailure] = useState("");
   const fail = (error: Error) => setFailure(error.message);
-  useEffect(() => void backend.settings().then(setSettings, fail), []);
+  const [hasPlatform, setHasPlatform] = useState(false);
+  useEffect(() => {
+    backend.settings().then(setSettings, fail);
+    if (!inWindow) possible().then(setHasPlatform, () => {});
+  }, []);
   // Switches move at once, and back again if the application refuses.
   const change = (changes: Partial<Settings>, shown: Partial<Settings>) => {
     setFailure("");
@@ -78,6 +85,7 @@ export function Application() {
           />
         </Section>
       )}
+      {hasPlatform && <HostedPlatform />}
       {backend.signOut && (
         <Section title="This browser" hint="Your projects keep running.">
           <button onClick={signOut}>Sign out</button>

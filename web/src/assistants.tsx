@@ -47,7 +47,7 @@ function Connections({
           <Reason text={failure} />
         </Notice>
       )}
-      <ul className="assistants">
+      <ul className="rows">
         {known.map(({ id, label, grant, lastUsedAt, expiresAt, refreshExpiresAt = expiresAt }) => (
           <li key={id}>
             <div>

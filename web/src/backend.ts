@@ -1,11 +1,7 @@
 // The application, as the pages talk to it: through the browser or from its own window.
 import type {
-  Connect,
   Connections,
   CreateProject,
-  HostedConnection,
-  Move,
-  MoveSelection,
   Operation,
   Project,
   RestoreBackup,
@@ -18,18 +14,6 @@ export interface Backups {
   save(id: string, passphrase: string, report: (phase: string) => void): Promise<{ downloadUrl: string }>;
   upload(file: File, report: (part: number) => void): Promise<string>; // the upload's identifier
   restore(backup: RestoreBackup, report: (phase: string) => void): Promise<Project>;
-}
-
-// To the hosted platform.
-export interface Moves {
-  possible(): Promise<boolean>; // whether the application knows where the platform is
-  connections(): Promise<HostedConnection[]>;
-  connect(project: Connect): Promise<HostedConnection>;
-  review(id: string, connection: string, selection: MoveSelection): Promise<Move>;
-  list(id: string): Promise<Move[]>; // of a project, the newest first
-  begin(move: Move): Promise<Move>; // or goes on
-  cancel(move: Move): Promise<Move>;
-  remove(move: Move): Promise<unknown>; // with the copy that it took
 }
 
 // Calls fail with an Error whose message is a sentence for people. Actions answer when they
@@ -47,7 +31,6 @@ export interface Backend {
 
   history?(): Promise<Operation[]>; // the newest first
   backups?: Backups;
-  moves?: Moves;
   signOut?(): Promise<void>;
   quit?(): Promise<unknown>;
 }

@@ -3,9 +3,9 @@ import type { Backend } from "./backend";
 import type { Operation, Settings } from "./records";
 import { SignedOut, Unavailable, request, upload } from "./request";
 
-const ask = <T>(method: string, path: string, body?: unknown, headers = {}) =>
+export const ask = <T>(method: string, path: string, body?: unknown, headers = {}) =>
   request<T>(method, "/api/admin/v1/" + path, body, headers);
-const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 
 // Takes the launch token, else the session that this browser has.
 export async function signIn(launchToken: string | null) {
@@ -21,7 +21,7 @@ export async function signIn(launchToken: string | null) {
 
 // Follows the action to its end. Asking again under the same key never runs it twice, so
 // that a request whose answer got lost can be repeated.
-async function run<T>(
+export async function run<T>(
   method: string,
   path: string,
   body?: unknown,
@@ -68,27 +68,6 @@ export const browser: Backend = {
     upload: async (file, report) =>
       (await upload<{ uploadId: string }>("/api/admin/v1/backups/upload", file, report)).uploadId,
     restore: (backup, report) => run("POST", "backups/restore", backup, report),
-  },
-  moves: {
-    possible: async () => (await ask<{ known: boolean }>("GET", "hosted/platform")).known,
-    connections: () => ask("GET", "hosted/connections"),
-    connect: (project) => ask("POST", "hosted/connections", project),
-    review: (id, connectionId, selection) =>
-      run("POST", `projects/${id}/migrations/plan`, {
-        connectionId,
-        selection,
-        authReview: {
-          siteUrl: "",
-          redirectUrls: [],
-          copyEmailPolicy: selection.authSettings,
-          copySmtp: selection.smtp,
-          providers: selection.oauthProviders,
-        },
-      }),
-    list: (id) => ask("GET", `projects/${id}/migrations`),
-    begin: ({ id, reviewHash }) => ask("POST", `migrations/${id}/execute`, { reviewHash }),
-    cancel: ({ id }) => ask("POST", `migrations/${id}/cancel`),
-    remove: ({ id }) => ask("DELETE", "migrations/" + id),
   },
   signOut: () => ask("DELETE", "session"),
 };

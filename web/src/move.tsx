@@ -1,287 +1,211 @@
-// Moves a project to the hosted platform: where to, what is taken along, what stands in the way, and how far it is.
-import { useEffect, useState, type FormEvent } from "react";
-import { Button, Field, Notice, Reason, Switch } from "./parts";
-import type { Finding, HostedConnection, Move, Project } from "./records";
-import { Progress } from "./state";
-import { backend, refresh } from "./store";
+// Moves a project to the hosted platform: where to, what is taken along, what stands in the way, how far it is.
+import { useEffect, useState } from "react";
+import { Destination } from "./destination";
+import * as api from "./hosted_api";
+import { ChoiceForm, choiceOf, usual } from "./move_choice";
+import { Review } from "./move_review";
+import { Ended, Moving } from "./move_standing";
+import { Creating } from "./new_hosted";
+import { Button, Notice, Reason } from "./parts";
+import type { Project } from "./records";
+import { Toggle } from "./state";
+import { refresh, useView } from "./store";
+import { useAction } from "./tasks";
 
-const moves = backend.moves!;
+const isRunning = (move: api.Move) => move.status === "starting" || move.status === "running";
 
-const phases: Record<string, string> = {
-  revalidating: "Checking both projects",
-  source_revalidation: "Checking this project",
-  destination_revalidation: "Checking the hosted project",
-  capturing: "Taking a copy. This project stops for that, and starts again afterwards",
-  opening_capture: "Opening the copy",
-  inspecting_capture: "Reading the copy",
-  exporting: "Exporting the database",
-  database_import: "Importing the database",
-  buckets: "Creating the buckets, then the users and tables",
-  database_verification: "Comparing the databases",
-  files: "Copying the files, and comparing each one",
-  customizations: "Adding policies and triggers",
-  settings: "Copying the sign-in settings",
-  function_secrets: "Copying the functions’ secrets",
-  publishing_buckets: "Opening the buckets, and comparing everything once more",
-};
+const time = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeStyle: "short" });
 
-const choices = [
-  ["applicationData", "Rows of all tables", "Without them, only the tables themselves are taken along."],
-  ["users", "Users", "With their passwords. They have to sign in again."],
-  ["files", "Buckets and files", ""],
-  ["authSettings", "Rules for email addresses", "Whether new users have to confirm theirs."],
-] as const;
-
-const Findings = ({ findings }: { findings: Finding[] }) => (
-  <ul className="findings">
-    {findings.map(({ code, message, objects }) => (
-      <li key={code}>
-        {message}
-        {objects.length > 0 && (
-          <ul>
-            {objects.map((object) => (
-              <li key={object}>{object}</li>
-            ))}
-          </ul>
-        )}
-      </li>
-    ))}
-  </ul>
-);
-
-function ConnectForm({ onConnected }: { onConnected: (connection: HostedConnection) => void }) {
-  const [projectRef, setProjectRef] = useState("");
-  const [accessToken, setAccessToken] = useState("");
-  const [databaseUrl, setDatabaseUrl] = useState("");
-  const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState("");
-  const connect = async (event: FormEvent) => {
-    event.preventDefault();
-    setBusy(true);
-    setFailure("");
-    try {
-      onConnected(await moves.connect({ projectRef, accessToken, databaseUrl }));
-    } catch (error) {
-      setFailure((error as Error).message);
-    }
-    setBusy(false);
-  };
+// Copies take as much room as the project itself, so people can remove them.
+function Copies({ moves, changed }: { moves: api.Move[]; changed: () => void }) {
+  const { act, busy, failure } = useAction();
+  if (!moves.length) return null;
   return (
-    <form className="card" onSubmit={connect}>
-      <h2>Connect a hosted project</h2>
-      <p>Create a new, empty project on the hosted platform first. Its dashboard shows what is needed here.</p>
-      <Field
-        label="Project reference"
-        required
-        pattern="[a-z0-9]{20}"
-        title="20 small letters and digits"
-        value={projectRef}
-        onChange={setProjectRef}
-      />
-      <Field label="Access token" type="password" required value={accessToken} onChange={setAccessToken} />
-      <Field
-        label="Database URL"
-        type="password"
-        required
-        value={databaseUrl}
-        onChange={setDatabaseUrl}
-        hint="With its password: postgresql://…"
-      />
+    <section>
+      <h2>Copies on this computer</h2>
+      <p className="hint">Each move works on an encrypted copy of the project, which stays until you remove it.</p>
       {failure && (
-        <Notice tone="bad" title="The project wasn’t connected.">
+        <Notice tone="bad">
           <Reason text={failure} />
         </Notice>
       )}
-      <footer>
-        <Button className="primary" busy={busy}>
-          {busy ? "Connecting…" : "Connect"}
-        </Button>
-      </footer>
-    </form>
+      <ul className="rows">
+        {moves.map((move) => (
+          <li key={move.id}>
+            <div>
+              <time dateTime={new Date(move.capturedAt! * 1000).toISOString()}>
+                {time.format(move.capturedAt! * 1000)}
+              </time>
+              , for the move to <bdi>{move.plan.target.name}</bdi>
+              {move.canResume && <p className="hint">That move can’t go on without it.</p>}
+            </div>
+            <Button busy={busy} onClick={() => act(async () => (await api.remove(move), changed()))}>
+              Remove
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }
 
-function ReviewForm({
-  project,
-  connections,
-  onReviewed,
-}: {
-  project: Project;
-  connections: HostedConnection[];
-  onReviewed: (move: Move) => void;
-}) {
-  const [connection, setConnection] = useState(connections[0]!.id);
-  const [chosen, choose] = useState({ applicationData: true, users: true, files: true, authSettings: false });
-  const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState("");
-  const review = async (event: FormEvent) => {
-    event.preventDefault();
-    setBusy(true);
-    setFailure("");
-    try {
-      const rest = { smtp: false, oauthProviders: [], functions: [], functionSecrets: [] };
-      onReviewed(await moves.review(project.id, connection, { ...chosen, buckets: chosen.files, ...rest }));
-    } catch (error) {
-      setFailure((error as Error).message);
-    }
-    setBusy(false);
+// A project that a move has left stopped, as it was asked to or because it was cut off.
+function Stopped({ move, project, changed }: { move: api.Move; project: Project; changed: (move: api.Move) => void }) {
+  const { act, busy, failure } = useAction();
+  const start = async () => {
+    changed(await api.startSource(move));
+    await refresh();
   };
   return (
-    <form className="card" onSubmit={review}>
-      <h2>Move to the hosted platform</h2>
-      <p>This project stays as it is. What you change in it afterwards isn’t moved.</p>
-      <div className="field">
-        <label htmlFor="destination">Destination</label>
-        <select id="destination" value={connection} onChange={(event) => setConnection(event.target.value)}>
-          {connections.map(({ id, name, projectRef }) => (
-            <option key={id} value={id}>
-              {name} ({projectRef})
-            </option>
-          ))}
-        </select>
-      </div>
-      {choices.map(([name, label, hint]) => (
-        <Switch
-          key={name}
-          label={label}
-          hint={hint}
-          checked={chosen[name]}
-          onChange={(checked) => choose({ ...chosen, [name]: checked })}
-        />
-      ))}
-      <p className="hint">Edge functions stay here. Deploy them to the hosted project yourself.</p>
-      {failure && (
-        <Notice tone="bad" title="The move couldn’t be reviewed.">
-          <Reason text={failure} project={project} />
-        </Notice>
-      )}
-      {busy && <Progress text="Looking at both projects…" />}
-      <footer>
-        <Button className="primary" busy={busy}>
-          Review
+    <Notice title="This project is still stopped.">
+      <p>It was stopped for the move, so that nothing changes in it meanwhile.</p>
+      {failure && <Reason text={failure} project={project} />}
+      {move.plan.selection.keepSourceStopped ? (
+        <Button busy={busy} onClick={() => act(start)}>
+          Start it again
         </Button>
-        <span className="hint">Nothing is moved yet.</span>
-      </footer>
-    </form>
-  );
-}
-
-// How a move stands, and what can be done about it.
-function Standing({ move, begin, cancel }: { move: Move; begin: () => void; cancel: () => void }) {
-  const { status, plan, checklist, canResume } = move;
-  const name = <bdi>{plan.target.name}</bdi>;
-  if (status === "starting" || status === "running")
-    return (
-      <div className="card">
-        <h2>Moving to {name}</h2>
-        <Progress text={(phases[move.phase] ?? "Starting") + "…"} />
-        <footer>
-          <button onClick={cancel}>Cancel</button>
-        </footer>
-      </div>
-    );
-  if (status === "complete")
-    return (
-      <Notice tone="good" title="The project has been moved, and everything that arrived was compared.">
-        <p>Before your users follow:</p>
-        <ul className="findings">
-          {checklist.map((step) => (
-            <li key={step}>{step}</li>
-          ))}
-        </ul>
-      </Notice>
-    );
-  if (status === "prepared")
-    return (
-      <div className="card">
-        <h2>
-          {plan.blockers.length ? "This stands in the way" : "Ready to move to "}
-          {!plan.blockers.length && name}
-        </h2>
-        <Findings findings={plan.blockers.length ? plan.blockers : plan.warnings} />
-        {!plan.blockers.length && (
-          <footer>
-            <button className="primary" onClick={begin}>
-              Move now
-            </button>
-          </footer>
-        )}
-      </div>
-    );
-  return (
-    <Notice tone="bad" title={status === "cancelled" ? "The move was cancelled." : "The move wasn’t finished."}>
-      {move.error && <Reason text={move.error} />}
-      {canResume ? (
-        <p>
-          <button onClick={begin}>Go on</button>
-        </p>
       ) : (
-        <p>It can’t go on from here. Review a new move, into a new and empty hosted project.</p>
+        <Toggle project={project} />
       )}
     </Notice>
   );
 }
 
-export function MovePage({ project }: { project: Project }) {
-  const [connections, setConnections] = useState<HostedConnection[] | null>(null);
-  const [move, setMove] = useState<Move | null>(null);
-  const [failure, setFailure] = useState("");
-  const [adding, setAdding] = useState(false);
-  const runs = move?.status === "starting" || move?.status === "running";
-
-  const fail = (error: Error) => setFailure(error.message);
-  const read = () => moves.list(project.id).then(([newest]) => setMove(newest ?? null), fail);
-  useEffect(() => {
-    moves.connections().then(setConnections, fail);
-    read();
-  }, []);
+// Follows a move while it runs. `before` is how it stood when it was asked to begin, which takes a moment.
+function useFollowed(move: api.Move | undefined, before: api.Move | null, tell: (now: api.Move, failure?: string) => void) {
+  const runs = !!move && isRunning(move);
   useEffect(() => {
     if (!runs) return;
-    const timer = setInterval(read, 1000);
+    const began = Date.now();
+    const look = async () => {
+      const now = await api.move(move.id);
+      const waits = now.status === before?.status && now.updatedAt === before.updatedAt;
+      if (!waits) tell(now);
+      else if (Date.now() - began > 15_000) tell(now, "The move didn’t begin. Try again.");
+    };
+    const timer = setInterval(() => look().catch(() => {}), 1000); // whose reason is shown above every page
     return () => {
       clearInterval(timer);
-      refresh();
+      void refresh();
     };
-  }, [runs]);
-  const act = (action: (move: Move) => Promise<Move>) => () => {
+  }, [runs, move?.id, before]);
+}
+
+type Step = "destination" | "choice" | "move";
+
+export function MovePage({ project }: { project: Project }) {
+  const { creation } = useView();
+  const [connections, setConnections] = useState<api.HostedConnection[] | null>(null);
+  const [moves, setMoves] = useState<api.Move[]>([]);
+  const [step, go] = useState<Step>("move");
+  const [connection, setConnection] = useState("");
+  const [choice, setChoice] = useState<api.Choice>(usual);
+  const [before, setBefore] = useState<api.Move | null>(null);
+  const [failure, setFailure] = useState("");
+  const [move] = moves;
+
+  const show = (move: api.Move) => setMoves((moves) => [move, ...moves.filter(({ id }) => id !== move.id)]);
+  const read = async () => {
     setFailure("");
-    action(move!).then(setMove, fail);
+    const [moves, connections] = await Promise.all([api.moves(project.id), api.connections()]);
+    setMoves(moves);
+    setConnections(connections);
+    if (moves[0]) setChoice(choiceOf(moves[0]));
+    setConnection((connections.find(({ id }) => id === moves[0]?.connectionId) ?? connections[0])?.id ?? "");
+  };
+  const readAgain = () => void read().catch((error: Error) => setFailure(error.message));
+  useEffect(readAgain, []);
+  useFollowed(move, before, (now, failure = "") => {
+    show(now);
+    setFailure(failure);
+  });
+
+  const begin = async () => {
+    const begun = await api.begin(move!);
+    setBefore(move!);
+    show(begun);
+  };
+  const review = async (choice: api.Choice, options?: api.Options) => {
+    const reviewed = await api.review(project.id, connection, choice, options);
+    const stale = moves.filter(({ status }) => status === "prepared"); // nobody will carry them out
+    for (const { id } of stale) api.remove({ id }).catch(() => {});
+    setMoves([reviewed, ...moves.filter((move) => !stale.includes(move))]);
+    setChoice({ ...choice, selection: reviewed.plan.selection });
+    go("move");
+  };
+  const connected = (connection: api.HostedConnection) => {
+    setConnections((all) => [connection, ...(all ?? []).filter(({ id }) => id !== connection.id)]);
+    setConnection(connection.id);
+    go("choice");
   };
 
-  if (!connections) return failure ? <Notice tone="bad">{<Reason text={failure} />}</Notice> : null;
+  const trouble = failure && (
+    <Notice tone="bad">
+      <Reason text={failure} project={project} />
+      {!connections && <button onClick={readAgain}>Try again</button>}
+    </Notice>
+  );
+  if (!connections) return trouble || null;
+  if (move && isRunning(move))
+    return <Moving key={move.id} move={move} cancel={() => api.cancel(move)} />;
+
+  const back = move ? () => go("move") : undefined;
+  const needsStart = project.state !== "running" && (step === "choice" || !move || move.status === "prepared");
+  let page;
+  if (creation?.for === project.id) page = <Creating onConnected={connected} />;
+  else if (step === "destination" || (!connections.length && (step === "choice" || !move)))
+    page = (
+      <Destination
+        project={project}
+        onConnected={connected}
+        close={back ?? (connections.length ? () => go("choice") : undefined)}
+      />
+    );
+  else if (needsStart)
+    page = (
+      <Notice>
+        <p>Only a project that’s running can be moved.</p>
+        <Toggle project={project} />
+      </Notice>
+    );
+  else if (step === "choice" || !move)
+    page = (
+      <ChoiceForm
+        project={project}
+        connections={connections}
+        connection={connection}
+        setConnection={setConnection}
+        choice={choice}
+        setChoice={setChoice}
+        review={review}
+        addDestination={() => go("destination")}
+        close={back}
+      />
+    );
+  else if (move.status === "prepared")
+    page = (
+      <Review
+        key={move.id}
+        move={move}
+        choice={choice}
+        begin={begin}
+        review={review}
+        change={() => go("choice")}
+        goElsewhere={() => go("destination")}
+      />
+    );
+  else {
+    // What has arrived somewhere can only go somewhere else now.
+    const plan = () => go(move.databaseStarted ? "destination" : "choice");
+    page = <Ended key={move.id + move.updatedAt} project={project} move={move} begin={begin} plan={plan} />;
+  }
+  const leftStopped = move?.sourceWasRunning && !move.sourceResumed && project.state === "stopped";
   return (
     <>
-      {failure && (
-        <Notice tone="bad" onClose={() => setFailure("")}>
-          <Reason text={failure} project={project} />
-        </Notice>
-      )}
-      {move && <Standing move={move} begin={act(moves.begin)} cancel={act(moves.cancel)} />}
-      {move?.capturedAt && !runs && (
-        <p>
-          <button onClick={() => void moves.remove(move).then(read, fail)}>Remove the copy</button>{" "}
-          <span className="hint">
-            The encrypted copy that was taken for this move is still on this computer.
-            {move.canResume && " Without it, the move can’t go on."}
-          </span>
-        </p>
-      )}
-      {!runs && connections.length > 0 && !adding && (
-        <>
-          <ReviewForm key={connections[0]!.id} project={project} connections={connections} onReviewed={setMove} />
-          <p>
-            <button onClick={() => setAdding(true)}>Connect another hosted project</button>
-          </p>
-        </>
-      )}
-      {!runs && (connections.length === 0 || adding) && (
-        <ConnectForm
-          onConnected={(connection) => {
-            setConnections([connection, ...connections.filter(({ id }) => id !== connection.id)]);
-            setAdding(false);
-          }}
-        />
-      )}
+      {trouble}
+      {leftStopped && <Stopped move={move!} project={project} changed={show} />}
+      {page}
+      <Copies moves={moves.filter(({ capturedAt }) => capturedAt)} changed={readAgain} />
     </>
   );
 }

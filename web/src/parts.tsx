@@ -233,6 +233,33 @@ export function Switch({ label, hint, checked, onChange, disabled }: SwitchProps
   );
 }
 
+interface ChoiceProps {
+  label: string;
+  value: string;
+  options: [value: string, title: string, disabled?: boolean][];
+  onChange: (value: string) => void;
+  hint?: ReactNode;
+  name?: string;
+  required?: boolean;
+}
+
+export function Choice({ label, options, onChange, hint, ...select }: ChoiceProps) {
+  const id = useId();
+  return (
+    <div className="field">
+      <label htmlFor={id}>{label}</label>
+      <select id={id} onChange={(event) => onChange(event.target.value)} {...select}>
+        {options.map(([value, title, disabled]) => (
+          <option key={value} value={value} disabled={disabled}>
+            {title}
+          </option>
+        ))}
+      </select>
+      {hint && <p className="hint">{hint}</p>}
+    </div>
+  );
+}
+
 export const Section = ({
   title,
   hint,
@@ -327,4 +354,21 @@ export function Copy({ what, text, title }: CopyProps) {
       </span>
     </>
   );
+}
+
+// ------------------------------------------------------------------------------- Files
+
+const units = ["bytes", "KB", "MB", "GB", "TB"];
+export function sizeText(bytes: number) {
+  const unit = Math.min(Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1024)), units.length - 1);
+  return `${(bytes / 1024 ** unit).toLocaleString(undefined, { maximumFractionDigits: unit ? 1 : 0 })} ${units[unit]}`;
+}
+
+// Hands a file to the browser, which saves it.
+export function saveFile(name: string, type: string, text: string) {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(new Blob([text], { type }));
+  link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }

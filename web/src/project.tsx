@@ -2,6 +2,7 @@ import { useEffect, useState, type FormEvent } from "react";
 import { Backup } from "./backups";
 import { Connect } from "./connect";
 import { History } from "./history";
+import { possible } from "./hosted_api";
 import { MovePage } from "./move";
 import { Back, Dialog, Field, Notice, Title } from "./parts";
 import { ProjectSettings } from "./project_settings";
@@ -53,7 +54,9 @@ function DeleteDialog({ project }: { project: Project }) {
 export function ProjectPage({ project, tab, field }: { project: Project; tab: Tab; field?: string }) {
   const shown = tab === "delete" ? "settings" : tab;
   const [canMove, setCanMove] = useState(false);
-  useEffect(() => void backend.moves?.possible().then(setCanMove, () => {}), []);
+  useEffect(() => {
+    if (!inWindow) possible().then(setCanMove, () => {});
+  }, []);
   const tabs = allTabs.filter(([name]) => name !== "move" || canMove);
   return (
     <>

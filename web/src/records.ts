@@ -109,50 +109,6 @@ export interface Settings {
   metrics?: Metrics; // only where they can be changed
 }
 
-// A project on the hosted platform that this application can reach.
-export interface HostedConnection {
-  id: string;
-  projectRef: string;
-  name: string;
-}
-
-export interface Connect {
-  projectRef: string;
-  accessToken: string;
-  databaseUrl: string;
-}
-
-export interface Finding {
-  code: string;
-  message: string;
-  objects: string[];
-}
-
-// What of a project is taken along. Without a list of them, all tables and buckets are.
-export interface MoveSelection {
-  applicationData: boolean;
-  users: boolean;
-  buckets: boolean;
-  files: boolean;
-  authSettings: boolean;
-  smtp: boolean;
-  oauthProviders: string[];
-  functions: string[];
-  functionSecrets: string[];
-}
-
-export interface Move {
-  id: string;
-  status: "prepared" | "starting" | "running" | "complete" | "failed" | "cancelled" | "interrupted";
-  phase: string;
-  error: string | null;
-  reviewHash: string;
-  canResume: boolean;
-  capturedAt?: number | null; // when the project was copied
-  checklist: string[];
-  plan: { target: { name: string }; blockers: Finding[]; warnings: Finding[] };
-}
-
 // A long action, as the application recorded it.
 export interface Operation {
   id: string;

@@ -3,7 +3,7 @@ import type { Bind } from "./edits";
 import { Copy, Field, Section, Switch } from "./parts";
 import type { Project } from "./records";
 
-const providers: Record<string, string> = {
+export const providers: Record<string, string> = {
   apple: "Apple",
   azure: "Azure",
   bitbucket: "Bitbucket",
@@ -26,7 +26,7 @@ const providers: Record<string, string> = {
   x: "X",
   zoom: "Zoom",
 };
-const ownUrls: Record<string, string> = {
+export const ownUrls: Record<string, string> = {
   azure: "Tenant URL (optional)",
   gitlab: "URL of your own GitLab (optional)",
   keycloak: "Realm URL",

@@ -3,6 +3,7 @@
 import { useSyncExternalStore } from "react";
 import { SignedOut, Unavailable } from "./request";
 import { browser } from "./browser";
+import type { Creation } from "./creation";
 import type { Edits } from "./edits";
 import type { Project, State } from "./records";
 import { inWindow, ownWindow } from "./window";
@@ -18,6 +19,7 @@ export interface View {
   failures: Record<string, string>; // of the last action on a project, by its identifier
   failure: string | null; // of an action that began elsewhere
   drafts: Record<string, Draft>; // of settings, by their projects' identifiers
+  creation: Creation | null; // of a project on the hosted platform
 }
 
 // What was typed and not saved. It stays while the user looks at other pages.
@@ -38,6 +40,7 @@ let view: View = {
   failures: {},
   failure: null,
   drafts: {},
+  creation: null,
 };
 const readers = new Set<() => void>();
 

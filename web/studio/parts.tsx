@@ -1,7 +1,9 @@
 // What the sections of the Studio have in common.
-import { useId, useState, type ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Button, Icon, Notice, Reason } from "../src/parts";
 import type { Refusal } from "./database";
+
+export { Choice, saveFile, sizeText } from "../src/parts";
 
 interface SplitProps {
   title: string;
@@ -80,46 +82,5 @@ export function DialogEnd({ children, busy, what, question, onDelete }: DialogEn
   );
 }
 
-interface ChoiceProps {
-  label: string;
-  value: string;
-  options: [value: string, title: string][];
-  onChange: (value: string) => void;
-  hint?: ReactNode;
-  name?: string;
-}
-
-export function Choice({ label, value, options, onChange, hint, name }: ChoiceProps) {
-  const id = useId();
-  return (
-    <div className="field">
-      <label htmlFor={id}>{label}</label>
-      <select id={id} name={name} value={value} onChange={(event) => onChange(event.target.value)}>
-        {options.map(([value, title]) => (
-          <option key={value} value={value}>
-            {title}
-          </option>
-        ))}
-      </select>
-      {hint && <p className="hint">{hint}</p>}
-    </div>
-  );
-}
-
 const dates = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 export const Time = ({ at }: { at: Date }) => <time dateTime={at.toISOString()}>{dates.format(at)}</time>;
-
-const units = ["bytes", "KB", "MB", "GB", "TB"];
-export function sizeText(bytes: number) {
-  const unit = Math.min(Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1024)), units.length - 1);
-  return `${(bytes / 1024 ** unit).toLocaleString(undefined, { maximumFractionDigits: unit ? 1 : 0 })} ${units[unit]}`;
-}
-
-// Hands a file to the browser, which saves it.
-export function saveFile(name: string, type: string, text: string) {
-  const link = document.createElement("a");
-  link.href = URL.createObjectURL(new Blob([text], { type }));
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
-}

@@ -1,0 +1,226 @@
+// What of a project moves to the hosted platform.
+import type { FormEvent } from "react";
+import * as api from "./hosted_api";
+import { SignInChoice, toggled } from "./move_sign_in";
+import { Button, Choice, Notice, Reason, Switch } from "./parts";
+import type { Project } from "./records";
+import { Progress } from "./state";
+import { useAction, useLoaded } from "./tasks";
+
+export const usual: api.Choice = {
+  selection: {
+    dataTables: null,
+    bucketIds: null,
+    keepSourceStopped: false,
+    applicationData: true,
+    users: true,
+    buckets: true,
+    files: true,
+    authSettings: false,
+    smtp: false,
+    oauthProviders: [],
+    functions: null,
+    functionSecrets: null,
+  },
+  siteUrl: "",
+  redirectUrls: [],
+  credentials: {},
+};
+
+// What a move was reviewed with, but for the credentials, which nobody can read again.
+export const choiceOf = ({ plan, authReview }: api.Move): api.Choice => ({
+  ...usual,
+  selection: plan.selection,
+  siteUrl: authReview.siteUrl,
+  redirectUrls: authReview.redirectUrls,
+});
+
+// -------------------------------------------------------------------------- All or some of a list
+
+interface SomeProps {
+  what: string;
+  all: [id: string, title: string][];
+  chosen: string[] | null; // all, whatever comes
+  choose: (chosen: string[] | null) => void;
+}
+
+function Some({ what, all, chosen, choose }: SomeProps) {
+  const known = all.filter(([id]) => !chosen || chosen.includes(id)).map(([id]) => id);
+  const toggle = (id: string, on: boolean) => {
+    const next = on ? [...known, id] : known.filter((one) => one !== id);
+    choose(next.length === all.length ? null : next);
+  };
+  if (!all.length) return null;
+  return (
+    <details className="some">
+      <summary>{chosen ? `${known.length} of ${all.length} ${what}` : `All ${what}`}</summary>
+      <p>
+        <button type="button" onClick={() => choose(null)}>
+          All
+        </button>{" "}
+        <button type="button" onClick={() => choose([])}>
+          None
+        </button>
+      </p>
+      <div className="list">
+        {all.map(([id, title]) => (
+          <Switch key={id} label={title} checked={known.includes(id)} onChange={(on) => toggle(id, on)} />
+        ))}
+      </div>
+    </details>
+  );
+}
+
+// ----------------------------------------------------------------------------------------- The form
+
+const key = ({ schema, name }: api.Table) => JSON.stringify([schema, name]);
+const tableOf = (key: string): api.Table => {
+  const [schema, name] = JSON.parse(key);
+  return { schema, name };
+};
+
+interface ChoiceFormProps {
+  project: Project;
+  connections: api.HostedConnection[];
+  connection: string;
+  setConnection: (id: string) => void;
+  choice: api.Choice;
+  setChoice: (choice: api.Choice) => void;
+  review: (choice: api.Choice, options: api.Options) => Promise<unknown>;
+  addDestination: () => void;
+  close?: () => void;
+}
+
+export function ChoiceForm(props: ChoiceFormProps) {
+  const { project, connections, connection, setConnection, choice, setChoice, review, addDestination, close } = props;
+  const { value: options, failure: unknown, reload } = useLoaded(() => api.options(project.id), [project.id]);
+  const { act, busy, failure } = useAction();
+  const { selection } = choice;
+  const select = (change: Partial<api.Selection>) => setChoice({ ...choice, selection: { ...selection, ...change } });
+  const isOn = (name: "applicationData" | "users" | "files" | "authSettings" | "keepSourceStopped") => ({
+    checked: selection[name],
+    onChange: (on: boolean) => select({ [name]: on }),
+  });
+
+  if (unknown)
+    return (
+      <Notice tone="bad" title="What there is to move couldn’t be read.">
+        <Reason text={unknown} project={project} />
+        <button onClick={reload}>Try again</button>
+      </Notice>
+    );
+  if (!options) return <Progress text="Looking at this project…" />;
+
+  const functions = selection.functions ?? options.functions;
+  const secrets = selection.functionSecrets ?? options.functionSecretNames;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void act(() => review(choice, options));
+  };
+  return (
+    <form className="card" onSubmit={submit}>
+      <h2>What is moved?</h2>
+      <Choice
+        label="Destination"
+        value={connection}
+        onChange={(id) => (id ? setConnection(id) : addDestination())}
+        options={[
+          ...connections.map(({ id, name, projectRef }): [string, string] => [id, `${name} (${projectRef})`]),
+          ["", "Another project…"],
+        ]}
+      />
+      <fieldset>
+        <legend>Database</legend>
+        <Switch
+          label="The tables’ rows"
+          hint="Without them, the tables arrive empty."
+          {...isOn("applicationData")}
+        />
+        {selection.applicationData && (
+          <Some
+            what="tables"
+            all={options.tables.map((table) => [key(table), `${table.schema}.${table.name}`])}
+            chosen={selection.dataTables?.map(key) ?? null}
+            choose={(chosen) => select({ dataTables: chosen?.map(tableOf) ?? null })}
+          />
+        )}
+        <Switch label="Users" hint="With their passwords. They have to sign in again." {...isOn("users")} />
+      </fieldset>
+      <fieldset>
+        <legend>Files</legend>
+        <Switch
+          label="Buckets"
+          checked={selection.buckets}
+          onChange={(buckets) => select({ buckets, files: buckets })}
+        />
+        {selection.buckets && (
+          <>
+            <Some
+              what="buckets"
+              all={options.buckets.map(({ id, name }) => [id, name])}
+              chosen={selection.bucketIds}
+              choose={(bucketIds) => select({ bucketIds })}
+            />
+            <Switch label="The files in them" {...isOn("files")} />
+          </>
+        )}
+      </fieldset>
+      {options.functions.length > 0 && (
+        <fieldset>
+          <legend>Edge functions</legend>
+          {options.functions.map((name) => (
+            <Switch
+              key={name}
+              label={name}
+              checked={functions.includes(name)}
+              onChange={(on) => select({ functions: toggled(functions, name, on) })}
+            />
+          ))}
+        </fieldset>
+      )}
+      {options.functionSecretNames.length > 0 && (
+        <fieldset>
+          <legend>Secrets of the edge functions</legend>
+          {options.functionSecretNames.map((name) => (
+            <Switch
+              key={name}
+              label={name}
+              checked={secrets.includes(name)}
+              onChange={(on) => select({ functionSecrets: toggled(secrets, name, on) })}
+            />
+          ))}
+        </fieldset>
+      )}
+      <fieldset>
+        <legend>Sign-in settings</legend>
+        <Switch label="Rules for email addresses" hint="How users have to confirm them." {...isOn("authSettings")} />
+        <SignInChoice choice={choice} setChoice={setChoice} options={options} />
+      </fieldset>
+      <fieldset>
+        <legend>This project</legend>
+        <Switch
+          label="Leave it stopped"
+          hint="It stops while it is copied, and usually starts again. What changes in it after that isn’t moved."
+          {...isOn("keepSourceStopped")}
+        />
+      </fieldset>
+      {failure && (
+        <Notice tone="bad" title="The move couldn’t be reviewed.">
+          <Reason text={failure} project={project} />
+        </Notice>
+      )}
+      {busy && <Progress text="Comparing both projects…" />}
+      <footer>
+        <Button className="primary" busy={busy}>
+          Review
+        </Button>
+        {close && !busy && (
+          <button type="button" onClick={close}>
+            Cancel
+          </button>
+        )}
+        {!busy && <span className="hint">Nothing is moved yet.</span>}
+      </footer>
+    </form>
+  );
+}

@@ -1,0 +1,115 @@
+// What a review of a move has found: what would move, what stands in the way, and what to know before.
+import type { Choice, Finding, Move } from "./hosted_api";
+import { thing, wordsOf, withSelection, type Mend } from "./move_words";
+import { Button, Notice, Reason, sizeText } from "./parts";
+import { Progress } from "./state";
+import { useAction } from "./tasks";
+
+export const Things = ({ all }: { all: string[] }) => (
+  <ul>
+    {all.map((one) => (
+      <li key={one}>{one}</li>
+    ))}
+  </ul>
+);
+
+const plural = (count: number, one: string, many = one + "s") =>
+  `${count.toLocaleString("en")} ${count === 1 ? one : many}`;
+
+function contents({ plan: { selection, inventory } }: Move) {
+  const { applicationTables, applicationRows, users, buckets, files, fileBytes } = inventory;
+  const all = selection.dataTables === null;
+  return [
+    plural(applicationTables, "table") +
+      (!selection.applicationData
+        ? ", without rows"
+        : all
+          ? ` with ${plural(applicationRows, "row")}`
+          : `, ${selection.dataTables!.length} of them with their rows`),
+    selection.users && plural(users, "user"),
+    selection.buckets && plural(buckets, "bucket"),
+    selection.files && `${plural(files, "file")} (${sizeText(fileBytes)})`,
+    !!selection.functions?.length && plural(selection.functions.length, "edge function"),
+    !!selection.functionSecrets?.length && plural(selection.functionSecrets.length, "secret"),
+  ].filter((line): line is string => !!line);
+}
+
+interface ReviewProps {
+  move: Move;
+  choice: Choice; // which it is a review of
+  begin: () => Promise<unknown>;
+  review: (choice: Choice) => Promise<unknown>; // again
+  change: () => void;
+  goElsewhere: () => void;
+}
+
+export function Review({ move, choice, begin, review, change, goElsewhere }: ReviewProps) {
+  const { blockers, warnings, target } = move.plan;
+  const { act, busy, failure } = useAction();
+  const blocked = blockers.length > 0;
+  // Credentials that were entered for this review can't be read again after a reload.
+  const complete = !move.replacementSettingsRef || choice.mailServer || Object.keys(choice.credentials).length;
+  const again = (choice: Choice) => (complete ? void act(() => review(choice)) : change());
+  const mend = (mend: Mend) => {
+    if (mend.elsewhere) goElsewhere();
+    else if (!mend.change) change();
+    else again(withSelection(choice, mend.change(choice.selection)));
+  };
+  const list = (findings: Finding[]) => (
+    <ul className="findings">
+      {findings.map((finding) => {
+        const { text, mend: how } = wordsOf(finding);
+        return (
+          <li key={finding.code}>
+            {text}
+            {finding.objects.length > 0 && <Things all={finding.objects.map(thing)} />}
+            {how && (
+              <p>
+                <Button busy={busy} onClick={() => mend(how)}>
+                  {how.title}
+                </Button>
+              </p>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+  return (
+    <section className="card">
+      <h2>
+        {blocked ? "This stands in the way of the move to " : "Ready to move to "}
+        <bdi>{target.name}</bdi>
+      </h2>
+      {blocked ? (
+        list(blockers)
+      ) : (
+        <>
+          <Things all={contents(move)} />
+          {warnings.length > 0 && <h3>Good to know</h3>}
+          {list(warnings)}
+        </>
+      )}
+      {failure && (
+        <Notice tone="bad">
+          <Reason text={failure} />
+        </Notice>
+      )}
+      {busy && <Progress text="Comparing both projects…" />}
+      <footer>
+        {blocked ? (
+          <Button busy={busy} className="primary" onClick={() => again(choice)}>
+            Review again
+          </Button>
+        ) : (
+          <Button busy={busy} className="primary" onClick={() => act(begin)}>
+            Move now
+          </Button>
+        )}
+        <Button busy={busy} onClick={change}>
+          Change
+        </Button>
+      </footer>
+    </section>
+  );
+}

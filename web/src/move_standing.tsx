@@ -1,0 +1,167 @@
+// How a move that was begun goes on, or how it ended.
+import { useEffect, useState } from "react";
+import { RenewAccess } from "./destination";
+import * as api from "./hosted_api";
+import { Things } from "./move_review";
+import { stepsOf } from "./move_words";
+import { Notice, Reason } from "./parts";
+import type { Project } from "./records";
+import { Progress } from "./state";
+import { useAction } from "./tasks";
+
+type Applies = (selection: api.Selection) => boolean;
+
+// What people see of the phases that a move goes through, in their order.
+const stages: [title: string, phases: Record<string, string>, applies?: Applies][] = [
+  [
+    "Check both projects",
+    {
+      revalidating: "Checking this project",
+      source_revalidation: "Checking this project",
+      destination_revalidation: "Checking the hosted project",
+    },
+  ],
+  ["Copy this project", { capturing: "Copying it. It’s stopped meanwhile" }],
+  ["Open the copy", { opening_capture: "Opening the copy", inspecting_capture: "Checking the copy" }],
+  [
+    "Move the database",
+    {
+      exporting: "Exporting the database",
+      database_import: "Importing the database",
+      buckets: "Creating buckets, users and tables",
+      database_verification: "Comparing the databases",
+    },
+  ],
+  ["Move the files", { files: "Moving and comparing the files" }, ({ files }) => files],
+  [
+    "Move the settings",
+    {
+      customizations: "Adding policies and triggers",
+      settings: "Setting up the sign-in",
+      function_secrets: "Copying secrets",
+      functions: "Deploying edge functions",
+    },
+  ],
+  ["Compare everything", { publishing_buckets: "Comparing everything once more" }],
+];
+
+// The hosted project is looked at a second time once there is a copy.
+const stageOf = ({ phase, capturedAt }: api.Move) =>
+  phase === "destination_revalidation" && capturedAt ? 2 : stages.findIndex(([, phases]) => phase in phases);
+
+export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise<unknown> }) {
+  const [arrived, setArrived] = useState(0);
+  const [cancelled, setCancelled] = useState(false);
+  const { act, failure } = useAction();
+  const { selection, inventory, target } = move.plan;
+  const current = stageOf(move);
+  const copiesFiles = move.phase === "files" && inventory.files > 0;
+  useEffect(() => {
+    if (copiesFiles) api.filesArrived(move.id).then(setArrived, () => {}); // which is told again soon
+  }, [move, copiesFiles]);
+  const text = stages[current]?.[1][move.phase] ?? "Starting";
+  const count = ` (${arrived.toLocaleString("en")} of ${inventory.files.toLocaleString("en")})`;
+  return (
+    <section className="card">
+      <h2>
+        Moving to <bdi>{target.name}</bdi>
+      </h2>
+      <ol className="stages">
+        {stages.map(
+          ([title, , applies], stage) =>
+            applies?.(selection) !== false && (
+              <li
+                key={title}
+                className={"state " + (stage < current ? "complete" : stage === current ? "busy" : "")}
+                aria-current={stage === current ? "step" : undefined}
+              >
+                {title}
+                {stage < current && <span className="unseen">: done</span>}
+              </li>
+            ),
+        )}
+      </ol>
+      <Progress
+        key={move.phase + cancelled}
+        text={(cancelled ? "Stopping as soon as that does no harm" : text + (copiesFiles ? count : "")) + "…"}
+        part={copiesFiles && !cancelled ? arrived / inventory.files : undefined}
+      />
+      {failure && (
+        <Notice tone="bad">
+          <Reason text={failure} />
+        </Notice>
+      )}
+      <footer>
+        {!cancelled && (
+          <button onClick={() => act(async () => (await cancel(), setCancelled(true)))}>Cancel the move</button>
+        )}
+        <span className="hint">You can leave this page, but don’t quit Kivo Desktop or sign out of it.</span>
+      </footer>
+    </section>
+  );
+}
+
+interface EndedProps {
+  project: Project;
+  move: api.Move;
+  begin: () => Promise<unknown>;
+  plan: () => void; // another move
+}
+
+// A copy that was cut off can't be finished, but then nothing has been moved either.
+const canGoOn = ({ canResume, phase, capturedAt, error }: api.Move) =>
+  canResume && (phase !== "capturing" || !!capturedAt) && !/prepare a new|already exists/.test(error ?? "");
+
+export function Ended({ project, move, begin, plan }: EndedProps) {
+  const { act, busy, failure } = useAction();
+  const { status, error, plan: planned } = move;
+  if (status === "complete")
+    return (
+      <section className="card">
+        <Notice tone="good" title={`The project has been moved to ${planned.target.name}.`}>
+          <p>Everything that arrived was compared with what is here.</p>
+        </Notice>
+        <h3>What’s left to do</h3>
+        <Things all={stepsOf(move.checklist, planned.selection)} />
+        <footer>
+          <button onClick={plan}>Move again</button>
+        </footer>
+      </section>
+    );
+  const goesOn = canGoOn(move);
+  const noAccess = api.isAccess(error ?? "");
+  return (
+    <>
+      <section className="card">
+        <Notice tone="bad" title={status === "cancelled" ? "The move was cancelled." : "The move wasn’t finished."}>
+          {error && status !== "cancelled" && <Reason text={error} project={project} />}
+        </Notice>
+        <p>
+          {goesOn
+            ? "It can go on where it stopped."
+            : move.databaseStarted
+              ? "It can’t go on from there, and part of it has arrived. Delete the hosted project and start over with a new one."
+              : "Nothing has been moved yet."}
+        </p>
+        {failure && (
+          <Notice tone="bad">
+            <Reason text={failure} project={project} />
+          </Notice>
+        )}
+        <footer>
+          {goesOn && !noAccess && (
+            <button className="primary" aria-disabled={busy} onClick={() => act(begin)}>
+              Go on
+            </button>
+          )}
+          <button className={goesOn ? "" : "primary"} onClick={plan}>
+            Start over
+          </button>
+        </footer>
+      </section>
+      {goesOn && noAccess && (
+        <RenewAccess projectRef={planned.target.projectRef} onConnected={() => void act(begin)} />
+      )}
+    </>
+  );
+}
