@@ -4,11 +4,15 @@ import assert from "node:assert/strict";
 import { rmSync, writeFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { call, startAssistant } from "./stand_in_assistant.mjs";
+import { startPlatform } from "./stand_in_platform.mjs";
 import { freePort, startApplication } from "./test_application.mjs";
 
-let browser, page, base, launchAddress, stop;
-before(async () => ({ browser, page, base, launchAddress, stop } = await startApplication()));
-after(() => stop?.());
+let browser, page, base, data, launchAddress, stop, platform;
+before(async () => ({ browser, page, base, data, launchAddress, stop } = await startApplication()));
+after(async () => {
+  platform?.stop();
+  await stop?.();
+});
 
 const see = (text) => page.getByText(text).first().waitFor();
 const press = (name) => page.getByRole("button", { name, exact: true }).click();
@@ -276,60 +280,152 @@ test("a secret that an assistant asks for passes it by", async () => {
   await page.goto(project);
 });
 
-test("a project is moved once nothing stands in the way", async () => {
+test("a project finds its place on the hosted platform, and what it can’t use is told", async () => {
   const project = page.url();
   await page.getByRole("heading", { name: "Book shop" }).waitFor();
   assert.equal(await page.getByRole("link", { name: "Move", exact: true }).count(), 0); // to a platform nobody knows
-  const blocker = { code: "target_not_empty", message: "Choose a new, empty hosted project.", objects: ["shops"] };
-  const hosted = { id: "1", projectRef: "a".repeat(20), name: "New shop" };
-  const move = { id: "2", status: "prepared", phase: "review", reviewHash: "3", checklist: ["Test it."] };
+  platform = await startPlatform(data);
+  await page.reload();
+  await open("Move");
+
+  let answer = platform.decline;
+  await page.context().route("https://127.0.0.1/**", (route) => {
+    answer(route.request().url());
+    return route.fulfill({ body: "Go back to Kivo Desktop." });
+  });
+  await press("Sign in to Voveraze");
+  await see("The sign-in was declined");
+  answer = () => {};
+  await press("Sign in to Voveraze");
+  await see("in another tab");
+  await page.reload(); // which forgets the page's address, not the sign-in
+  await see("in another tab");
+  platform.signIn();
+  await page.getByLabel("Region").selectOption("Frankfurt (eu-1)");
+  assert(!(await page.getByLabel("Region").innerText()).includes("us-2")); // which is full
+  await press("Create project");
+  await see("A new project on Voveraze"); // nobody has agreed to the price
+  await page.getByLabel("I know what").check();
+  await press("Create project");
+  await see("is being created");
+  await open("Connect");
+  await open("Move");
+  await see("is ready");
+  await press("Copy database password");
+  const { db_pass } = platform.asked.find(({ call }) => call === "POST /v1/projects").body;
+  await page.waitForFunction(
+    (text) => navigator.clipboard.readText().then((copied) => copied === text),
+    db_pass,
+  );
+
+  // An account whose tokens the platform has forgotten
+  platform.tokens.length = 0;
+  await open("Preferences");
+  await see("Your access to Voveraze has ended.");
+  answer = platform.signIn;
+  await press("Sign in again");
+  await see("Team");
+  assert.equal(await page.getByRole("button", { name: "Sign out of Team" }).count(), 1);
+  await page.goto(project);
+});
+
+test("a project is moved once nothing stands in the way", async () => {
+  const project = page.url();
+  const blocker = { code: "users_required", message: "Include users", objects: ['"public"."orders": by'] };
+  const move = {
+    id: "2",
+    status: "prepared",
+    phase: "review",
+    reviewHash: "3",
+    checklist: ["Test it."],
+    updatedAt: 1,
+  };
+  move.authReview = { siteUrl: "", redirectUrls: [] };
   move.plan = { target: { name: "New shop" }, blockers: [blocker], warnings: [] };
+  move.plan.inventory = {
+    applicationTables: 2,
+    applicationRows: 5,
+    users: 1,
+    buckets: 1,
+    files: 4,
+    fileBytes: 10,
+  };
   let asked;
   const answers = {
-    "GET hosted/platform": () => ({ known: true }),
-    "GET hosted/connections": () => [],
-    "POST hosted/connections": () => hosted,
-    "POST plan": (body) => ((asked = body), { operationId: "4" }),
+    "GET migrations/options": () => ({
+      tables: ["orders", "customers"].map((name) => ({ schema: "public", name })),
+      buckets: [{ id: "b", name: "b" }],
+      providers: ["github"],
+      supportedProviders: ["github", "zoom"],
+      smtpConfigured: false,
+      functions: ["hello"],
+      functionSecretNames: ["KEY"],
+    }),
+    "POST plan": (body) => {
+      asked = body;
+      move.plan.selection = body.selection;
+      return { operationId: "4" };
+    },
     "GET operations/4": () => ({ status: "complete", result: move }),
-    "GET migrations": () => [move],
+    "GET migrations/2": () => move,
+    "GET migrations/2/files": () => ({ arrived: 3 }),
+    "GET migrations": () => (asked ? [move] : []),
     "POST execute": () => ({ ...move, status: "starting" }),
+    "POST cancel": () => move,
   };
   const answer = (route) => {
     const call = route.request().method() + " " + route.request().url();
-    const known = Object.keys(answers).find((name) => call.startsWith(name.split(" ")[0]) && call.endsWith(name.split(" ")[1]));
+    const known = Object.keys(answers).find((name) => {
+      const [method, path] = name.split(" ");
+      return call.startsWith(method) && call.endsWith("/" + path);
+    });
     return known ? route.fulfill({ json: answers[known](route.request().postDataJSON()) }) : route.continue();
   };
   await page.route("**/api/admin/v1/**", answer);
-  answers["GET migrations"] = () => [];
-  await page.reload();
   await open("Move");
-  await page.getByLabel("Project reference").fill(hosted.projectRef);
-  await page.getByLabel("Access token").fill("token");
-  await page.getByLabel("Database URL").fill("postgresql://postgres:secret@db.example/postgres");
-  await press("Connect");
+  await press("Continue");
+  await see("Start the project first.");
+  await press("Start Book shop");
+  await page.getByText("All tables").click();
+  await page.getByLabel("public.customers").uncheck();
   await page.getByLabel("Users").uncheck();
+  await page.getByLabel("Add a provider").selectOption("Zoom");
   await press("Review");
-  await see("This stands in the way");
-  await see("shops");
-  assert.equal(asked.selection.users, false);
+  assert.equal(asked, undefined); // Zoom needs credentials
+  await page.getByLabel("Client ID").fill("id");
+  await page.getByLabel("Client secret").fill("secret");
+  await press("Review");
+  await see("so the users have to come along");
+  assert.deepEqual(asked.selection.dataTables, [{ schema: "public", name: "orders" }]);
+  assert.deepEqual([asked.selection.functions, asked.selection.functionSecrets], [["hello"], ["KEY"]]);
+  assert.deepEqual(asked.authReview.providers, ["zoom"]);
   move.plan.blockers = [];
-  await press("Review");
+  await press("Take the users along");
   await see("Ready to move to");
-  await page.setViewportSize({ width: 320, height: 640 });
-  const wide = () => [...document.querySelectorAll("main *")].filter((part) => part.getBoundingClientRect().right > 320);
-  assert.equal(await page.evaluate(`(${wide})().map((part) => part.outerHTML).join()`), "");
-  await page.setViewportSize({ width: 1280, height: 720 });
+  assert.equal(asked.selection.users, true);
+  assert.deepEqual(asked.authReplacements.providers, { zoom: { clientId: "id", secret: "secret", url: "" } });
+
   Object.assign(move, { status: "running", phase: "files", capturedAt: 1 });
-  answers["GET migrations"] = () => [move];
   await press("Move now");
-  await see("Copying the files");
-  Object.assign(move, { status: "failed", error: "Storage request failed (500)", canResume: true });
-  await see("Storage request failed (500)");
+  await see("3 of 4");
+  await page.reload();
+  await see("3 of 4");
+  Object.assign(move, {
+    status: "failed",
+    error: "Voveraze access token expired or invalid",
+    canResume: true,
+  });
+  await see("Your access to Voveraze has ended.");
+  let renewed;
+  answers["POST connections"] = (body) => ((renewed = body), { id: "1" });
+  move.plan.target.projectRef = platform.projects[0].id;
+  await page.reload();
+  await press("Use Team");
   move.status = "complete";
-  await press("Go on");
   await see("Test it.");
+  assert.equal(renewed.databaseUrl, ""); // it stays
   answers["DELETE migrations/2"] = () => ((answers["GET migrations"] = () => []), { removed: true });
-  await press("Remove the copy");
+  await press("Remove");
   await page.getByText("Test it.").waitFor({ state: "detached" });
   await page.unroute("**/api/admin/v1/**", answer);
   await page.goto(project);
@@ -345,6 +441,7 @@ test("every page fits a small screen and a dark desktop", async () => {
     base + "#/application",
     base + "#/assistants",
     project,
+    project + "/move",
     project + "/settings",
     project + "/delete",
   ]) {

@@ -7,7 +7,8 @@ import { createServer } from "node:http";
 const reference = () => randomUUID().replaceAll("-", "").slice(0, 20);
 
 export async function startPlatform(dataFolder) {
-  const flows = {}; // of sign-ins, by their identifiers
+  const signIns = {}; // by their identifiers
+  let latest;
   const platform = {
     organizations: [{ slug: "team", name: "Team" }],
     projects: [],
@@ -18,25 +19,28 @@ export async function startPlatform(dataFolder) {
     delay: 0, // of each answer, in milliseconds
     fail: {}, // statuses by "GET /projects" and the like
     asked: [],
-    signIn: (url) => (flows[new URL(url).searchParams.get("flow")].done = true),
-    decline: (url) => (flows[new URL(url).searchParams.get("flow")].declined = true),
+    signIn: () => (latest.answer = "ready"),
+    decline: () => (latest.answer = "declined"),
   };
   const newTokens = () => {
     const accessToken = randomUUID();
     platform.tokens.push(accessToken);
-    return { accessToken, refreshToken: randomUUID(), expiresAt: Math.floor(Date.now() / 1000) + platform.tokensLast };
+    return {
+      accessToken,
+      refreshToken: randomUUID(),
+      expiresAt: Math.floor(Date.now() / 1000) + platform.tokensLast,
+    };
   };
   const connect = {
     start({ challenge }) {
       const id = randomUUID();
-      flows[id] = { challenge };
+      signIns[id] = latest = { challenge, answer: "pending" };
       return { id, authorizationUrl: "https://127.0.0.1/v1/oauth/authorize?flow=" + id };
     },
     poll({ id, proof }) {
-      const flow = flows[id];
-      if (createHash("sha256").update(proof).digest("hex") !== flow.challenge) return { status: "refused" };
-      if (flow.declined) return { status: "declined" };
-      return flow.done ? { status: "ready", tokens: newTokens() } : { status: "pending" };
+      const { challenge, answer } = signIns[id];
+      if (createHash("sha256").update(proof).digest("hex") !== challenge) return { status: "refused" };
+      return { status: answer, ...(answer === "ready" && { tokens: newTokens() }) };
     },
     refresh: () => newTokens(),
   };
@@ -49,7 +53,13 @@ export async function startPlatform(dataFolder) {
       "POST",
       /^\/projects$/,
       (_, { name, organization_slug, region_selection }) => {
-        const project = { id: reference(), name, organization_slug, region: region_selection.code, status: "COMING_UP" };
+        const project = {
+          id: reference(),
+          name,
+          organization_slug,
+          region: region_selection.code,
+          status: "COMING_UP",
+        };
         platform.projects.push(project);
         setTimeout(() => (project.status = "ACTIVE_HEALTHY"), platform.readyAfter * 1000);
         return project;

@@ -75,7 +75,11 @@ function ChooseProject({ owner, access, reach, onConnected }: ChooseProps) {
             ["", "Create a new one"],
             ...reach.projects.map((project): [string, string, boolean] => {
               const state = stateOf(project);
-              return [project.projectRef, (project.name ?? project.projectRef) + (state && ` (${state})`), !!state];
+              return [
+                project.projectRef,
+                (project.name ?? project.projectRef) + (state && ` (${state})`),
+                !!state,
+              ];
             }),
           ]}
         />
@@ -118,7 +122,9 @@ function ByAccount({ project, onConnected }: WayProps) {
   if (!account || waiting || failure)
     return (
       <>
-        {!waiting && <p>Sign in to {platform} to create a project there, or to choose one that is still empty.</p>}
+        {!waiting && (
+          <p>Sign in to {platform} to create a project there, or to choose one that is still empty.</p>
+        )}
         <SignIn known={known} />
       </>
     );
@@ -238,7 +244,8 @@ export function RenewAccess({ projectRef, onConnected }: { projectRef: string; o
   const known = useAccounts();
   const [accessToken, setAccessToken] = useState("");
   const { accounts, waiting, failure } = known;
-  const working = accounts?.filter(({ reach }) => reach?.projects.some((one) => one.projectRef === projectRef)) ?? [];
+  const working =
+    accounts?.filter(({ reach }) => reach?.projects.some((one) => one.projectRef === projectRef)) ?? [];
   const renew = async (access: api.Access) => onConnected(await api.connect(access, projectRef));
   return (
     <section className="card">
@@ -256,8 +263,18 @@ export function RenewAccess({ projectRef, onConnected }: { projectRef: string; o
       {(!working.length || waiting || failure) && <SignIn known={known} />}
       <details>
         <summary>Use an access token</summary>
-        <Request title="Use this token" refusal="The token wasn’t accepted." action={() => renew({ accessToken })}>
-          <Field label="Access token" type="password" required value={accessToken} onChange={setAccessToken} />
+        <Request
+          title="Use this token"
+          refusal="The token wasn’t accepted."
+          action={() => renew({ accessToken })}
+        >
+          <Field
+            label="Access token"
+            type="password"
+            required
+            value={accessToken}
+            onChange={setAccessToken}
+          />
         </Request>
       </details>
     </section>

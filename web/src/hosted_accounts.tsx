@@ -41,7 +41,9 @@ export function useAccounts() {
 
   const look = useCallback((account: Known) => {
     const know = (more: Partial<Known>) =>
-      setAccounts((all) => all?.map((one) => (one.id === account.id ? { ...account, ...more } : one)) ?? null);
+      setAccounts(
+        (all) => all?.map((one) => (one.id === account.id ? { ...account, ...more } : one)) ?? null,
+      );
     know({ failure: undefined });
     api.discover({ oauthAccountId: account.id }).then(
       (reach) => know({ reach }),
@@ -210,7 +212,10 @@ export function HostedPlatform() {
                   </strong>
                   {account.failure && !known.waiting && <Failed account={account} known={known} />}
                 </div>
-                <button aria-label={"Sign out of " + nameOf(account)} onClick={() => known.signOut(account.id)}>
+                <button
+                  aria-label={"Sign out of " + nameOf(account)}
+                  onClick={() => known.signOut(account.id)}
+                >
                   Sign out
                 </button>
               </li>

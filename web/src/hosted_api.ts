@@ -44,8 +44,7 @@ export interface HostedProject {
 }
 
 export const accounts = () => patiently(() => ask<Account[]>("GET", "hosted/accounts"));
-export const startSignIn = () =>
-  ask<{ id: string; authorizationUrl: string }>("POST", "hosted/oauth/start");
+export const startSignIn = () => ask<{ id: string; authorizationUrl: string }>("POST", "hosted/oauth/start");
 export const pollSignIn = (id: string) =>
   ask<{ status: Account["status"] }>("POST", `hosted/accounts/${id}/poll`);
 export const signOut = (id: string) => ask("DELETE", "hosted/accounts/" + id);
@@ -179,7 +178,14 @@ export interface Move {
   sourceResumed: boolean;
   plan: {
     selection: Selection;
-    inventory: { applicationTables: number; applicationRows: number; users: number; buckets: number; files: number; fileBytes: number };
+    inventory: {
+      applicationTables: number;
+      applicationRows: number;
+      users: number;
+      buckets: number;
+      files: number;
+      fileBytes: number;
+    };
     target: { projectRef: string; name: string };
     blockers: Finding[];
     warnings: Finding[];
@@ -220,7 +226,8 @@ export const moves = (project: string) => ask<Move[]>("GET", `projects/${project
 export const move = (id: string) => ask<Move>("GET", "migrations/" + id);
 export const filesArrived = async (id: string) =>
   (await ask<{ arrived: number }>("GET", `migrations/${id}/files`)).arrived;
-export const begin = ({ id, reviewHash }: Move) => ask<Move>("POST", `migrations/${id}/execute`, { reviewHash });
+export const begin = ({ id, reviewHash }: Move) =>
+  ask<Move>("POST", `migrations/${id}/execute`, { reviewHash });
 export const cancel = ({ id }: Move) => ask<Move>("POST", `migrations/${id}/cancel`);
 export const remove = ({ id }: Pick<Move, "id">) => ask("DELETE", "migrations/" + id);
 export const startSource = ({ id }: Move) => ask<Move>("POST", `migrations/${id}/release-source`);

@@ -8,7 +8,6 @@ import { Ended, Moving } from "./move_standing";
 import { Creating } from "./new_hosted";
 import { Button, Notice, Reason } from "./parts";
 import type { Project } from "./records";
-import { Toggle } from "./state";
 import { refresh, useView } from "./store";
 import { useAction } from "./tasks";
 
@@ -21,9 +20,11 @@ function Copies({ moves, changed }: { moves: api.Move[]; changed: () => void }) 
   const { act, busy, failure } = useAction();
   if (!moves.length) return null;
   return (
-    <section>
+    <section className="copies">
       <h2>Copies on this computer</h2>
-      <p className="hint">Each move works on an encrypted copy of the project, which stays until you remove it.</p>
+      <p className="hint">
+        Each move works on an encrypted copy of the project, which stays until you remove it.
+      </p>
       {failure && (
         <Notice tone="bad">
           <Reason text={failure} />
@@ -50,7 +51,15 @@ function Copies({ moves, changed }: { moves: api.Move[]; changed: () => void }) 
 }
 
 // A project that a move has left stopped, as it was asked to or because it was cut off.
-function Stopped({ move, project, changed }: { move: api.Move; project: Project; changed: (move: api.Move) => void }) {
+function Stopped({
+  move,
+  project,
+  changed,
+}: {
+  move: api.Move;
+  project: Project;
+  changed: (move: api.Move) => void;
+}) {
   const { act, busy, failure } = useAction();
   const start = async () => {
     changed(await api.startSource(move));
@@ -60,19 +69,21 @@ function Stopped({ move, project, changed }: { move: api.Move; project: Project;
     <Notice title="This project is still stopped.">
       <p>It was stopped for the move, so that nothing changes in it meanwhile.</p>
       {failure && <Reason text={failure} project={project} />}
-      {move.plan.selection.keepSourceStopped ? (
+      {move.plan.selection.keepSourceStopped && (
         <Button busy={busy} onClick={() => act(start)}>
           Start it again
         </Button>
-      ) : (
-        <Toggle project={project} />
       )}
     </Notice>
   );
 }
 
 // Follows a move while it runs. `before` is how it stood when it was asked to begin, which takes a moment.
-function useFollowed(move: api.Move | undefined, before: api.Move | null, tell: (now: api.Move, failure?: string) => void) {
+function useFollowed(
+  move: api.Move | undefined,
+  before: api.Move | null,
+  tell: (now: api.Move, failure?: string) => void,
+) {
   const runs = !!move && isRunning(move);
   useEffect(() => {
     if (!runs) return;
@@ -146,11 +157,11 @@ export function MovePage({ project }: { project: Project }) {
     </Notice>
   );
   if (!connections) return trouble || null;
-  if (move && isRunning(move))
-    return <Moving key={move.id} move={move} cancel={() => api.cancel(move)} />;
+  if (move && isRunning(move)) return <Moving key={move.id} move={move} cancel={() => api.cancel(move)} />;
 
   const back = move ? () => go("move") : undefined;
-  const needsStart = project.state !== "running" && (step === "choice" || !move || move.status === "prepared");
+  const needsStart =
+    project.state !== "running" && (step === "choice" || !move || move.status === "prepared");
   let page;
   if (creation?.for === project.id) page = <Creating onConnected={connected} />;
   else if (step === "destination" || (!connections.length && (step === "choice" || !move)))
@@ -164,8 +175,7 @@ export function MovePage({ project }: { project: Project }) {
   else if (needsStart)
     page = (
       <Notice>
-        <p>Only a project that’s running can be moved.</p>
-        <Toggle project={project} />
+        <p>Start the project first. What it holds can only be looked at while it runs.</p>
       </Notice>
     );
   else if (step === "choice" || !move)

@@ -92,11 +92,22 @@ interface ChoiceFormProps {
 }
 
 export function ChoiceForm(props: ChoiceFormProps) {
-  const { project, connections, connection, setConnection, choice, setChoice, review, addDestination, close } = props;
+  const {
+    project,
+    connections,
+    connection,
+    setConnection,
+    choice,
+    setChoice,
+    review,
+    addDestination,
+    close,
+  } = props;
   const { value: options, failure: unknown, reload } = useLoaded(() => api.options(project.id), [project.id]);
   const { act, busy, failure } = useAction();
   const { selection } = choice;
-  const select = (change: Partial<api.Selection>) => setChoice({ ...choice, selection: { ...selection, ...change } });
+  const select = (change: Partial<api.Selection>) =>
+    setChoice({ ...choice, selection: { ...selection, ...change } });
   const isOn = (name: "applicationData" | "users" | "files" | "authSettings" | "keepSourceStopped") => ({
     checked: selection[name],
     onChange: (on: boolean) => select({ [name]: on }),
@@ -193,7 +204,11 @@ export function ChoiceForm(props: ChoiceFormProps) {
       )}
       <fieldset>
         <legend>Sign-in settings</legend>
-        <Switch label="Rules for email addresses" hint="How users have to confirm them." {...isOn("authSettings")} />
+        <Switch
+          label="Rules for email addresses"
+          hint="How users have to confirm them."
+          {...isOn("authSettings")}
+        />
         <SignInChoice choice={choice} setChoice={setChoice} options={options} />
       </fieldset>
       <fieldset>

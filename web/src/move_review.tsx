@@ -13,25 +13,27 @@ export const Things = ({ all }: { all: string[] }) => (
   </ul>
 );
 
-const plural = (count: number, one: string, many = one + "s") =>
-  `${count.toLocaleString("en")} ${count === 1 ? one : many}`;
+const plural = (count: number, one: string) =>
+  `${count.toLocaleString("en")} ${one}${count === 1 ? "" : "s"}`;
 
 function contents({ plan: { selection, inventory } }: Move) {
   const { applicationTables, applicationRows, users, buckets, files, fileBytes } = inventory;
-  const all = selection.dataTables === null;
-  return [
-    plural(applicationTables, "table") +
-      (!selection.applicationData
-        ? ", without rows"
-        : all
-          ? ` with ${plural(applicationRows, "row")}`
-          : `, ${selection.dataTables!.length} of them with their rows`),
-    selection.users && plural(users, "user"),
-    selection.buckets && plural(buckets, "bucket"),
-    selection.files && `${plural(files, "file")} (${sizeText(fileBytes)})`,
-    !!selection.functions?.length && plural(selection.functions.length, "edge function"),
-    !!selection.functionSecrets?.length && plural(selection.functionSecrets.length, "secret"),
-  ].filter((line): line is string => !!line);
+  const { applicationData, dataTables, functions, functionSecrets } = selection;
+  const rows = !applicationData
+    ? ", without rows"
+    : dataTables
+      ? `, ${dataTables.length.toLocaleString("en")} of them with rows`
+      : ` with ${plural(applicationRows, "row")}`;
+  const lines: [count: number | undefined, line: string][] = [
+    [applicationTables, plural(applicationTables, "table") + rows],
+    [selection.users ? users : 0, plural(users, "user")],
+    [selection.buckets ? buckets : 0, plural(buckets, "bucket")],
+    [selection.files ? files : 0, `${plural(files, "file")} (${sizeText(fileBytes)})`],
+    [functions?.length, plural(functions?.length ?? 0, "edge function")],
+    [functionSecrets?.length, plural(functionSecrets?.length ?? 0, "secret")],
+  ];
+  const some = lines.flatMap(([count, line]) => (count ? [line] : []));
+  return some.length ? some : ["Only settings: this project has no tables, users or files yet"];
 }
 
 interface ReviewProps {
@@ -48,7 +50,8 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
   const { act, busy, failure } = useAction();
   const blocked = blockers.length > 0;
   // Credentials that were entered for this review can't be read again after a reload.
-  const complete = !move.replacementSettingsRef || choice.mailServer || Object.keys(choice.credentials).length;
+  const complete =
+    !move.replacementSettingsRef || choice.mailServer || Object.keys(choice.credentials).length;
   const again = (choice: Choice) => (complete ? void act(() => review(choice)) : change());
   const mend = (mend: Mend) => {
     if (mend.elsewhere) goElsewhere();

@@ -16,7 +16,13 @@ const noMailServer: api.MailServer = {
   password: "",
 };
 
-function MailServerFields({ value, onChange }: { value: api.MailServer; onChange: (value: api.MailServer) => void }) {
+function MailServerFields({
+  value,
+  onChange,
+}: {
+  value: api.MailServer;
+  onChange: (value: api.MailServer) => void;
+}) {
   const text = (name: keyof api.MailServer) => ({
     required: true,
     value: String(value[name] || ""),
@@ -80,7 +86,9 @@ export function SignInChoice({ choice, setChoice, options }: SignInChoiceProps) 
     <>
       <Switch
         label="Mail server"
-        hint={!options.smtpConfigured && "This project has none, but you can enter one for the hosted project."}
+        hint={
+          !options.smtpConfigured && "This project has none, but you can enter one for the hosted project."
+        }
         checked={selection.smtp}
         onChange={(smtp) => select({ smtp })}
       />
@@ -92,7 +100,10 @@ export function SignInChoice({ choice, setChoice, options }: SignInChoiceProps) 
         />
       )}
       {selection.smtp && (mailServer || !options.smtpConfigured) && (
-        <MailServerFields value={mailServer ?? noMailServer} onChange={(mailServer) => change({ mailServer })} />
+        <MailServerFields
+          value={mailServer ?? noMailServer}
+          onChange={(mailServer) => change({ mailServer })}
+        />
       )}
       {shown.map((name) => {
         const title = providers[name] ?? name;

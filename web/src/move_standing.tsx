@@ -93,7 +93,9 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
       )}
       <footer>
         {!cancelled && (
-          <button onClick={() => act(async () => (await cancel(), setCancelled(true)))}>Cancel the move</button>
+          <button onClick={() => act(async () => (await cancel(), setCancelled(true)))}>
+            Cancel the move
+          </button>
         )}
         <span className="hint">You can leave this page, but don’t quit Kivo Desktop or sign out of it.</span>
       </footer>
@@ -118,10 +120,10 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
   if (status === "complete")
     return (
       <section className="card">
-        <Notice tone="good" title={`The project has been moved to ${planned.target.name}.`}>
+        <Notice tone="good" title={`The move to ${planned.target.name} is complete.`}>
           <p>Everything that arrived was compared with what is here.</p>
         </Notice>
-        <h3>What’s left to do</h3>
+        <h3>Before your users follow</h3>
         <Things all={stepsOf(move.checklist, planned.selection)} />
         <footer>
           <button onClick={plan}>Move again</button>
@@ -133,7 +135,10 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
   return (
     <>
       <section className="card">
-        <Notice tone="bad" title={status === "cancelled" ? "The move was cancelled." : "The move wasn’t finished."}>
+        <Notice
+          tone="bad"
+          title={status === "cancelled" ? "The move was cancelled." : "The move wasn’t finished."}
+        >
           {error && status !== "cancelled" && <Reason text={error} project={project} />}
         </Notice>
         <p>

@@ -35,9 +35,15 @@ const findings: Record<string, Words | ((numbers: string[]) => Words)> = {
     text: "Some users are protected in ways that can’t be moved.",
     mend: withoutUsers,
   },
-  users_required: { text: "Rows of these tables belong to users, so the users have to come along.", mend: withUsers },
+  users_required: {
+    text: "Rows of these tables belong to users, so the users have to come along.",
+    mend: withUsers,
+  },
   buckets_required: { text: "Files need their buckets.", mend: withBuckets },
-  storage_users_required: { text: "Some files belong to users, so the users have to come along.", mend: withUsers },
+  storage_users_required: {
+    text: "Some files belong to users, so the users have to come along.",
+    mend: withUsers,
+  },
   storage_object_ids: {
     text: "These tables refer to files by IDs, which change when the files are moved. Leave the rows of these tables here, or refer to files by their names.",
     mend: choose,
@@ -72,7 +78,10 @@ const messages: [part: string, words: Words][] = [
   ],
   [
     "cannot use a local mail server",
-    { text: "The mail server is on your own network, where the hosted project can’t reach it. Enter another one.", mend: choose },
+    {
+      text: "The mail server is on your own network, where the hosted project can’t reach it. Enter another one.",
+      mend: choose,
+    },
   ],
   ["SMTP password unavailable", { text: "The mail server needs a password.", mend: choose }],
   [
@@ -85,11 +94,17 @@ const messages: [part: string, words: Words][] = [
   ],
   [
     "does not expose every selected Auth setting",
-    { text: "The hosted project doesn’t know all of the sign-in settings that were chosen. Leave some out.", mend: choose },
+    {
+      text: "The hosted project doesn’t know all of the sign-in settings that were chosen. Leave some out.",
+      mend: choose,
+    },
   ],
   [
     "plaintext TOTP factors",
-    { text: "Some users sign in with a phone or a passkey as well, which can’t be moved.", mend: withoutUsers },
+    {
+      text: "Some users sign in with a phone or a passkey as well, which can’t be moved.",
+      mend: withoutUsers,
+    },
   ],
 ];
 
@@ -133,7 +148,10 @@ const kinds: Record<string, string> = {
 };
 
 const things: [pattern: RegExp, text: string][] = [
-  [/^(.+): (.+) depends on (.+)\. Include its rows.*/, "$1: its rows refer to those of $3, which have to come along"],
+  [
+    /^(.+): (.+) depends on (.+)\. Include its rows.*/,
+    "$1: its rows refer to those of $3, which have to come along",
+  ],
   [/^(.+): (.+) references an omitted bucket.*/, "$1: its rows refer to a bucket that would stay here"],
   [/^Custom ownership requires an explicit role mapping: (.+)/, "$1: postgres has to own it"],
   [/^Database role (.+) needs .*/, "Database role $1"],
@@ -142,7 +160,10 @@ const things: [pattern: RegExp, text: string][] = [
   [/^Unqualified managed-schema customization: (.+)/, "$1: it isn’t as the platform made it"],
   [/^Missing managed-schema baseline object: (.+)/, "$1: it’s missing here"],
   [/^Bucket (.+) has ownership or advanced settings.*/, "Bucket $1: it has an owner or special settings"],
-  [/^Storage object (.+) exceeds destination transfer limit/, "File $1: the hosted project doesn’t allow files that large"],
+  [
+    /^Storage object (.+) exceeds destination transfer limit/,
+    "File $1: the hosted project doesn’t allow files that large",
+  ],
   [/^Storage object (.+) cannot be copied: .*/, "File $1: its name or its metadata can’t be moved"],
 ];
 
@@ -160,21 +181,30 @@ const steps: [start: string, text: string, applies?: (selection: Selection) => b
     "Switch application",
     "Try everything with the hosted project first. Then give your app its URL and keys, which its dashboard shows.",
   ],
-  ["Test anonymous and signed-in", "Check that users see what they should, signed in and not, and can open their files."],
+  [
+    "Test anonymous and signed-in",
+    "Check that users see what they should, signed in and not, and can open their files.",
+  ],
   ["Configure domains", "Set up domains, network restrictions and backups there."],
-  ["Check the destination plan", "Check that the organization’s plan has enough room for the database and the files."],
+  [
+    "Check the destination plan",
+    "Check that the organization’s plan has enough room for the database and the files.",
+  ],
   [
     "SMTP credentials",
     "Have the hosted project send you an email. Its mail server may not know it yet.",
     ({ smtp }) => smtp,
   ],
-  ["Local gateway", "Allowed origins, saved SQL and backups stay here."],
+  ["Local gateway", "Saved SQL, allowed origins and backups stay here. Copy the SQL that you need there."],
   ["The local project remains", "This project goes on as before. What changes here from now on isn’t moved."],
   [
     "Only selected table rows",
     "Only some tables came with their rows. Refresh the materialized views once you have checked them.",
   ],
-  ["Test deployed Edge Functions", "Try the edge functions there. They have other limits, and reach other servers."],
+  [
+    "Test deployed Edge Functions",
+    "Try the edge functions there. They have other limits, and reach other servers.",
+  ],
 ];
 
 export const stepsOf = (checklist: string[], selection: Selection) =>

@@ -33,7 +33,8 @@ export function NewHosted({ owner, access, organizations }: NewHostedProps) {
   if (!organization)
     return (
       <p>
-        New projects belong to an organization, and this account has none. Create one on {platform}, then come back.
+        New projects belong to an organization, and this account has none. Create one on {platform}, then come
+        back.
       </p>
     );
   const submit = (event: FormEvent) => {
@@ -93,7 +94,12 @@ export function NewHosted({ owner, access, organizations }: NewHostedProps) {
         onChange={setSmallest}
       />
       <label className="check">
-        <input type="checkbox" required checked={informed} onChange={(event) => setInformed(event.target.checked)} />
+        <input
+          type="checkbox"
+          required
+          checked={informed}
+          onChange={(event) => setInformed(event.target.checked)}
+        />
         I know what a new project costs on this organization’s plan.
       </label>
       <footer>
