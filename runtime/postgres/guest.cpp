@@ -141,15 +141,17 @@ bool is_ready(const fs::path& directory) {
   return line != file.npos && file.compare(line + 1, 5, "ready") == 0;
 }
 
-void serve(const Database& database, Fd listener, const std::function<void()>& when_ready) {
-  fcntl(listener.get(), F_SETFL, fcntl(listener.get(), F_GETFL) | O_NONBLOCK);
+void serve(const Database& database, const Fd& listener, const std::function<void()>& when_ready) {
+  Fd port(fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));
+  if (!port) throw Error::system("the port");
+  fcntl(port.get(), F_SETFL, fcntl(port.get(), F_GETFL) | O_NONBLOCK);
   cluster::Launch launch = database.package.launch(
       database.directory,
       with_settings({"-D", "/data"}, {"listen_addresses=127.0.0.1", "port=5432", "unix_socket_directories=",
                                       "logging_collector=off", "restart_after_crash=on",
                                       "max_files_per_process=" + std::to_string(files_for_each())}),
       open_for_reading("/dev/null"));
-  launch.ports.push_back({.port = 5432, .ipv4 = true, .target = std::move(listener), .queue = {}});
+  launch.ports.push_back({.port = 5432, .ipv4 = true, .target = std::move(port), .queue = {}});
   const int server = database.cluster.start(std::move(launch));
   database.stop.reaches(server, SIGINT);  // ends the sessions, then writes everything to the disk
 
@@ -163,13 +165,35 @@ void serve(const Database& database, Fd listener, const std::function<void()>& w
     throw Error("the postmaster ended with " + text(*status) + (ready ? "" : " before it was ready"));
 }
 
+// With some settings that ALTER SYSTEM takes, no server starts, and without a server nobody can take them
+// back. So a start that comes to nothing is tried once more without them.
+void start_somehow(const Database& database, const std::function<void()>& start, const bool& was_ready) {
+  const fs::path settings = database.directory / "postgresql.auto.conf",
+                 aside = settings.string() + ".refused";
+  try {
+    return start();
+  } catch (const Error& error) {
+    const bool any = files::read_if_present(settings, 10 << 20).value_or("").find('=') != std::string::npos;
+    if (was_ready || database.stop.asked() || !any) throw;
+    services::say(std::string("postgres did not start: ") + error.what() +
+                  "; trying without the settings of ALTER SYSTEM, which are kept in " + aside.string());
+  }
+  fs::rename(settings, aside);
+  try {
+    start();
+  } catch (const Error&) {
+    if (!was_ready) fs::rename(aside, settings);  // something else was the reason
+    throw;
+  }
+}
+
 const std::string& setting(const services::Environment& configuration, const std::string& name) {
   for (const auto& [key, value] : configuration)
     if (key == name) return value;
   throw Error(name + " is missing from the configuration");
 }
 
-void run(const Fd& control, Fd listener, const std::optional<fs::path>& cache_dir,
+void run(const Fd& control, const Fd& listener, const std::optional<fs::path>& cache_dir,
          const std::function<void()>& when_ready) {
   const services::Environment configuration = services::read_configuration(control);
   if (std::any_of(configuration.begin(), configuration.end(),
@@ -192,8 +216,17 @@ void run(const Fd& control, Fd listener, const std::optional<fs::path>& cache_di
   keep_settings(directory, {{"log_checkpoints", "off"}});
   // Left by a killed server. None runs now: it would hold the lock that we were given.
   fs::remove(directory / "postmaster.pid");
-  if (setting(configuration, "PROVISION") == "1") provision(database, password);
-  if (!stop.asked()) serve(database, std::move(listener), when_ready);
+  const bool first = setting(configuration, "PROVISION") == "1";
+  bool was_ready = false;
+  auto start = [&] {
+    if (first) provision(database, password);
+    if (stop.asked()) return;
+    serve(database, listener, [&] {
+      was_ready = true;
+      when_ready();
+    });
+  };
+  start_somehow(database, start, was_ready);
 }
 
 }  // namespace
@@ -216,7 +249,7 @@ int run_postgres_guest(const std::optional<fs::path>& cache_dir) {
   };
   const Fd control(STDIN_FILENO);
   try {
-    run(control, std::move(listener), cache_dir, [&] { report("ready"); });
+    run(control, listener, cache_dir, [&] { report("ready"); });
     return 0;
   } catch (const std::exception& error) {
     report(std::string("error ") + error.what());

@@ -160,6 +160,24 @@ TEST_F(GuestTest, FollowsOtherDatabases) {
   EXPECT_TRUE(served.stop().success());
 }
 
+// Nor can they shut everybody out of it, themselves included.
+TEST_F(GuestTest, SurvivesWhatItsOwnersDoToIt) {
+  {
+    Served served(listener_, data_);
+    Client client = connect(port_);
+    // More than the stack holds would be written over other memory.
+    ask(client, "set max_stack_depth = '6MB'");
+    EXPECT_THROW(ask(client, "select (repeat('(', 100000) || 'x' || repeat(')', 100000))::tsquery"), Error);
+    ask(client, "alter system set max_connections = 1");
+    ask(client, "alter role postgres nologin valid until '2000-01-01'");
+    EXPECT_TRUE(served.stop().success());
+  }
+  Served served(listener_, data_);
+  EXPECT_EQ(served.status(), "ready\n");
+  EXPECT_EQ(ask(connect(port_), "show max_connections"), "100");
+  EXPECT_TRUE(served.stop().success());
+}
+
 TEST_F(GuestTest, TellsWhyItDoesNotServe) {
   std::ofstream(data_.path / "postgresql.conf") << "nonsense\n";
   Served served(listener_, data_, "any", false);

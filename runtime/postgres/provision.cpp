@@ -39,7 +39,7 @@ std::string provision_roles_sql(const std::string& password) {
   const std::string check = verifier(password);
   for (const char* role :
        {"postgres", "authenticator", "voveraze_admin", "voveraze_auth_admin", "voveraze_storage_admin"})
-    sql += std::string("alter role ") + role + " password '" + check + "';\n";
+    sql += std::string("alter role ") + role + " login valid until 'infinity' password '" + check + "';\n";
   return sql + "\n";
 }
 

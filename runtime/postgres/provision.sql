@@ -22,7 +22,8 @@ begin
     ('anon', 'nologin noinherit'),
     ('authenticated', 'nologin noinherit'),
     ('service_role', 'nologin noinherit bypassrls'),
-    -- who the services sign in as
+    -- who people and the services sign in as
+    ('postgres', 'login superuser createdb createrole replication bypassrls'),
     ('authenticator', 'login noinherit'),
     ('voveraze_admin', 'login superuser createdb createrole replication bypassrls'),
     ('voveraze_auth_admin', 'login noinherit createrole'),

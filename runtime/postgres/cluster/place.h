@@ -7,7 +7,7 @@
 
 namespace kivo::cluster {
 
-constexpr uint32_t stack_size = 4 << 20;                             // in the memory
+constexpr uint32_t stack_size = 7 << 20;                             // in the memory: what programs are told
 constexpr size_t native_stack_size = 8 << 20;                        // for the program, of its thread's own
 constexpr engine::Settings settings{native_stack_size, true, true};  // for programs and libraries
 
