@@ -19,7 +19,8 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::AllOf, testing::Contains, testing::ElementsAre, testing::Field, testing::HasSubstr,
-    testing::IsEmpty, testing::Not, testing::SizeIs, testing::StartsWith;
+    testing::IsEmpty, testing::MatchesRegex, testing::Not, testing::Pair, testing::SizeIs,
+    testing::StartsWith;
 
 // As hosted databases are: reached over TLS, by servers that have to prove who they are.
 TEST(HostedDatabases, ProveWhoTheyAre) {
@@ -241,6 +242,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
       "('b', 'odd//name', '{\"size\":1}', null), ('b', 'large', '{\"size\":6}', "
       "'6f9619ff-8b86-d011-b42d-00cf4fc964ff'), ('b', 'small', "
       "'{\"size\":5}', null); "
+      "insert into storage.objects (bucket_id, name, metadata) select 'b', 'too//many/' || n, '{\"size\":1}' "
+      "from generate_series(1, 1100) n; "
       "select lo_create(0); create type size as enum ('s'); create cast (text as size) with inout; "
       "create role clerk; alter table auth.users add column shoe_size int; "
       "alter role anon set statement_timeout = '3s'; alter database postgres set app.secret = 'a secret'");
@@ -274,6 +277,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
         "File owners cannot be preserved"})
     EXPECT_THAT(objects, Contains(HasSubstr(expected)));
   EXPECT_THAT(objects, Not(Contains(HasSubstr("b/small"))));
+  EXPECT_THAT(objects, SizeIs(1001));
+  EXPECT_THAT(objects.back(), MatchesRegex("and 1[0-9][0-9] more"));
   EXPECT_NE(blocked.review_hash, clean.review_hash);
 
   const std::string all = "/api/admin/v1/migrations";
@@ -282,10 +287,20 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   EXPECT_EQ(json::parse(app->ask("GET", all + "/" + clean.id).second)["canResume"], false);
   EXPECT_EQ(app->ask("DELETE", all + "/" + clean.id).second, R"({"removed":true})");
   EXPECT_EQ(json::parse(app->ask("GET", all).second).size(), 1);
+  const fs::path saved = app->manager->registry().project_directory(app->id) / "studio/content.json";
+  const std::string snippet = R"({"content":{"sql":"select 1"},"id":"6f9619ff-8b86-4011-b42d-00cf4fc964ff"})";
+  files::atomic_write(
+      saved, R"({"snippets":{"6f9619ff-8b86-4011-b42d-00cf4fc964ff":)" + snippet + R"(},"folders":{}})");
+  const std::string companion = "/api/admin/v1/projects/" + app->id + "/migrations/companion";
+  EXPECT_THAT(app->ask("GET", companion).second, AllOf(HasSubstr("\"snippets\":[" + snippet + "]"),
+                                                       HasSubstr("\"sourceProject\":\"" + app->id)));
+  files::atomic_write(saved, "{");
+  EXPECT_THAT(app->ask("GET", companion), Pair(400, HasSubstr("Invalid Studio content store")));
   const Json options =
       json::parse(app->ask("GET", "/api/admin/v1/projects/" + app->id + "/migrations/options").second);
   EXPECT_EQ(options["tables"].size(), 3);
   EXPECT_EQ(options["buckets"].at(0)["id"], "b");
+  EXPECT_EQ(options["functions"], Json({"large", "small"}));
 }
 
 // Into a third project, whose owner is no superuser, with an end in the middle.

@@ -47,17 +47,4 @@ BOOST_DESCRIBE_STRUCT(Object, (), (bucket, name, size, owner_id, content_type, c
 Task<std::vector<Object>> read_objects(const Reader& reader);
 Task<Json> read_buckets(const Reader& reader);  // with "id", "name", "public" and their limits
 
-// Second factors of accounts that no other project could check.
-Task<std::uint64_t> count_unsupported_factors(const Reader& reader);
-
-// How the rows of "users", "identities" or "mfa_factors" go from the one to the other, as lists for SQL.
-// Throws where they can't. What a user hasn't finished, such as a change of address, stays behind.
-struct AccountColumns {
-  std::string names, values;
-};
-Task<AccountColumns> match_account_table(const Reader& source, const Reader& destination, std::string table);
-
-// Of their identifiers, passwords and second factors.
-Task<Json> digest_accounts(const Reader& reader);
-
 }  // namespace kivo::migrations

@@ -1,4 +1,4 @@
-// Finds in a project's database what the user's selection would break, and what the platform can't take.
+// Finds in a project's database what the platform can't take.
 #pragma once
 
 #include "core/migrations/captures.h"
@@ -6,13 +6,6 @@
 #include "core/migrations/plan.h"
 
 namespace kivo::migrations {
-
-// Tables whose rows can be selected.
-Task<std::vector<Table>> list_tables(const Reader& source);
-
-// Completes the selection, for instance by the partitions of its tables, counts what it takes along, and
-// notes the foreign keys that lead out of it. Refuses one that names what isn't there.
-Task<> check_selection(const Reader& source, Selection& selection, Inventory& inventory);
 
 // Each of the following adds to the inventory's `unsupported`.
 

@@ -24,7 +24,7 @@ constexpr const char* preparation =
     "SET search_path = pg_catalog; SET standard_conforming_strings = on; SET timezone = 'UTC'; "
     "SET datestyle = 'ISO, YMD'; SET intervalstyle = 'postgres'; SET extra_float_digits = 1; "
     "SET bytea_output = 'hex'; SET row_security = off; SET lock_timeout = '10s'; SET statement_timeout = "
-    "'60s'";
+    "'10min'";
 
 void check(const Result& result) {
   const ExecStatusType status = PQresultStatus(result.get());

@@ -10,6 +10,7 @@
 #include "common/files.h"
 #include "common/print.h"
 #include "core/backups/backups.h"
+#include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/tools.h"
 

@@ -1,11 +1,7 @@
-// Edge functions on their way to the hosted platform.
+// Edge functions and their secrets on their way to the hosted platform.
 #pragma once
 
-#include <string>
-
-#include "common/async/task.h"
-#include "common/json.h"
-#include "core/hosted/management.h"
+#include "core/migrations/transfer.h"
 
 namespace kivo::migrations {
 
@@ -13,12 +9,12 @@ namespace kivo::migrations {
 // "files").
 void check_function(const std::string& name, const Json& function);
 
-// Deploys a function that has been checked, and gives what tells it from any later version of it: its "slug",
-// "id", "version" and "verify_jwt". It is sent once. After an error it may be there all the same.
-Task<Json> deploy_function(hosted::ManagementClient client, std::string project_ref, std::string name,
-                           Json function);
+// Throws `refusal` where one of the project's functions isn't the version that was reviewed.
+void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
+                            const char* refusal);
 
-// Whether the platform still lists the function as it was deployed.
-bool is_same_version(const Json& listed, const Json& deployed);
+// Those that were reviewed. `captured` lies in `worker`. No function takes another one's place.
+Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::string captured);
+Task<> copy_functions(Move& move, std::shared_ptr<Manager> worker, std::string captured);
 
 }  // namespace kivo::migrations

@@ -4,14 +4,15 @@
 
 #include "common/async/blocking.h"
 #include "common/clock.h"
-#include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/utf8.h"
 #include "core/functions/source.h"
+#include "core/migrations/accounts.h"
 #include "core/migrations/checks.h"
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
+#include "core/migrations/selection.h"
 #include "core/records/rules.h"
 
 namespace kivo::migrations {
@@ -19,8 +20,6 @@ namespace fs = std::filesystem;
 namespace {
 
 using records::Project;
-
-std::string digest(const std::string& text) { return crypto::to_hex(crypto::sha256(text)); }
 
 void check_request(const Prepare& request) {
   const auto& [connection, selection, review, replacements] = request;
@@ -113,7 +112,7 @@ std::string check_auth(const Project& project, secrets::Secrets secrets, const P
   } catch (const Error& error) {
     plan.blockers.push_back({"auth_settings", error.message(), {}});
   }
-  return digest(json::to_text(selected));
+  return hash_baseline(selected);
 }
 
 void check_function_secrets(const secrets::Secrets& secrets, Plan& plan) {
@@ -289,7 +288,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   run.auth_review = request.auth_review;
   run.settings_baseline_hash = settings_baseline;
   run.function_sources = function_sources;
-  run.function_secret_baseline_hash = digest(json::to_text(hosted.function_secrets));
+  run.function_secret_baseline_hash = hash_baseline(hosted.function_secrets);
   co_await blocking([&] { save(*manager, run, request.auth_replacements); });
   co_return run;
 }

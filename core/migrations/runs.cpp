@@ -58,6 +58,10 @@ std::string hash_review(const Run& run) {
       record::to_text(run.function_sources) + "," + record::to_text(run.replacement_settings_ref) + "]"));
 }
 
+std::string hash_baseline(const Json& settings) {
+  return crypto::to_hex(crypto::sha256(json::to_text(settings)));
+}
+
 bool Run::can_resume() const {
   const bool stopped = status == "interrupted" || status == "cancelled" || status == "failed";
   return stopped && !bucket_intent && !function_intent && (!database_started || database_done) &&

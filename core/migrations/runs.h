@@ -62,6 +62,9 @@ Json view(const Run& run);
 // Binds together all that was reviewed.
 std::string hash_review(const Run& run);
 
+// Of what the destination has before a move changes it, so that nobody else's change is undone.
+std::string hash_baseline(const Json& settings);
+
 // Each of the following waits for the disk: call them on the blocking pool.
 
 void save_run(Manager& manager, const Run& run);

@@ -6,18 +6,17 @@
 #include <fstream>
 #include <map>
 #include <regex>
-#include <set>
 
 #include "common/async/blocking.h"
-#include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
-#include "core/functions/source.h"
+#include "core/migrations/accounts.h"
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/names.h"
+#include "core/migrations/settings.h"
 #include "core/migrations/tools.h"
 #include "core/records/rules.h"
 
@@ -49,7 +48,6 @@ struct Transfer {
 
   Run& run() { return move.run; }
   const Selection& selection() { return move.run.plan.selection; }
-  std::string project_url() { return "/projects/" + move.run.plan.target.project_ref; }
 
   Task<> inspect_capture();
   Task<> check_destination();
@@ -60,9 +58,6 @@ struct Transfer {
   Task<> verify_database(const Database& target);
   Task<> copy_files();
   Task<> customize(const Database& target);
-  Task<> copy_settings();
-  Task<> copy_function_secrets();
-  Task<> copy_functions();
   Task<> publish_buckets();
   Task<> compare_all();
 };
@@ -277,114 +272,6 @@ Task<> Transfer::customize(const Database& target) {
     throw Error("Managed-table policy or trigger verification failed");
 }
 
-std::string digest(const Json& value) { return crypto::to_hex(crypto::sha256(json::to_text(value))); }
-
-Task<> Transfer::copy_settings() {
-  if (run().settings_done) co_return;
-  co_await move.begin("settings");
-  const Destination destination = co_await move.reach();
-  const std::string path = project_url() + "/config/auth";
-  const Json before = co_await destination.client.get(path);
-  const Json patch = co_await blocking([&] {
-    const records::Project project = worker->registry().get(captured);
-    records::AuthConfig config = project.auth;
-    secrets::Secrets secrets = worker->secrets().get(project.credential_ref);
-    if (run().replacement_settings_ref)
-      apply(record::from_text<AuthReplacements>(
-                move.manager->secrets().get_migration_passphrase(*run().replacement_settings_ref)),
-            run().auth_review, config, secrets);
-    return make_auth_patch(config, secrets, run().auth_review, before);
-  });
-  if (!patch.empty()) {
-    Json selected = Json::object();
-    for (const auto& [name, value] : patch.items()) selected[name] = before.at(name);
-    if (!json::identical(selected, patch)) {
-      if (digest(selected) != run().settings_baseline_hash)
-        throw Error(
-            "Selected hosted Auth settings changed since review; inspect the target before applying them");
-      run().settings_started = true;
-      co_await move.save();
-      co_await destination.client.patch(path, patch);
-    }
-    for (int attempt = 1; !holds(co_await destination.client.get(path), patch); attempt++) {
-      if (attempt == 15)
-        throw Error("Hosted Auth settings have not converged; inspect the destination before retrying");
-      co_await sleep_for(2s);
-    }
-    run().verified.push_back(
-        "Selected Auth configuration accepted; non-secret fields verified. SMTP delivery and OAuth login "
-        "require "
-        "separate tests.");
-  }
-  run().settings_done = true;
-  co_await move.save();
-}
-
-Task<> Transfer::copy_function_secrets() {
-  const std::vector<std::string>& names = selection().function_secrets;
-  if (names.empty() || run().function_secrets_done) co_return;
-  co_await move.begin("function_secrets");
-  const Destination destination = co_await move.reach();
-  const HostedSettings before = co_await read_settings(destination, selection());
-  if (digest(before.function_secrets) != run().function_secret_baseline_hash)
-    throw Error("Selected hosted function secrets changed since review");
-  const secrets::Secrets secrets = co_await blocking(
-      [&] { return worker->secrets().get(worker->registry().get(captured).credential_ref); });
-  Json values = Json::array();
-  for (const std::string& name : std::set<std::string>(names.begin(), names.end())) {
-    const auto secret = secrets.functions.find(name);
-    if (secret == secrets.functions.end()) throw Error("Captured function secret unavailable");
-    records::validate_function_secret(name, secret->second);
-    values.push_back({{"name", name}, {"value", secret->second}});
-  }
-  run().function_secrets_started = true;
-  co_await move.save();
-  co_await destination.client.post(project_url() + "/secrets", values);
-  const HostedSettings after = co_await read_settings(destination, selection());
-  for (const Json& value : values)
-    if (std::ranges::none_of(after.function_secrets,
-                             [&](const Json& known) { return known.at("name") == value.at("name"); }))
-      throw Error("Hosted function secret names did not verify");
-  run().function_secrets_done = true;
-  co_await move.save();
-}
-
-// None takes another one's place.
-Task<> Transfer::copy_functions() {
-  if (run().function_sources.empty()) co_return;
-  co_await move.begin("functions");
-  const auto is = [](const std::string& name) {
-    return [&name](const Json& function) { return hosted::text_of(function, "slug") == name; };
-  };
-  for (const auto& [name, hash] : run().function_sources) {
-    move.check_stop();
-    const Destination destination = co_await move.reach();
-    const Json listed = co_await destination.client.get(project_url() + "/functions");
-    if (!listed.is_array()) throw Error("Hosted function inventory unavailable");
-    const auto there = std::ranges::find_if(listed, is(name));
-    const auto deployed = std::ranges::find_if(run().deployed_functions, is(name));
-    if (deployed != run().deployed_functions.end()) {
-      if (there == listed.end() || !is_same_version(*there, *deployed))
-        throw Error("Deployed function changed since its checkpoint");
-      continue;
-    }
-    if (there != listed.end())
-      throw Error("A function with this name appeared in the destination; it will not be replaced");
-    const Json function = co_await blocking([&] { return worker->functions(captured).get(name); });
-    check_function(name, function);
-    run().function_intent = name;
-    co_await move.save();
-    Json receipt =
-        co_await deploy_function(destination.client, run().plan.target.project_ref, name, function);
-    run().deployed_functions.push_back(std::move(receipt));
-    run().function_intent.reset();
-    co_await move.save();
-  }
-  run().verified.push_back(
-      "Selected function source deployments and JWT settings accepted; application invocation tests remain "
-      "on the cutover checklist.");
-}
-
 Task<> Transfer::publish_buckets() {
   if (!selection().buckets) co_return;
   co_await move.begin("publishing_buckets");
@@ -430,14 +317,6 @@ Task<> Move::begin(std::string phase) {
   co_await save();
 }
 
-void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
-                            const char* refusal) {
-  if (run.function_sources.empty()) return;
-  const functions::Tree tree = manager.functions(project);
-  for (const auto& [name, hash] : run.function_sources)
-    if (functions::source_hash(tree.get(name)) != hash) throw Error(refusal);
-}
-
 Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured) {
   Transfer step = {.move = move,
                    .worker = std::move(worker),
@@ -476,9 +355,9 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
   co_await step.verify_database(target);
   if (run.plan.selection.files) co_await step.copy_files();
   co_await step.customize(target);
-  co_await step.copy_settings();
-  co_await step.copy_function_secrets();
-  co_await step.copy_functions();
+  co_await copy_settings(move, step.worker, step.captured);
+  co_await copy_function_secrets(move, step.worker, step.captured);
+  co_await copy_functions(move, step.worker, step.captured);
   co_await step.publish_buckets();
   co_await step.compare_all();
 }

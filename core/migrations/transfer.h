@@ -29,8 +29,4 @@ struct Move {
 // next one begins, and what it's about to do where that couldn't be done twice.
 Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured);
 
-// Throws `refusal` where one of the project's functions isn't the version that was reviewed.
-void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
-                            const char* refusal);
-
 }  // namespace kivo::migrations
