@@ -319,6 +319,8 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   app->loop.run(app->manager->update(source, {.function_secrets = {{{"MAIL_KEY", secret}}}}));
   lay_out_function(app->manager->functions(source), "hello",
                    Json::array({{{"name", "it's \"ü\".ts"}, {"content", "--\r\nDeno.serve"}}}));
+  lay_out_function(app->manager->functions(source), "later",
+                   Json::array({{{"name", "index.ts"}, {"content", ""}}}));
   for (const std::string& id : {source, target}) {
     wake_services(id);
     run_sql(id, "alter table storage.objects alter path_tokens drop expression");
@@ -404,10 +406,12 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   platform->answer(project + "/functions", {{200, Json::array()}});
   platform->answer(project + "/secrets", {{200, Json::array()}});
   platform->answer("POST /projects/" + ref + "/secrets", {{201, nullptr}});
-  platform->answer(
-      "POST /projects/" + ref + "/functions/deploy?slug=hello",
-      {{201,
-        {{"slug", "hello"}, {"id", "one"}, {"version", 1}, {"status", "ACTIVE"}, {"verify_jwt", false}}}});
+  const auto deployed = [](const char* name) {
+    return Json{{"slug", name}, {"id", name}, {"version", 1}, {"status", "ACTIVE"}, {"verify_jwt", false}};
+  };
+  const std::string deploy = "POST /projects/" + ref + "/functions/deploy?slug=";
+  platform->answer(deploy + "hello", {{201, deployed("hello")}});
+  platform->answer(deploy + "later", {{429, nullptr}, {201, deployed("later")}});
   platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 50'000'000}}}});
   const Json keys = Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}});
   platform->answer(project + "/api-keys", {{200, keys}, {200, keys}, {500, nullptr}, {200, keys}});
@@ -426,7 +430,7 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
                                          .buckets = true,
                                          .files = true,
                                          .auth_settings = true,
-                                         .functions = {"hello"},
+                                         .functions = {"later", "hello"},
                                          .function_secrets = {"MAIL_KEY"}},
                            .auth_review = {.copy_email_policy = true},
                            .auth_replacements = {}};
@@ -463,13 +467,13 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   move.check_stop = [&] {
     for (const std::string& hidden : {secret, std::string("password: \\target")})
       if (is_in_arguments(hidden)) was_seen = true;
-    if (!read_run(*app->manager, move.run.id).deployed_functions.empty()) throw Error("Enough", "cancelled");
   };
   // As if we had been killed before the record said that the file is there
   move.run.upload_intent = read_receipts(*app->manager, move.run.id).at(0);
   save_run(*app->manager, move.run);
   move.run = app->loop.run(execute(app->loop, move));
-  EXPECT_EQ(move.run.status, "cancelled") << move.run.phase << ": " << move.run.error.value_or("");
+  EXPECT_EQ(move.run.error, "Voveraze rate limit reached; retry later");
+  EXPECT_TRUE(move.run.can_resume()) << "the platform has refused the function";
   move.check_stop = [] {};
   move.run = app->loop.run(execute(app->loop, move));
   EXPECT_EQ(move.run.status, "complete") << move.run.phase << ": " << move.run.error.value_or("");

@@ -16,13 +16,13 @@ bool may_pass(int status) { return status == 429 || (status >= 502 && status <= 
 Json read(const https::Answer& answer) {
   switch (answer.status) {
     case 401:
-      throw Error("Voveraze access token expired or invalid");
+      throw Error("Voveraze access token expired or invalid", "refused");
     case 402:
-      throw Error("This action requires a different hosted plan");
+      throw Error("This action requires a different hosted plan", "refused");
     case 403:
-      throw Error("Voveraze access token lacks permission for this action");
+      throw Error("Voveraze access token lacks permission for this action", "refused");
     case 429:
-      throw Error("Voveraze rate limit reached; retry later");
+      throw Error("Voveraze rate limit reached; retry later", "refused");
   }
   if (answer.status < 200 || answer.status > 299)
     throw Error("Hosted request was rejected; inspect the selected project in Voveraze");

@@ -20,13 +20,14 @@ class ManagementClient {
   ManagementClient(const Platform& platform, std::string access_token);
 
   // The answer, null where there is none. Errors are sentences for the user and hold nothing of what the
-  // platform said. Only get() is tried again when the platform is busy or out of reach.
+  // platform said. They have the code "refused" where it surely did nothing, because of the token, the plan
+  // or the rate limit, and "unanswered" where nobody knows. Only get() is tried again when the platform is
+  // busy or out of reach.
   Task<Json> get(std::string path) const;
   Task<Json> post(std::string path, Json body) const;
   Task<Json> patch(std::string path, Json body) const;
 
-  // Anything else than JSON, which the platform may work on for three minutes. An error has the code
-  // "unanswered" where nobody knows whether it did what it was asked for.
+  // Anything else than JSON, which the platform may work on for three minutes.
   Task<Json> upload(std::string path, std::string type, std::string body) const;
 
  private:

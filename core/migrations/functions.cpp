@@ -4,6 +4,8 @@
 #include <set>
 
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/async/signal.h"
 #include "common/error.h"
 #include "common/ids.h"
 #include "core/functions/source.h"
@@ -127,7 +129,12 @@ Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::s
   }
   run.function_secrets_started = true;
   co_await move.save();
-  co_await destination.client.post(url_of(run) + "/secrets", values);
+  std::optional<Json> answer;
+  if (const auto failure =
+          co_await outcome(store(destination.client.post(url_of(run) + "/secrets", values), answer))) {
+    run.function_secrets_started = failure->code() != "refused";
+    throw *failure;
+  }
   const HostedSettings after = co_await read_settings(destination, run.plan.selection);
   for (const Json& value : values)
     if (std::ranges::none_of(after.function_secrets,
@@ -162,8 +169,13 @@ Task<> copy_functions(Move& move, std::shared_ptr<Manager> worker, std::string c
     check_function(name, function);
     run.function_intent = name;
     co_await move.save();
-    Json receipt = co_await deploy(destination.client, url_of(run), name, function);
-    run.deployed_functions.push_back(std::move(receipt));
+    std::optional<Json> receipt;
+    if (const auto failure =
+            co_await outcome(store(deploy(destination.client, url_of(run), name, function), receipt))) {
+      if (failure->code() == "refused") run.function_intent.reset();
+      throw *failure;
+    }
+    run.deployed_functions.push_back(std::move(*receipt));
     run.function_intent.reset();
     co_await move.save();
   }

@@ -1,6 +1,7 @@
 #include "core/migrations/settings.h"
 
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 
@@ -34,7 +35,11 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
             "Selected hosted Auth settings changed since review; inspect the target before applying them");
       run.settings_started = true;
       co_await move.save();
-      co_await destination.client.patch(path, patch);
+      std::optional<Json> answer;
+      if (const auto failure = co_await outcome(store(destination.client.patch(path, patch), answer))) {
+        run.settings_started = failure->code() != "refused";
+        throw *failure;
+      }
     }
     for (int attempt = 1; !holds(co_await destination.client.get(path), patch); attempt++) {
       if (attempt == 15)
