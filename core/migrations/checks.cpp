@@ -126,6 +126,9 @@ Task<> check_rights(const Reader& source, const Reader& destination, Inventory& 
   for (const Kind& kind : kinds)
     all += (all.empty() ? "" : " UNION ALL ") + ("SELECT format('" + kind.word + " %I.%I',n.nspname,o.") +
            kind.prefix + "name) AS object" + own(kind);
+  all +=
+      " UNION ALL SELECT format('Publication of schema %I',n.nspname) FROM pg_publication_namespace s JOIN "
+      "pg_namespace n ON n.oid=s.pnnspid";
   const Json found = co_await source.ask(
       "SELECT coalesce(json_agg(object ORDER BY object),'[]'::json) FROM (" + all + ") t");
   for (const std::string& object : record::from_json<std::vector<std::string>>(found))
