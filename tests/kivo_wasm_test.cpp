@@ -1,4 +1,5 @@
 // The program kivo-wasm, from outside: what people see who start it by hand, and what the application sees.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -53,6 +54,49 @@ TEST_F(KivoWasm, StopsAServiceThatNobodyUses) {
                    "1"});
   EXPECT_EQ(get(port_in(program.wait_for("listening on http://")), "/auth/v1/health"), 200);
   program.wait_for("stopping Auth after 1s without requests");
+  EXPECT_EQ(program.end(), 0);
+}
+
+// A disk that is full while the database writes its log, stops it. Nobody has to start it again.
+TEST_F(KivoWasm, ServesAgainWhenAFullDiskHasRoom) {
+  const std::string disk = folder / "disk";
+  std::filesystem::create_directory(disk);
+  Program program({"--user",
+                   "--map-root-user",
+                   "--mount",
+                   "sh",
+                   "-c",
+                   "mount -t tmpfs -o size=160m disk \"$0\" && exec \"$@\"",
+                   disk,
+                   KIVO_WASM,
+                   "--data-dir",
+                   disk + "/db",
+                   "--cache-dir",
+                   folder / "cache",
+                   "--storage-dir",
+                   folder / "storage",
+                   "--listen",
+                   "127.0.0.1:0",
+                   "--db-listen",
+                   "127.0.0.1:0",
+                   "--db-password",
+                   password},
+                  {}, "", {.program = "/usr/bin/unshare"});
+  const std::uint16_t port = port_in(program.wait_for("postgres listening on "));
+  program.wait_for("listening on http");
+  const std::filesystem::path inside = "/proc/" + std::to_string(program.process().id()) + "/root" + disk;
+  const auto left = std::filesystem::space(inside).available;
+  Fd rest = files::private_file(inside / "rest");
+  ASSERT_EQ(posix_fallocate(rest.get(), 0, off_t(left) - (20 << 20)), 0);
+
+  EXPECT_EQ(sql(port, "create table kept as select 7 as n"), "");
+  while (sql(port, "select pg_logical_emit_message(true, '', repeat('x', 5000000))").starts_with("0/"))
+    continue;
+  program.wait_for("No space left on device); refusing its requests");
+  EXPECT_THAT(sql(port, "select n from kept"), HasSubstr("the database is not available"));
+  std::filesystem::remove(inside / "rest");
+  rest.reset();
+  EXPECT_EQ(sql(port, "select n from kept"), "7");
   EXPECT_EQ(program.end(), 0);
 }
 

@@ -68,6 +68,14 @@ void MemoryFiles::Stamps::show(FileStatus& status) const {
 
 // ---------------------------------------------------------------------- Files
 
+MemoryFiles::File::Page::Page(std::atomic<int64_t>& given) : room(given) {
+  if (room.fetch_sub(page_size) >= int64_t(page_size)) return;
+  room += page_size;
+  throw Errno::nospc;
+}
+
+MemoryFiles::File::Page::~Page() { room += page_size; }
+
 FileStatus MemoryFiles::File::status() const {
   ReadLock lock(lock_);
   FileStatus status{device_, inode_, FileType::regular_file, links_, size_};
@@ -109,7 +117,7 @@ size_t MemoryFiles::File::write_locked(std::span<const iovec> buffers, uint64_t 
   try {  // all pages first, so that a write without memory changes nothing
     if (pages_.size() * page_size < end) pages_.resize((end - 1) / page_size + 1);
     for (uint64_t page = offset / page_size; page * page_size < end; ++page)
-      if (!pages_[page]) pages_[page] = std::make_unique<Page>();
+      if (!pages_[page]) pages_[page] = std::make_unique<Page>(*room_);
   } catch (const std::bad_alloc&) {
     throw Errno::nomem;
   }
@@ -178,7 +186,10 @@ struct MemoryFiles::Place {
   }
 };
 
-MemoryFiles::MemoryFiles() : device_(next_device()), root_(std::make_shared<Folder>()) {
+MemoryFiles::MemoryFiles(int64_t room)
+    : device_(next_device()),
+      room_(std::make_shared<std::atomic<int64_t>>(room)),
+      root_(std::make_shared<Folder>()) {
   root_->inode = first_folder;
   root_->parent = root_.get();
 }
@@ -242,7 +253,7 @@ std::shared_ptr<MemoryFiles::File> MemoryFiles::create(Folder& from, std::string
   }
   require(!place.trailing_slash, Errno::isdir);
   require(place.name.size() <= longest_name, Errno::nametoolong);
-  auto file = std::make_shared<File>(device_, ++files_made_);
+  auto file = std::make_shared<File>(device_, ++files_made_, room_);
   place.put(file);
   return file;
 }

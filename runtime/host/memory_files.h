@@ -5,6 +5,7 @@
 // as Errno.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <shared_mutex>
 #include <string_view>
@@ -31,7 +32,8 @@ class MemoryFiles {
    public:
     static constexpr uint64_t most_bytes = uint64_t{1} << 36;
 
-    File(uint64_t device, uint64_t inode) : device_(device), inode_(inode) {}
+    File(uint64_t device, uint64_t inode, std::shared_ptr<std::atomic<int64_t>> room)
+        : device_(device), inode_(inode), room_(std::move(room)) {}
 
     FileStatus status() const;
     size_t read(std::span<const iovec> buffers, uint64_t offset) const;
@@ -43,12 +45,16 @@ class MemoryFiles {
    private:
     friend class MemoryFiles;
     struct Page {
-      char bytes[8192];
+      explicit Page(std::atomic<int64_t>& room);  // throws Errno::nospc
+      ~Page();
+      std::atomic<int64_t>& room;
+      char bytes[8192] = {};
     };
     size_t write_locked(std::span<const iovec> buffers, uint64_t offset);
     void add_links(int count);
 
     const uint64_t device_, inode_;
+    const std::shared_ptr<std::atomic<int64_t>> room_;  // bytes that all files together may still take
     mutable std::shared_mutex lock_;
     uint64_t links_ = 1, size_ = 0;
     std::vector<std::unique_ptr<Page>> pages_;  // missing ones hold zeros
@@ -66,7 +72,7 @@ class MemoryFiles {
     Stamps stamps;
   };
 
-  MemoryFiles();
+  explicit MemoryFiles(int64_t room = INT64_MAX);  // for the contents of all files
   ~MemoryFiles();
 
   const std::shared_ptr<Folder>& root() const { return root_; }
@@ -91,6 +97,7 @@ class MemoryFiles {
   Place find_place(Folder& from, std::string_view path) const;
 
   const uint64_t device_;
+  const std::shared_ptr<std::atomic<int64_t>> room_;
   mutable std::shared_mutex lock_;  // around all folders
   uint64_t files_made_ = 0, folders_made_ = 0;
   std::shared_ptr<Folder> root_;

@@ -113,6 +113,15 @@ DataDir prepare_data_dir(const fs::path& given) try {
   throw Error(error.path1().string() + ": " + error.code().message());
 }
 
+std::string disk_trouble(const fs::path& data_dir) {
+  constexpr off_t room = 32 << 20;  // for two files of its log
+  const Fd file(open(data_dir.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+  if (file && fallocate(file.get(), 0, 0, room) == 0) return "";
+  for (int known : {ENOSPC, EDQUOT, EROFS, EIO})
+    if (errno == known) return std::generic_category().message(known);
+  return "";  // not every disk can be asked
+}
+
 std::string kept_password(const fs::path& data_dir) {
   const fs::path path = sibling(resolve(data_dir), ".password");
   if (auto kept = files::read_if_present(path, 1000); kept && !kept->empty()) return *kept;

@@ -16,6 +16,10 @@ struct DataDir {
 // Takes the directory's lock, and makes a new database if there is none yet. Throws Error.
 DataDir prepare_data_dir(const std::filesystem::path& path);
 
+// Why the disk takes nothing new now, or nothing where it does. Without some room, no database starts again
+// after a crash.
+std::string disk_trouble(const std::filesystem::path& data_dir);
+
 // The password for those who name none of their own: a random one, made on first use and kept beside the
 // data directory in a file that only its owner may read. Throws Error.
 std::string kept_password(const std::filesystem::path& data_dir);

@@ -134,6 +134,7 @@ TEST_F(GuestTest, ReachesNoFileOfTheMachineAndNoProgram) {
            "copy (select 1) to program 'true'",
            "create tablespace outside location '/tmp'",
            "load '/data/PG_VERSION'",
+           "copy (select repeat('x', 1000) from generate_series(1, 70000)) to '/data/pgsql_tmp/memory'",
        })
     EXPECT_THROW(ask(client, attempt), Error) << attempt;
   EXPECT_EQ(ask(client, "select pg_read_file('/data/PG_VERSION')"), "17\n");

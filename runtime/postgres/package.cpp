@@ -90,9 +90,10 @@ cluster::Launch Package::launch(const std::filesystem::path& data_dir, std::vect
   launch.descriptors.insert(host::image_directory(files_, installation));
   launch.descriptors.insert(host::host_directory(open(data_dir, O_RDONLY | O_DIRECTORY), "/data", true));
   // Here the server hands each new process its parameters: people can still come and make room on a full
-  // disk.
+  // disk. Whatever else they write there, takes memory.
+  constexpr int64_t room = 64 << 20;
   launch.descriptors.insert(
-      host::memory_directory(std::make_shared<host::MemoryFiles>(), "/data/pgsql_tmp", true));
+      host::memory_directory(std::make_shared<host::MemoryFiles>(room), "/data/pgsql_tmp", true));
   return launch;
 }
 

@@ -16,6 +16,7 @@
 #include "common/error.h"
 #include "common/process.h"
 #include "common/utf8.h"
+#include "runtime/postgres/data_dir.h"
 #include "runtime/services/say.h"
 
 namespace kivo::postgres {
@@ -262,21 +263,25 @@ void Tier::try_start(bool restart) {
   }
 }
 
-// A child that came to nothing. It may still run.
-void Tier::start_failed(const std::string& failure) {
+// A child that came to nothing. It may still run. A full disk can get room again: the next request tries.
+void Tier::start_failed(const std::string& outcome) {
+  const std::string trouble = disk_trouble(settings_.data_dir),
+                    failure = outcome + (trouble.empty() ? "" : " (the disk: " + trouble + ")");
   if (!been_up_) give_up(failure);
-  if (restart_) {
+  const bool restart = restart_ && trouble.empty();
+  if (restart) {
     say("restarting postgres failed: " + failure);
     if (keeps_crashing()) give_up(crashing);
   } else {
     say("waking the database failed: " + failure + "; refusing its requests");
   }
   kill();
-  stop_after(restart_ ? Reason::FailedRestart : Reason::FailedWake);
+  stop_after(restart ? Reason::FailedRestart : Reason::FailedWake);
 }
 
-// Counts one more crash.
+// Counts one more crash, unless the disk is to blame.
 bool Tier::keeps_crashing() {
+  if (!disk_trouble(settings_.data_dir).empty()) return false;
   const auto now = Clock::now();
   while (!crashes_.empty() && now - crashes_.front() > crash_window) crashes_.pop_front();
   crashes_.push_back(now);

@@ -87,7 +87,7 @@ class Tier {
 
   void start_child(bool restart);
   void try_start(bool restart);
-  void start_failed(const std::string& failure);
+  void start_failed(const std::string& outcome);
   void stop_after(Reason reason);
   void take_end();
   bool step(Dependents& dependents);
