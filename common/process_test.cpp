@@ -115,7 +115,8 @@ TEST(Process, WaitsForAChildWithoutHoldingUpTheLoop) {
   asio::io_context loop(1);
   Pipe first = make_pipe(), second = make_pipe();
   stream_descriptor one(loop, first.read.release()), two(loop, second.read.release());
-  Child child = start({.program = "/bin/sleep", .arguments = {"1"}});
+  Pipe control = make_pipe();
+  Child child = start({.program = "/bin/cat", .descriptors = {{0, control.read.get()}}});
   bool ended = false;
   one.async_wait(stream_descriptor::wait_read, [&](auto) {
     two.close();
@@ -126,6 +127,7 @@ TEST(Process, WaitsForAChildWithoutHoldingUpTheLoop) {
   files::write(second.write, "news");
   loop.run_for(std::chrono::milliseconds(100));
   EXPECT_FALSE(child.status());
+  control.write.reset();
   loop.run();
   EXPECT_TRUE(ended);
 }

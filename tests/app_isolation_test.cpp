@@ -223,14 +223,16 @@ TEST_F(Compute, AMemoryHogEndsItself) {
 TEST_F(Compute, ARequestCallsASleepOff) {
   AppProcess app(folder);
   ASSERT_EQ(app.report(), 1);
-  Thread client("client",
-                [&] { app.evaluate(loop, "count = -1000, new Promise((done) => setTimeout(done, 800))"); });
+  Thread client("client", [&] {
+    app.evaluate(loop, "count = -1000, new Promise((done) => { globalThis.go_on = done; })");
+  });
   while (app.evaluate(loop, "count") != "-1000") {
   }
   files::write(app.control, "\2");
   usleep(50'000);
   files::write(app.control, "\3");
   EXPECT_EQ(app.report(), 2);
+  app.evaluate(loop, "go_on()");
   client.join();
   EXPECT_FALSE(app.process.status());
   files::write(app.control, "\2");

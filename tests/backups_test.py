@@ -1,7 +1,8 @@
 #!/usr/bin/python3 -u
 """Takes a project out of the real application and back in, and reads the file with other people's programs on the way.
 The environment names both programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
-import http.client, json, os, pty, re, signal, socket, subprocess, tempfile, time, unittest, urllib.parse
+import http.client, json, os, pty, re, signal, subprocess, tempfile, time, unittest, urllib.parse
+from ports import free_port
 
 phrase, password = "a passphrase with ü", "a database password"
 
@@ -11,13 +12,10 @@ class Application:
         self.folder = tempfile.TemporaryDirectory(prefix="kivo-backups-")
         home = self.home = self.folder.name + "/"
         os.mkdir(home + "run", 0o700)
-        with socket.socket() as free:
-            free.bind(("127.0.0.1", 0))
-            port = str(free.getsockname()[1])
         self.environment = {
             "PATH": os.environ["PATH"], "HOME": home, "XDG_RUNTIME_DIR": home + "run", "KIVO_DESKTOP_DATA_DIR": home + "data",
             "DBUS_SESSION_BUS_ADDRESS": "disabled:", "KIVO_DESKTOP_RUNTIME": os.environ["KIVO_DESKTOP_RUNTIME"],
-            "KIVO_DESKTOP_ADMIN_PORT": "0", "KIVO_DESKTOP_API_PORT": port}
+            "KIVO_DESKTOP_ADMIN_PORT": "0", "KIVO_DESKTOP_API_PORT": str(free_port())}
         self.start()
 
     def start(self):

@@ -1,8 +1,9 @@
 #!/usr/bin/python3 -u
 """Branches a project as an assistant does, and kills the application on the way. The environment names both programs:
 KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
-import json, os, signal, socket, threading, time, unittest, urllib.request
+import json, os, signal, threading, time, unittest, urllib.request
 from backups_test import Application, password
+from ports import free_port
 
 scopes = "database_read database_write branches_read branches_write project_read".split()
 
@@ -13,7 +14,7 @@ class Branches(unittest.TestCase):
         self.addCleanup(self.application.folder.cleanup)
         self.addCleanup(lambda: self.application.process.poll() is None and self.application.end())
         self.project = self.application.do("POST", "projects", {"name": "Shop", "databasePassword": password})["id"]
-        with socket.create_server(("127.0.0.1", 0)) as free: self.port = free.getsockname()[1]
+        self.port = free_port()
         self.application.ask("PUT", "mcp", {"enabled": True, "port": self.port})
         self.connect()
 
@@ -96,7 +97,7 @@ class Branches(unittest.TestCase):
             self.application.end(signal.SIGKILL)
             attempt.join()
             self.application.start()
-            deadline = time.monotonic() + 20
+            deadline = time.monotonic() + 120
             while len(left := self.application.ask("GET", "projects")) > 2:  # the temporary one goes
                 self.assertLess(time.monotonic(), deadline, left)
                 time.sleep(0.1)

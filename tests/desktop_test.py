@@ -2,11 +2,12 @@
 """Uses kivo-desktop as people and desktops do: under a display of its own, with a panel, a key ring
 and power management. The environment names the programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME, which
 starts in milliseconds."""
-import contextlib, http.client, json, os, random, re, shlex, shutil, signal, socket, subprocess, tempfile
+import contextlib, http.client, json, os, re, shlex, shutil, signal, subprocess, tempfile
 import time, unittest, urllib.parse
 import dbus, dbus.mainloop.glib
 from dbusmock import DBusTestCase as Bus, MOCK_IFACE
 from gi.repository import GLib
+from ports import free_port
 
 work = tempfile.TemporaryDirectory(prefix="kivo-desktop-")
 tempfile.tempdir = os.environ["TMPDIR"] = work.name
@@ -35,14 +36,6 @@ def until(condition, what, limit=60):
         GLib.MainContext.default().iteration(False)
         time.sleep(0.005)
     return result
-
-
-def free_port():
-    """One that no outgoing connection takes meanwhile."""
-    while True:
-        with socket.socket() as trial, contextlib.suppress(OSError):
-            trial.bind(("127.0.0.1", random.randrange(10000, 32768)))
-            return str(trial.getsockname()[1])
 
 
 def serve(*command):
@@ -114,7 +107,7 @@ class Application:
         os.makedirs(self.folder, 0o700)
         self.data = self.folder + "/data"
         self.environment = {**os.environ, "XDG_RUNTIME_DIR": self.folder, "KIVO_DESKTOP_DATA_DIR": self.data,
-                            "KIVO_DESKTOP_ADMIN_PORT": "0", "KIVO_DESKTOP_API_PORT": free_port(), **environment}
+                            "KIVO_DESKTOP_ADMIN_PORT": "0", "KIVO_DESKTOP_API_PORT": str(free_port()), **environment}
         self.launch(*arguments)
 
     def launch(self, *arguments):

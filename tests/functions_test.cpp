@@ -125,9 +125,10 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
                                 "anon; notify pgrst, 'reload schema'",
                                 Access::write));
   EXPECT_EQ(call("hello/users"), R"([{"name":"Metropolis"}])");
-  const std::string logs = json::to_text(get("/logs?slug=hello"));
-  EXPECT_THAT(logs, HasSubstr("compute[hello]: afterwards"));
-  EXPECT_THAT(logs, HasSubstr("WebSockets are not supported by local Edge Functions"));
+  for (const char* line :
+       {"compute[hello]: afterwards", "WebSockets are not supported by local Edge Functions"})
+    while (json::to_text(get("/logs?slug=hello")).find(line) == std::string::npos)
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
 
   // One that fails leaves everything as it is, and nothing behind.
   const std::string hash = get("/hello")["sourceHash"];

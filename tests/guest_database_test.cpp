@@ -39,6 +39,8 @@ TEST_F(GuestDatabase, AsksAsManyQuestionsAsThereAre) {
     // Values, and the rights of the caller for one question only
     Rows rows = co_await database.ask(caller, "select current_user, $1, $2::int + 1, auth.jwt() ->> 'sub'",
                                       {"it's \"\\", std::nullopt});
+    EXPECT_EQ(rows.message, "");
+    if (rows.failed()) co_return 1;  // who isn't let in waits for news in vain
     EXPECT_EQ(rows.text(0, 0) + rows.text(0, 1) + rows.text(0, 3), "service_roleit's \"\\x");
     EXPECT_FALSE(rows.at(0, 2));
     EXPECT_EQ((co_await database.ask("select current_user")).take(), "authenticator");

@@ -193,9 +193,12 @@ TEST_F(KivoWasm, LetsRequestsEndWhenTheWholeGroupIsStopped) {
   Program program(arguments());
   const std::uint16_t database = port_in(program.wait_for("postgres listening on "));
   const std::uint16_t http = port_in(program.wait_for("listening on http://"));
-  EXPECT_EQ(sql(database, "create or replace view slow as select pg_sleep(0.5)::text as nothing"), "");
+  EXPECT_EQ(
+      sql(database,
+          "create or replace view slow as select pg_advisory_lock(7)::text, pg_sleep(0.5)::text as nothing"),
+      "");
   auto answer = std::async(std::launch::async, [&] { return get(http, "/rest/v1/slow"); });
-  while (sql(database, "select count(*) from pg_stat_activity where wait_event = 'PgSleep'") == "0") {
+  while (sql(database, "select count(*) from pg_locks where locktype = 'advisory' and objid = 7") == "0") {
   }
   ::kill(-program.process().id(), SIGINT);
   EXPECT_EQ(answer.get(), 200);

@@ -2,18 +2,23 @@
 // The environment names both programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME.
 import assert from "node:assert/strict";
 import { execFile, execFileSync, spawn } from "node:child_process";
+import { randomInt } from "node:crypto";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { promisify } from "node:util";
 import { chromium } from "playwright-core";
 
+// One that the system lends to no other program meanwhile.
 export async function freePort() {
-  const server = createServer().listen(0, "127.0.0.1");
-  await new Promise((resolve) => server.once("listening", resolve));
-  const { port } = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return port;
+  for (;;) {
+    const port = randomInt(10_000, 32_768);
+    const server = createServer().listen(port, "127.0.0.1");
+    const free = await once(server, "listening").catch(() => false);
+    if (free) await new Promise((resolve) => server.close(resolve));
+    if (free) return port;
+  }
 }
 
 export async function startApplication() {

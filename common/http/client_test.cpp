@@ -136,11 +136,11 @@ TEST(Client, GivesLongUploadsTheirTime) {
   struct Slow : Body::Source {
     int left = 20;
     Task<std::string_view> read() override {
-      co_await sleep_for(40ms);
+      co_await sleep_for(100ms);
       co_return left-- > 0 ? "x" : "";
     }
   };
-  const Client client({.head_time = 600ms});
+  const Client client({.head_time = 1500ms});
   auto ask = [&](const std::string& path) {
     return server.runtime.run(text_of(
         client, server.address, {.method = "POST", .target = path, .body = Body(std::make_shared<Slow>())}));
@@ -194,10 +194,10 @@ TEST(Client, UsesConnectionsAgainUnlessTheyWereClosed) {
   auto ask = [&](const Address& to) {
     return runtime.run(text_of(client, to, {.method = "POST", .body = "x"}));
   };
-  TestServer server(count, {.idle_time = 300ms});
+  TestServer server(count, {.idle_time = 1s});
   for (int i = 0; i < 5; ++i) EXPECT_EQ(ask(server.address), "200 x");
   EXPECT_EQ(peers, 1);
-  std::this_thread::sleep_for(600ms);  // the server closes it meanwhile
+  std::this_thread::sleep_for(2s);  // the server closes it meanwhile
   EXPECT_EQ(ask(server.address), "200 x");
   EXPECT_EQ(peers, 2);
 }

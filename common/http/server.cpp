@@ -7,6 +7,7 @@
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <mutex>
+#include <random>
 
 #include "common/async/lock.h"
 #include "common/async/signal.h"
@@ -39,6 +40,19 @@ Listener::Listener(Fd socket) : socket_(std::move(socket)) {
     throw Error::system("Not a listening socket");
   endpoint.resize(size);
   address_ = to_address(endpoint);
+}
+
+std::uint16_t lasting_port(const std::function<bool(std::uint16_t)>& suits) {
+  for (int attempt = 0; attempt < 100; ++attempt) {
+    const std::uint16_t port = 10'000 + std::random_device()() % 20'000;
+    if (suits && !suits(port)) continue;
+    try {
+      Listener free({"127.0.0.1", port});
+      return port;
+    } catch (const Error&) {  // another program's
+    }
+  }
+  return 0;
 }
 
 struct Server::State : std::enable_shared_from_this<State> {

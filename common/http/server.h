@@ -14,6 +14,7 @@
 // through: who relies on the host counts them.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 
@@ -36,6 +37,10 @@ class Listener {
   Fd socket_;
   Address address_;
 };
+
+// A free port of 127.0.0.1 for who needs the same one again and again: the system lends it to no program that
+// asks for any. 0 when there is none that `suits`.
+std::uint16_t lasting_port(const std::function<bool(std::uint16_t)>& suits = {});
 
 struct ServerOptions {
   std::size_t connections = 16384;    // of each listener; a new one takes the place of an idle one

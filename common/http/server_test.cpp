@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <future>
@@ -205,10 +206,13 @@ TEST(Server, LimitsBodiesWhileTheyAreRead) {
 
 TEST(Server, EndsSlowAndSilentClients) {
   TestServer server(echo, {.head_time = 400ms, .idle_time = 400ms});
-  Wire silent(server.address), slow_head(server.address), slow_body(server.address), idle(server.address);
-  slow_head.send("GET / HT");
-  slow_body.send("POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc");
-  idle.send("GET / HTTP/1.1\r\n\r\n");
+  auto say = [&](std::string_view text) {
+    Wire wire(server.address);
+    wire.send(text);
+    return wire;
+  };
+  Wire silent = say(""), slow_head = say("GET / HT"), idle = say("GET / HTTP/1.1\r\n\r\n"),
+       slow_body = say("POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc");
   EXPECT_EQ(silent.read(), "");
   EXPECT_THAT(slow_head.read(), StartsWith("HTTP/1.1 408"));
   EXPECT_THAT(slow_body.read(), StartsWith("HTTP/1.1 408"));
@@ -260,13 +264,18 @@ TEST(Server, StopsAfterTheRequestsInProgress) {
   stuck.send("GET /stuck HTTP/1.1\r\n\r\n");
   begun.wait(0);
   begun.wait(1);
-  auto stopped = std::async(std::launch::async, [&] { server->runtime.run(server->server.stop(500ms)); });
+  auto stop = [&](Duration grace) {
+    return std::async(std::launch::async, [&, grace] { server->runtime.run(server->server.stop(grace)); });
+  };
+  auto patient = stop(1h);
   EXPECT_EQ(idle.read(), "");
   EXPECT_THROW(Wire{server->address}, Error);
   proceed.raise();
   EXPECT_THAT(busy.read(), AllOf(HasSubstr("Connection: close"), EndsWith("done")));
+  auto hasty = stop(0s);
   EXPECT_EQ(stuck.read(), "");
-  stopped.get();
+  hasty.get();
+  patient.get();
 }
 
 TEST(Server, OutlivesExhaustedDescriptorsAndClosesWhatIsTooMany) {
@@ -290,7 +299,9 @@ TEST(Server, OutlivesExhaustedDescriptorsAndClosesWhatIsTooMany) {
     }
     sockaddr_in target = {AF_INET, htons(server.address.port), {htonl(INADDR_LOOPBACK)}, {}};
     ASSERT_EQ(::connect(client.get(), reinterpret_cast<sockaddr*>(&target), sizeof target), 0);
-    std::this_thread::sleep_for(120ms);  // several failures to accept it
+    struct stat said = {};
+    while (said.st_size == 0) ::fstat(2, &said);
+    std::this_thread::sleep_for(120ms);  // for more failures to accept it, which are told once
   }
   taken.clear();
   ::setrlimit(RLIMIT_NOFILE, &before);

@@ -1,7 +1,6 @@
 // How projects come and go, start and stop.
 #include <algorithm>
 #include <boost/asio/this_coro.hpp>
-#include <random>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
@@ -39,24 +38,24 @@ void require_database(const Project& project, const fs::path& directory) {
                 "; connect its disk or put its folder back, then start the project again");
 }
 
-// A project keeps its port for good. So that is none of those which the system lends to whoever asks, and
-// none of another project, which may not run just now.
+bool is_free(std::uint16_t port) {
+  try {
+    http::Listener trial({"127.0.0.1", port});
+    return true;
+  } catch (const Error&) {
+    return false;
+  }
+}
+
+// A project keeps its port, unless another program has taken that. So it is none of those which the system
+// lends to whoever asks, and none of another project, which may not run just now.
 std::uint16_t database_port(const Project& project, const std::vector<Project>& all) {
-  const auto is_another_ones = [&](std::uint16_t port) {
-    return std::ranges::any_of(
+  const auto is_nobodys = [&](std::uint16_t port) {
+    return std::ranges::none_of(
         all, [&](const Project& other) { return other.id != project.id && other.sql_port == port; });
   };
-  if (project.sql_port != 0 && !is_another_ones(project.sql_port)) return project.sql_port;
-  for (int attempt = 0; attempt < 100; ++attempt) {
-    const std::uint16_t port = 10'000 + std::random_device()() % 20'000;
-    if (is_another_ones(port)) continue;
-    try {
-      http::Listener free({"127.0.0.1", port});
-      return port;
-    } catch (const Error&) {  // another program's
-    }
-  }
-  return 0;  // any that the system has
+  const std::uint16_t own = project.sql_port;
+  return own != 0 && is_nobodys(own) && is_free(own) ? own : http::lasting_port(is_nobodys);
 }
 
 void remove_project_directory(const fs::path& directory) {
@@ -199,7 +198,6 @@ Task<> Manager::launch(Project project, bool on_trial) {
   const fs::path directory = registry_->project_directory(project.id);
   if (!on_trial) co_await blocking([&] { recover_database(directory); });
   require_database(project, directory);
-  project.sql_port = database_port(project, registry_->list());
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
   const FunctionPlan functions = co_await blocking([&] { return plan_functions(project); });
   const std::string token = secrets::random_secret();
@@ -214,6 +212,7 @@ Task<> Manager::launch(Project project, bool on_trial) {
       .gateway_token = token,
       .telemetry = telemetry_,
       .functions = functions.runtime,
+      .database_port = [&] { return database_port(project, registry_->list()); },
   });
   if (const auto failure = co_await outcome(admit(runtime, project, secrets, token, functions))) {
     const auto cause = runtime.last_failure();

@@ -242,6 +242,12 @@ TEST_F(Managed, NoTwoProjectsHaveOneDatabasePort) {
   EXPECT_EQ(loop.run(manager->start(first.id)).sql_port, first.sql_port);
 
   loop.run(manager->stop(first.id));
+  {
+    const http::Listener another_program({"127.0.0.1", first.sql_port});
+    EXPECT_NE(loop.run(manager->start(first.id)).sql_port, first.sql_port);
+    loop.run(manager->stop(first.id));
+  }
+  first.sql_port = manager->get(first.id).sql_port;
   loop.run(manager->stop(second.id));
   second.sql_port = first.sql_port;
   second.state = State::stopped;

@@ -24,6 +24,7 @@ std::string sign(std::string_view secret, std::string_view header, std::string_v
 }
 
 TEST(Secrets, MakesKeysThatItsOwnSecretAccepts) {
+  const std::uint64_t before = unix_seconds();
   const Secrets made = make_secrets("database password");
   EXPECT_EQ(made.jwt_secret.size(), 43u);
   EXPECT_TRUE(valid_jwt(made.anon_key, made.jwt_secret));
@@ -32,9 +33,9 @@ TEST(Secrets, MakesKeysThatItsOwnSecretAccepts) {
   const auto first = made.service_key.find('.');
   const std::string claims = *crypto::from_base64url(
       std::string_view(made.service_key).substr(first + 1, made.service_key.rfind('.') - first - 1));
-  const std::uint64_t now = unix_seconds();
   const Json read = json::parse(claims);
-  EXPECT_NEAR(double(read["iat"]), double(now), 2);
+  EXPECT_GE(std::uint64_t(read["iat"]), before);
+  EXPECT_LE(std::uint64_t(read["iat"]), unix_seconds());
   EXPECT_EQ(claims, "{\"exp\":" + std::to_string(std::uint64_t(read["iat"]) + 315360000) +
                         ",\"iat\":" + std::to_string(std::uint64_t(read["iat"])) +
                         R"(,"iss":"voveraze-demo","role":"service_role"})");

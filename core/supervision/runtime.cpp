@@ -253,6 +253,7 @@ Task<Runtime> launch(Launch launch) {
   files::private_dir(launch.project_directory / "storage");
   files::private_dir(launch.cache_directory);
   co_await wait_for_earlier_runtime(launch.project_directory, launch.shutdown_time);
+  if (launch.database_port) launch.project.sql_port = launch.database_port();
 
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -43,6 +44,9 @@ struct Launch {
   std::string gateway_token;
   std::shared_ptr<gateway::Telemetry> telemetry;
   FunctionPlan functions = {};
+
+  // Asked once no earlier runtime has the database's port any more. Without it, the project's counts.
+  std::function<std::uint16_t()> database_port = {};
   bool has_database = true;  // without one it serves functions alone, and stands within a moment
 
   Duration ready_time = std::chrono::minutes(5);      // to take its configuration and answer

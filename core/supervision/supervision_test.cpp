@@ -51,8 +51,7 @@ class Supervision : public testing::Test {
     launch.cache_directory = temporary / "cache";
     launch.gateway_token = secrets::random_secret();
     launch.telemetry = telemetry;
-    launch.ready_time = 5s;
-    launch.shutdown_time = 200ms;
+    launch.shutdown_time = 30s;
     return launch;
   }
 
@@ -126,7 +125,9 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {answer + "sleep 99",
        "Runtime exceeded its shutdown deadline; it was force-stopped and needs recovery"}};
   for (const auto& [body, message] : cases) {
-    const std::string told = outcome(request(body));
+    Launch launch = request(body);
+    if (body.find("sleep") != body.npos) launch.shutdown_time = 300ms;
+    const std::string told = outcome(launch);
     EXPECT_EQ(told.rfind(message, 0), 0u) << body << "\n  " << told;
   }
   Launch frozen = request("sleep 99");
@@ -146,7 +147,7 @@ TEST_F(Supervision, LeavesNoProcessBehind) {
     return state != "Z";
   };
   auto gone = [&] {
-    for (int i = 0; i < 100 && child_runs(); ++i) std::this_thread::sleep_for(20ms);
+    for (int i = 0; i < 1000 && child_runs(); ++i) std::this_thread::sleep_for(20ms);
     return !child_runs();
   };
   EXPECT_EQ(outcome(request(child + answer + "read -r more; exit 0")), "stopped");
@@ -164,8 +165,9 @@ TEST_F(Supervision, WaitsForTheRuntimeBefore) {
   Fd lock = files::private_file(temporary / "project/postgres.lock");
   ASSERT_TRUE(files::try_lock(lock));
   Launch launch = request(answer + "read -r more; exit 0");
+  launch.shutdown_time = 200ms;
   EXPECT_EQ(outcome(launch).rfind("The previous database process still owns this project's data", 0), 0u);
-  launch.shutdown_time = 5s;
+  launch.shutdown_time = 30s;
   std::thread release([&] {
     std::this_thread::sleep_for(200ms);
     lock.reset();

@@ -22,6 +22,12 @@ engine::Module program(const std::string& name, const engine::Settings& settings
 }
 const std::string nothing("\0asm\1\0\0\0", 8);  // a module without functions
 
+bool has_ipv6() {  // not every machine
+  const Address any = *Address::parse("[::1]:0");
+  const Fd trial(socket(any.any.sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  return bind(trial.get(), &any.any, any.size()) == 0;
+}
+
 Fd listen_at(const Address& address) {
   Fd made(socket(address.any.sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
   EXPECT_EQ(bind(made.get(), &address.any, address.size()), 0);
@@ -39,7 +45,7 @@ TEST(Launch, GuestsFindWhatTheyWereGiven) {
       .program = program("arguments"),
   };
   launch.listeners.push_back(listen_at(Address::loopback(0)));
-  launch.listeners.push_back(listen_at(*Address::parse("[::1]:0")));
+  launch.listeners.push_back(listen_at(*Address::parse(has_ipv6() ? "[::1]:0" : "127.0.0.1:0")));
   const std::string addresses =
       local_address(launch.listeners[0].get()).text() + "," + local_address(launch.listeners[1].get()).text();
 

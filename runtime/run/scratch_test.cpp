@@ -11,11 +11,14 @@
 
 #include "common/files.h"
 #include "common/process.h"
+#include "common/temporary.h"
 
 namespace kivo::run {
 namespace {
 
 TEST(ScratchDirectory, IsThrownAwayByTheNextRunWhenItsOwnWasKilled) {
+  const Temporary place;  // where no other program runs that would be the next
+  ::setenv("TMPDIR", place.path().c_str(), 1);
   const ScratchDirectory used;
   Pipe pipe = make_pipe();
   const pid_t killed = fork();

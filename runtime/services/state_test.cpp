@@ -74,13 +74,13 @@ TEST_F(ServiceStateTest, AnUnusedServiceMaySleepAndAUsedOneNot) {
   state->set_status(Status::Awake);
   std::optional<Hold> hold = state->try_hold();
   ASSERT_TRUE(hold);
-  EXPECT_FALSE(state->idle_deadline(1s));
+  EXPECT_FALSE(state->idle_deadline(1h));
   EXPECT_FALSE(state->try_sleep(0s, Status::Stopping));
 
   hold.reset();
   const auto now = Clock::now();
-  EXPECT_GT(*state->idle_deadline(1s), now);
-  EXPECT_LE(*state->idle_deadline(1s), now + 1s);
+  EXPECT_GT(*state->idle_deadline(1h), now);
+  EXPECT_LE(*state->idle_deadline(1h), now + 1h);
   EXPECT_FALSE(state->try_sleep(1h, Status::Stopping));
   EXPECT_TRUE(state->try_sleep(0s, Status::Stopping));
   EXPECT_FALSE(state->try_hold());

@@ -178,15 +178,15 @@ TEST_F(AdminTest, ServesThePages) {
 
 TEST_F(AdminTest, ServesMetricsWhileTheyAreOn) {
   sign_in();
-  http::Listener free_port(http::Address{});
-  const std::uint16_t port = free_port.address().port;
+  const std::uint16_t port = http::lasting_port();
+  http::Listener taken({"127.0.0.1", port});
   auto set = [&](bool on) {
     return ask("PATCH", "/api/admin/v1/settings",
                R"({"launchAtLogin":true,"metrics":{"enabled":)" + std::string(on ? "true" : "false") +
                    ",\"port\":" + std::to_string(port) + "}}");
   };
   EXPECT_EQ(set(true).error(), "Cannot bind metrics port");
-  free_port.release().reset();
+  taken.release().reset();
   EXPECT_EQ(set(true).json()["metrics"]["enabled"], true);
   EXPECT_TRUE(at_login);
 

@@ -56,7 +56,7 @@ class AssistantsTest : public AdminTest {
   }
 
   void switch_on() {
-    port = http::Listener(http::Address{}).address().port;
+    port = http::lasting_port();
     const Answer on =
         ask("PUT", api_path, json::to_text({{"enabled", true}, {"port", port}, {"onlineDocs", true}}));
     ASSERT_EQ(on.status, 200) << on.text;

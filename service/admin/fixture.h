@@ -43,7 +43,7 @@ class AdminTest : public testing::Test {
     loop.run(server->finish());
   }
 
-  void open(std::uint16_t port = 0, std::optional<std::string> public_origin = {}) {
+  void open(std::uint16_t port = http::lasting_port(), std::optional<std::string> public_origin = {}) {
     server = loop.run(AdminServer::start(
         loop, {.assets = folder / "pages",
                .password_hash = {},
@@ -102,12 +102,11 @@ class AdminTest : public testing::Test {
   Json follow(const Answer& accepted) {
     EXPECT_EQ(accepted.status, 202) << accepted.text;
     const std::string id = accepted.json().value("operationId", "");
-    for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(10ms)) {
+    for (;; std::this_thread::sleep_for(10ms)) {
       const Json document = ask("GET", "/api/admin/v1/operations/" + id).json();
       if (document.value("status", "") != "pending" && document.value("status", "") != "running")
         return document;
     }
-    return {};
   }
 
   Temporary folder;

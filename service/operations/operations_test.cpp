@@ -159,10 +159,13 @@ TEST_F(RunnerTest, RecordsHowActionsEnd) {
 
 TEST_F(RunnerTest, RecordsTheEndOnceTheJournalAnswersAgain) {
   const std::string id = new_uuid();
-  loop.run(runner.start(id, "start", {}, {}, [this](Reporter) -> Task<Json> {
+  Signal away;
+  loop.run(runner.start(id, "start", {}, {}, [&](Reporter) -> Task<Json> {
     sql("ALTER TABLE operations RENAME TO away");
+    away.raise();
     co_return "done";
   }));
+  loop.run(away.wait());
   std::this_thread::sleep_for(150ms);
   sql("ALTER TABLE away RENAME TO operations");
   EXPECT_EQ(ended(id)["status"], "complete");

@@ -12,19 +12,12 @@ import * as newer from "@modelcontextprotocol/client";
 import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { freePort } from "../../web/test_application.mjs";
 
 const older = { Client, StreamableHTTPClientTransport, UnauthorizedError };
 const folder = mkdtempSync(tmpdir() + "/kivo-assistants-");
 const tools = dirname(process.execPath); // the clients want this very Node.js
 let application, base, session, port, project, connection;
-
-async function freePort() {
-  const server = createServer().listen(0, "127.0.0.1");
-  await new Promise((resolve) => server.once("listening", resolve));
-  const { port } = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
 
 // A call of the administration's API, as its pages make it.
 async function ask(method, path, body) {

@@ -84,10 +84,12 @@ void obey(services::Request request, Control& control) {
 }
 
 // Passes on what the parent asks, as long as there is one. A slice that doesn't return can't look at that,
-// and takes the whole process with it.
+// and takes the whole process with it. What counts is how long it computes: on a busy machine it may have to
+// wait for a processor.
 void watch(const GuestPlan& plan, Control& control) {
   pollfd asked{plan.control.get(), POLLIN, 0};
-  while (true) {
+  std::clock_t slice = 0;
+  for (auto since = Clock::now();;) {
     if (poll(&asked, 1, 100) > 0) {
       services::Request request;
       const ssize_t count = ::read(plan.control.get(), &request, 1);
@@ -97,11 +99,15 @@ void watch(const GuestPlan& plan, Control& control) {
         asked.fd = -1;
       }
     }
-    const Clock::duration slice = control.slice_began
-                                      ? Clock::now().time_since_epoch() - Clock::duration(control.slice_began)
-                                      : Clock::duration();
+    const std::clock_t latest = control.slice_began;
+    if (latest == 0 || std::exchange(slice, latest) != latest) {
+      since = Clock::now();
+      continue;
+    }
     const bool ordered = control.stop || control.wants_sleep();
-    if (slice < (ordered ? std::chrono::milliseconds(2500) : std::chrono::milliseconds(30'000))) continue;
+    const std::chrono::milliseconds limit(ordered ? 2500 : 30'000);
+    const std::chrono::duration<double> computed(double(std::clock() - slice) / CLOCKS_PER_SEC);
+    if (computed < limit && Clock::now() - since < 10 * limit) continue;
     plan.say("the machine doesn't come back from its work; ending it");
     _exit(ordered ? 0 : 1);
   }

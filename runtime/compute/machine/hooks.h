@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <ctime>
 #include <string>
 
 #include "runtime/compute/machine/emulator.h"
@@ -14,7 +15,7 @@ struct Control {
   enum State : std::uint8_t { running = 0, to_sleep = 1, requested = 2 };  // requested: while it was to sleep
   std::atomic<bool> stop = false;
   std::atomic<std::uint8_t> state = running;
-  std::atomic<Clock::rep> slice_began = 0;  // 0 between two slices
+  std::atomic<std::clock_t> slice_began = 0;  // in the process's computing time; 0 between two slices
 
   bool wants_sleep() const { return state == to_sleep; }
 };

@@ -162,7 +162,7 @@ class Machine {
   }
 
   std::int32_t run_slice(std::int32_t budget) {
-    control_.slice_began = Clock::now().time_since_epoch().count();
+    control_.slice_began = std::clock();
     last_status_ = emulator_->run_slice(budget);
     control_.slice_began = 0;
     return last_status_;

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "common/async/runtime.h"
+#include "common/async/signal.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -227,7 +228,7 @@ TEST_F(MachineTest, ReadsHeadersExactly) {
 
 TEST_F(MachineTest, SleepsOnlyWhenNobodyNeedsIt) {
   start();
-  EXPECT_EQ(ask("/busy?ms=500"), "busy");
+  EXPECT_EQ(ask("/busy?ms=60000"), "busy");
   control->state = Control::to_sleep;
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   control->state = Control::requested;
@@ -322,6 +323,7 @@ TEST_F(MachineTest, ReachesOnlyWhatIsListedAndWaitsForNobody) {
   EXPECT_THAT(ask("/connect?host=API.test&port=80"), HasSubstr("outside"));
   for (const char* place : {"host=api.test&port=81", "host=other.test&port=80", "host=127.0.0.1&port=443"})
     EXPECT_EQ(ask(std::string("/connect?") + place), "refused");
+  Signal enough;
   auto waiting = std::async(std::launch::async, [&] {
     Runtime own(1);
     auto send = [](http::Address to) -> Task<> {
@@ -329,14 +331,14 @@ TEST_F(MachineTest, ReachesOnlyWhatIsListedAndWaitsForNobody) {
       co_await client.send(to, {.target = "/connect?host=deaf.test&port=80"});
     };
     try {
-      own.run(at_most(std::chrono::milliseconds(500), send(address)));
+      own.run(until(enough, send(address)));
     } catch (const Error&) {
     }
   });
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  const auto begin = Clock::now();
   EXPECT_EQ(ask("/count"), "1");
-  EXPECT_LT(Clock::now() - begin, std::chrono::milliseconds(400));
+  EXPECT_EQ(waiting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  enough.raise();
   waiting.get();
   const Outcome end = stop();
   EXPECT_EQ(end.connections.outbound, 1u);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <fstream>
 
 #include "common/print.h"
 #include "runtime/host/threads.h"
@@ -21,9 +22,16 @@ constexpr auto patience = 10s;
 constexpr size_t most_ready = 16;
 
 // A process that was killed ends as soon as its code, or a function of the host, looks. One that doesn't
-// within this time will never do so.
+// within this time will never do so, unless a busy machine had it wait for a processor.
 constexpr auto grace = 5s;
 constexpr int stuck_status = 70;
+
+// How long a thread of ours has waited for a processor in its life.
+std::chrono::nanoseconds time_in_queue(pid_t thread) {
+  std::int64_t computed = 0, waited = 0;
+  std::ifstream("/proc/self/task/" + std::to_string(thread) + "/schedstat") >> computed >> waited;
+  return std::chrono::nanoseconds(waited);
+}
 
 // The pages of a place belong to the seat for longer than those that one of its processes takes.
 constexpr Pages::Owner owner_of_place(int seat) { return Pages::Owner(seats + seat); }
@@ -149,6 +157,7 @@ void Cluster::occupy(int number) {
   Seat& seat = seats_[number];
   std::optional<Place> place;
   std::unique_lock guard(lock_);
+  seat.thread_id = gettid();
   while (seat.next) {
     auto process = std::exchange(seat.next, nullptr);
     guard.unlock();
@@ -266,8 +275,7 @@ uint32_t Cluster::post(int process, Entry& entry, int signal) {
 
 // Ends its code and its waits, in the host's functions too. The caller holds lock_.
 void Cluster::kill(int process, Entry& entry) {
-  if (!watchdog_.get(process).left.count())
-    watchdog_.set(process, {grace}, [=, this, name = entry.name] { report_stuck(process, name); });
+  if (!watchdog_.get(process).left.count()) watch_end(process, seats_[entry.seat]);
   if (entry.running) entry.running->finish({.error = Killed(SIGKILL)});
   Seat& seat = seats_[entry.seat];
   if (!seat.place) return;
@@ -277,6 +285,19 @@ void Cluster::kill(int process, Entry& entry) {
 
 void Cluster::wake(uint32_t address) {
   if (address) shared_.memory->wake(address);
+}
+
+// The caller holds lock_.
+void Cluster::watch_end(int process, const Seat& seat) {
+  watchdog_.set(process, {grace}, [=, this, &seat, before = time_in_queue(seat.thread_id)] {
+    std::unique_lock guard(lock_);
+    const auto found = processes_.find(process);
+    if (found == processes_.end() || found->second.status) return;  // just now
+    if (time_in_queue(seat.thread_id) - before > grace / 2) return watch_end(process, seat);
+    const std::string name = found->second.name;
+    guard.unlock();
+    report_stuck(process, name);
+  });
 }
 
 // Whoever started this process starts it again, and the database recovers.

@@ -79,6 +79,7 @@ class Cluster {
     std::shared_ptr<Process> next;  // for the thread to run
     Place* place = nullptr;         // while a process runs there
     bool stopped = false;           // nothing more can run there
+    pid_t thread_id = 0;            // as the system knows it
     std::condition_variable called;
     Thread thread;
   };
@@ -92,7 +93,8 @@ class Cluster {
   uint32_t post(int process, Entry& entry, int signal);
   void kill(int process, Entry& entry);
   void wake(uint32_t address);
-  void report_stuck(int process, const std::string& name);
+  void watch_end(int process, const Seat& seat);
+  [[noreturn]] void report_stuck(int process, const std::string& name);
 
   Place::Shared shared_;
   Segments segments_;

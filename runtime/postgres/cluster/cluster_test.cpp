@@ -4,9 +4,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "common/files.h"
 #include "common/temporary.h"
@@ -67,8 +69,10 @@ struct NeverReturns : host::Descriptor {
   NeverReturns() : Descriptor(true, false) {}
   host::FileType type() override { return host::FileType::regular_file; }
   size_t read(host::Call&, std::span<const iovec>) override {
+    called = true;
     for (;;) pause();
   }
+  std::atomic<bool> called = false;
 };
 
 TEST(ClusterDeathTest, EndsTheProgramWhenAProcessCannotBeKilled) {
@@ -77,9 +81,10 @@ TEST(ClusterDeathTest, EndsTheProgramWhenAProcessCannotBeKilled) {
       {
         Cluster cluster(program());
         Launch stuck = launch("reads");
-        stuck.descriptors.replace(0, stuck.descriptors.get(0), std::make_shared<NeverReturns>());
+        const auto input = std::make_shared<NeverReturns>();
+        stuck.descriptors.replace(0, stuck.descriptors.get(0), input);
         const int process = cluster.start(std::move(stuck));
-        cluster.wait(process, Cluster::Clock::now() + 100ms);
+        while (!input->called) std::this_thread::yield();
         cluster.signal(process, SIGKILL);
         cluster.wait(process);
       },
