@@ -1,6 +1,7 @@
 #include "core/migrations/database.h"
 
 #include <libpq-fe.h>
+#include <poll.h>
 
 #include <boost/url.hpp>
 
@@ -37,8 +38,34 @@ void check(const Result& result) {
               "); SQL and row contents were not logged");
 }
 
-void run(PGconn* connection, const std::string& statements) {
-  check(Result(PQexec(connection, statements.c_str()), PQclear));
+void wait_for(PGconn* connection, short events, std::chrono::steady_clock::time_point end) {
+  pollfd socket = {.fd = PQsocket(connection), .events = events, .revents = 0};
+  const auto left =
+      std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
+  if (left <= 0 || ::poll(&socket, 1, int(left)) == 0) throw Error("Migration database operation timed out");
+}
+
+// The last result, or the first error. Servers end what takes too long, but one that hangs doesn't.
+Result send(PGconn* connection, const std::string& statements, std::chrono::seconds patience) {
+  const auto end = std::chrono::steady_clock::now() + patience;
+  PQsendQuery(connection, statements.c_str());
+  while (PQflush(connection) == 1) {
+    wait_for(connection, POLLIN | POLLOUT, end);
+    if (!PQconsumeInput(connection)) break;
+  }
+  for (Result last(nullptr, PQclear);;) {
+    while (PQisBusy(connection)) {
+      wait_for(connection, POLLIN, end);
+      if (!PQconsumeInput(connection)) break;
+    }
+    Result next(PQgetResult(connection), PQclear);
+    if (!next) return last;
+    if (PQresultStatus(last.get()) != PGRES_FATAL_ERROR || !last) last = std::move(next);
+  }
+}
+
+void run(PGconn* connection, const std::string& statements, std::chrono::seconds patience = 70s) {
+  check(send(connection, statements, patience));
 }
 
 std::shared_ptr<PGconn> connect(const Database& database) {
@@ -69,6 +96,7 @@ std::shared_ptr<PGconn> connect(const Database& database) {
   const std::shared_ptr<PGconn> connection(PQconnectdbParams(names.data(), values.data(), 0), PQfinish);
   PQsetNoticeProcessor(
       connection.get(), [](void*, const char*) {}, nullptr);
+  PQsetnonblocking(connection.get(), 1);
   run(connection.get(), preparation);
   return connection;
 }
@@ -79,7 +107,7 @@ Json read(PGconn* connection, const std::string& select) {
       "WITH answer(value) AS MATERIALIZED (" + select +
       ") SELECT CASE WHEN octet_length(value::text) <= " + std::to_string(largest_answer) +
       " THEN value::text ELSE '' END FROM answer WHERE value IS NOT NULL";
-  const Result result(PQexec(connection, text.c_str()), PQclear);
+  const Result result = send(connection, text, 70s);
   check(result);
   if (PQntuples(result.get()) != 1) throw Error("Invalid migration inventory response");
   const std::string_view answer(PQgetvalue(result.get(), 0, 0), PQgetlength(result.get(), 0, 0));
@@ -114,7 +142,7 @@ Database hosted_database(projects::Manager& manager, const std::string& project_
 Task<> change(Database database, std::string statements) {
   co_await blocking([&] {
     const std::shared_ptr<PGconn> connection = connect(database);
-    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT");
+    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT", 600s);
   });
 }
 

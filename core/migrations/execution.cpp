@@ -74,9 +74,11 @@ Task<> capture(Move& move, fs::path file) {
   std::optional<Error> failure;
   try {
     co_await move.manager->stop(source);
-    Fd output = co_await blocking([&] { return files::private_file(file); });
+    const fs::path unfinished = move.stage() / "capture.age";  // which goes if we're killed meanwhile
+    Fd output = co_await blocking([&] { return files::private_file(unfinished); });
     co_await backups::export_project(move.manager, source, passphrase, std::move(output),
                                      [](const std::string&) {});
+    co_await blocking([&] { fs::rename(unfinished, file); });
     move.run.captured_at = unix_seconds();
     co_await move.save();
   } catch (const std::exception&) {

@@ -14,9 +14,15 @@ using http::Request, http::Response;
 using migrations::Run;
 using operations::Reporter;
 
-Response answer_runs(const std::vector<Run>& runs) {
+// The record says a moment late that a move has begun, and a moment early that it's over.
+Json view(App& app, Run run) {
+  if (app.moves.current() == run.id) run.status = "running";
+  return migrations::view(run);
+}
+
+Response answer_runs(App& app, std::vector<Run> runs) {
   Json all = Json::array();
-  for (const Run& run : runs) all.push_back(migrations::view(run));
+  for (Run& run : runs) all.push_back(view(app, std::move(run)));
   return answer(all);
 }
 
@@ -84,20 +90,19 @@ Task<Response> start_review(App& app, Request& request) {
 
 Task<Response> list_of_project(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  co_return answer_runs(co_await blocking([&] {
-    app.manager->get(id);
-    return migrations::list_runs(*app.manager, id);
-  }));
+  co_return answer_runs(app, co_await blocking([&] {
+                          app.manager->get(id);
+                          return migrations::list_runs(*app.manager, id);
+                        }));
 }
 
 Task<Response> list_all(App& app, Request&) {
-  co_return answer_runs(co_await blocking([&] { return migrations::list_runs(*app.manager); }));
+  co_return answer_runs(app, co_await blocking([&] { return migrations::list_runs(*app.manager); }));
 }
 
 Task<Response> show(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  co_return answer(
-      migrations::view(co_await blocking([&] { return migrations::read_run(*app.manager, id); })));
+  co_return answer(view(app, co_await blocking([&] { return migrations::read_run(*app.manager, id); })));
 }
 
 // How many files are there already. Asked for again and again while they are copied.

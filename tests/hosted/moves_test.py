@@ -1,8 +1,8 @@
 #!/usr/bin/python3 -u
 """Moves a project to the hosted platform, as people do in the administration. The environment names both programs:
 KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
-import base64, difflib, hashlib, http.client, json, os, shutil, signal, subprocess, sys, time, unittest, urllib.parse
-import urllib.request
+import base64, difflib, hashlib, http.client, json, os, shutil, signal, subprocess, sys, threading, time, unittest
+import urllib.parse, urllib.request
 
 os.environ["KIVO_WASM"] = os.environ["KIVO_DESKTOP_RUNTIME"]
 import stand_in
@@ -74,6 +74,40 @@ class Mover(Application):
         return dump(self.ask("POST", "projects/%s/credentials/reveal" % project)["databaseUrl"])
 
 
+class Spy(threading.Thread):
+    """Another user of the machine, who looks at what programs show of themselves, and finds a disk of ours later."""
+
+    def __init__(self, mover, secrets):
+        super().__init__(daemon=True)
+        self.mover, self.secrets, self.found, self.ended = mover, [text.encode() for text in secrets], set(), False
+        self.start()
+
+    def run(self):
+        while not self.ended:
+            for process in stand_in.inhabitants():
+                try:
+                    if not self.is_ours(process): continue
+                    for part in "cmdline", "environ": self.look("/proc/%d/%s" % (process, part))
+                except OSError: pass  # it ended
+
+    def is_ours(self, process):
+        while process not in (1, os.getpid(), self.mover.process.pid):
+            with open("/proc/%d/stat" % process) as state: process = int(state.read().rsplit(")", 1)[1].split()[1])
+        return process == self.mover.process.pid
+
+    def look(self, file):
+        with open(file, "rb") as bytes: content = bytes.read()
+        self.found |= {(file, secret) for secret in self.secrets if secret in content}
+
+    def end(self):
+        self.ended = True
+        self.join()
+        for folder, _, files in os.walk(self.mover.home):
+            for file in files:
+                if os.path.isfile(folder + "/" + file): self.look(folder + "/" + file)
+        return self.found
+
+
 def fill(mover, project, tables=3, people=20, files=10):
     """A bit of everything, with hostile names. None of them may run what they say."""
     trap = mover.home + "trap"
@@ -133,7 +167,10 @@ class Moves(unittest.TestCase):
         before = mover.dump(project)
         run = mover.review(project, connection)
         self.assertEqual(run["plan"]["blockers"], [])
+        spy = Spy(mover, [destination.password, urllib.parse.quote(destination.password, ""), stand_in.service, stand_in.secret,
+                          *list(self.platform.tokens)[1:], *self.platform.refresh_tokens])
         run = mover.carry_out(run)
+        self.assertEqual(spy.end(), set())
         self.assertEqual(run["status"], "complete", (run["phase"], run["error"], *destination.project.lines[-9:]))
         self.assertEqual(difference(before, dump(destination.address())), [])
         self.assertFalse(os.path.exists(mover.home + "trap"))

@@ -96,6 +96,24 @@ class Trials:
             self.mover.start()
         for phase in phases: self.attempt("killed while " + phase, lambda run: die(run, phase), lambda: None)
 
+    def quit(self):
+        """People quit the application, and don't wait for ever."""
+        def leave(run, phase):
+            self.reach(run, phase)
+            begin = time.time()
+            self.mover.end()
+            if time.time() - begin > 10: print("quitting took %.1f s" % (time.time() - begin))
+            self.mover.start()
+        for phase in phases: self.attempt("quit while " + phase, lambda run: leave(run, phase), lambda: None)
+
+    def silent(self):
+        """The platform is there, but says nothing any more."""
+        def hush(run, phase):
+            self.reach(run, phase)
+            self.platform.network = "silent"
+        for phase in phases[1:]:
+            self.attempt("silent while " + phase, lambda run: hush(run, phase), lambda: setattr(self.platform, "network", "up"))
+
     def cut(self):
         """The network breaks, also under open connections."""
         def cut(run, phase):
