@@ -1,8 +1,8 @@
 #!/usr/bin/python3 -u
 """Moves a project to the hosted platform, as people do in the administration. The environment names both programs:
 KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
-import base64, difflib, hashlib, http.client, json, os, shutil, signal, subprocess, sys, threading, time, unittest
-import urllib.parse, urllib.request
+import base64, collections, difflib, hashlib, http.client, json, os, re, shutil, signal, subprocess, threading, time
+import unittest, urllib.parse, urllib.request
 
 os.environ["KIVO_WASM"] = os.environ["KIVO_DESKTOP_RUNTIME"]
 import stand_in
@@ -123,7 +123,7 @@ def fill(mover, project, tables=3, people=20, files=10):
              "a b/; touch " + trap.replace("/", "|")]
     for number in range(files):
         name = names[number] if number < len(names) else "many/%d/%d" % (number % 7, number)
-        size = 7 << 20 if number % 1000 == 7 else (number * 7919) % 30000
+        size = 7 << 20 if number % 1000 == 7 else 45 << 20 if number == 1000 else (number * 7919) % 30000
         content = hashlib.sha256(name.encode()).digest() * (size // 32 + 1)
         mover.service(project, "POST", "/storage/v1/object/photos/" + urllib.parse.quote(name), content[:size], {
             "Content-Type": "text/plain", "Cache-Control": "max-age=%d" % number,
@@ -146,6 +146,13 @@ def difference(before, after):
             if line[0] in "+-" and line[:3] not in ("+++", "---")]
 
 
+def sent_twice(platform):
+    """What changes the destination may come once only. Uploads that are begun again hold nothing yet."""
+    changes = [(re.sub("resumable/.*", "resumable/", call), content) for call, content in platform.done
+               if re.match("(POST|PATCH) (?!.*sign-in)", call) and not call.endswith("resumable")]
+    return [call for (call, _), count in collections.Counter(changes).items() if count > 1]
+
+
 class Moves(unittest.TestCase):
     maxDiff = None
 
@@ -160,7 +167,8 @@ class Moves(unittest.TestCase):
         cls.addClassCleanup(cls.mover.end)
 
     def test_a_project_arrives_equal(self):
-        mover = self.mover
+        """Even if the application dies while it waits to hear that a large file has arrived."""
+        mover, platform = self.mover, self.platform
         project = mover.do("POST", "projects", {"name": "Shop", "databasePassword": password})["id"]
         fill(mover, project)
         connection, destination = mover.create_destination()
@@ -168,11 +176,19 @@ class Moves(unittest.TestCase):
         run = mover.review(project, connection)
         self.assertEqual(run["plan"]["blockers"], [])
         spy = Spy(mover, [destination.password, urllib.parse.quote(destination.password, ""), stand_in.service, stand_in.secret,
-                          *list(self.platform.tokens)[1:], *self.platform.refresh_tokens])
+                          *list(platform.tokens)[1:], *platform.refresh_tokens])
+        platform.trouble("PATCH .*/resumable/", 0, "late")
+        mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
+        while sum("PATCH" in call for call, _ in platform.done) < 2: time.sleep(0.01)
+        mover.end(signal.SIGKILL)
+        mover.start()
+        self.assertFalse(os.path.exists(mover.home + "data/administration/migrations/%s/stage" % run["id"]))
+        self.assertEqual(mover.wait(run)["status"], "interrupted")
         run = mover.carry_out(run)
-        self.assertEqual(spy.end(), set())
         self.assertEqual(run["status"], "complete", (run["phase"], run["error"], *destination.project.lines[-9:]))
+        self.assertEqual(sent_twice(platform), [])
         self.assertEqual(difference(before, dump(destination.address())), [])
+        self.assertEqual(spy.end(), set())
         self.assertFalse(os.path.exists(mover.home + "trap"))
 
 

@@ -173,7 +173,8 @@ class Platform:
 
     def trouble(self, call, *ends):
         """How the next calls end that look like this ("PATCH .*config/auth"). A number is a status; "close": without an
-        answer, and nothing is done; "lose": done, but nobody hears of it; "hang": the answer doesn't come."""
+        answer, and nothing is done; "hang": likewise, after a long time; "lose": done, but nobody hears of it; "late": done,
+        and heard of after a long time. 0 is no trouble."""
         with self.lock: self.troubles.append((re.compile(call), iter(ends)))
 
     def next_trouble(self, call):
@@ -254,7 +255,7 @@ class Client(http.server.BaseHTTPRequestHandler):
         self.call = "%s https://%s%s" % (self.command, self.headers["Host"], self.path)
         end = platform.next_trouble(self.call)
         while platform.network == "silent" or end == "hang" and platform.network == "up": time.sleep(0.05)
-        self.lost = end == "lose"
+        self.end = end
         if platform.network == "cut" or end in ("close", "hang"): self.close_connection = True
         elif isinstance(end, int): self.answer({"message": "trouble"}, end)
         else: self.find_answer(platform)
@@ -265,7 +266,8 @@ class Client(http.server.BaseHTTPRequestHandler):
         if status < 300:
             sent = self.content + (self.headers["Upload-Metadata"] or "").encode()
             self.server.platform.done.append((self.call, hashlib.sha256(sent).hexdigest()))
-        if self.lost:
+        while self.end == "late" and self.server.platform.network == "up": time.sleep(0.05)
+        if self.end in ("lose", "late"):
             self.close_connection = True
             return
         content = value if isinstance(value, bytes) else json.dumps(value).encode()

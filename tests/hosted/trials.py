@@ -5,18 +5,12 @@
 
 Whatever happens, the local project stays as it was, and the record says what happened. A move that can go on sends
 nothing twice; any other says that it can't, and its destination isn't taken for an empty one."""
-import collections, json, random, re, sys, time
+import json, random, re, sys, time
 from moves_test import *
 
 phases = ["source_revalidation", "destination_revalidation", "capturing", "opening_capture", "inspecting_capture", "exporting",
           "database_import", "buckets", "database_verification", "files", "customizations", "settings", "function_secrets",
           "functions", "publishing_buckets"]
-
-def sent_twice(platform):
-    """What changes the destination may come once only. Uploads that are begun again hold nothing yet."""
-    changes = [(re.sub("resumable/.*", "resumable/", call), content) for call, content in platform.done
-               if re.match("POST|PATCH", call) and not call.endswith("resumable")]
-    return [call for (call, _), count in collections.Counter(changes).items() if count > 1]
 
 
 class Trials:
@@ -70,8 +64,8 @@ class Trials:
                                             json.dumps({"reviewHash": run["reviewHash"]}))
                 check(status >= 400, "it can be begun again")
                 again = mover.review(self.project, connection)
-                check(isinstance(again, dict) and "target_not_empty" in [one["code"] for one in again["plan"]["blockers"]] or
-                      "EMPTY" in said, "the destination counts as empty")
+                check("target_not_empty" in [one["code"] for one in again["plan"]["blockers"]] or not any(
+                    re.match("POST .*/storage/|CONNECT", call) for call, _ in platform.done), "the destination counts as empty")
         if run["status"] == "complete":
             check(difference(self.before, dump(destination.address())) == [], "it differs")
         twice = sent_twice(platform)
@@ -131,6 +125,27 @@ class Trials:
                 if call == "CONNECT" and end != "close": continue
                 self.attempt("%s for %s" % (end, call), lambda run: self.platform.trouble(call, *[end] * 3),
                              self.platform.troubles.clear)
+
+    def large(self):
+        """A project of some size, and how long each phase takes."""
+        mover, begin = self.mover, time.time()
+        project = mover.do("POST", "projects", {"name": "Large", "databasePassword": password})["id"]
+        fill(mover, project, 100, 1000, 2000)
+        before, (connection, destination) = mover.dump(project), mover.create_destination()
+        print("filled in %.0f s: %d lines of dump" % (time.time() - begin, len(before)))
+        begin = time.time()
+        run = mover.review(project, connection)
+        print("reviewed in %.1f s: %s" % (time.time() - begin, json.dumps(run["plan"]["inventory"])))
+        print("warnings:", *(one["code"] for one in run["plan"]["warnings"]), "blockers:", run["plan"]["blockers"])
+        begin = time.time()
+        mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
+        last = ""
+        while last != "verified":
+            state = mover.ask("GET", "migrations/" + run["id"])
+            if state["phase"] != last: print("%7.1f s %s" % (time.time() - begin, last := state["phase"]))
+            if state["status"] != "running": break
+            time.sleep(0.05)
+        print(state["status"], state["error"], *difference(before, dump(destination.address())), sep="\n")
 
 
 if __name__ == "__main__":
