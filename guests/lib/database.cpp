@@ -149,14 +149,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   static Task<> listen(std::shared_ptr<Connection> self) {
     Message message;
-    while (co_await self->session_.receive(message)) co_await self->take(message);
+    while (self->session_.next(message) || co_await self->session_.receive(message))
+      if (!self->take(message)) co_await self->answer(message);
     self->lost_ = true;
     self->changed_.raise();
   }
 
-  Task<> take(const Message& message) {
+  // False for what has to be answered, or waits until its receiver has taken it.
+  bool take(const Message& message) {
     if (message.kind == 'A' && notified_) notified_();
-    if (!exchange_) co_return;
+    if (!exchange_) return true;
     Exchange& exchange = *exchange_;
     if (message.kind == '1') {
       ++exchange.done;
@@ -165,16 +167,25 @@ class Connection : public std::enable_shared_from_this<Connection> {
       for (size_t i = exchange.done; i < exchange.prepared.size(); ++i) prepared_.erase(exchange.prepared[i]);
       exchange.ended = true;
       changed_.raise();
-    } else if (message.kind == 'G') {  // nothing here is copied into tables
+    } else if (message.kind == 'G') {
+      return false;
+    } else if (!exchange.refused && !exchange.reader.take(message)) {
+      hang_up();
+    } else if (message.kind == 'D' && exchange.receiver) {
+      return exchange.reader.at + 1 != exchange.results.size();
+    }
+    return true;
+  }
+
+  Task<> answer(const Message& message) {
+    if (message.kind == 'G') {  // nothing here is copied into tables
       Writer out;
       out.begin('f');
       out.add_text("not here");
       out.end();
       co_await session_.send(out.text);
-    } else if (!exchange.refused && !exchange.reader.take(message)) {
-      hang_up();
-    } else if (message.kind == 'D' && exchange.receiver &&
-               exchange.reader.at + 1 == exchange.results.size()) {
+    } else {
+      Exchange& exchange = *exchange_;
       Rows& row = exchange.results.back();
       if (!exchange.refused) exchange.refused = !co_await (*exchange.receiver)(row);
       Reader::clear(row);

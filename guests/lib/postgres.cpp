@@ -63,6 +63,10 @@ bool Rows::add(std::string_view row) {
   if (row.size() < 2) return false;
   const size_t columns = number_at(row, 0, 2);
   if (!cells_.empty() && columns != columns_) return false;
+  if (cells_.empty()) {  // most answers have one row
+    cells_.reserve(columns);
+    bytes_.reserve(row.size());
+  }
   columns_ = columns;
   bare_ += !columns;
   size_t at = 2;
@@ -147,24 +151,26 @@ bool Session::fail(std::string why) {
   return false;
 }
 
-Task<bool> Session::receive(Message& message, Time limit) {
+bool Session::next(Message& message) {
   stream_.use_up(std::exchange(last_, 0));
+  const std::string_view received = stream_.received();
+  const std::uint32_t size = received.size() < 5 ? 0 : number_at(received, 1, 4);
+  if (size < 4 || size >= received.size()) return false;
+  last_ = size + 1;
+  message = {received[0], received.substr(5, size - 4)};
+  return true;
+}
+
+Task<bool> Session::receive(Message& message, Time limit) {
   const Time until = limit == never ? never : now() + limit;
-  for (size_t wanted = 5;;) {
+  while (!next(message)) {
     const std::string_view received = stream_.received();
-    if (received.size() >= 5) {
-      const std::uint32_t size = number_at(received, 1, 4);
-      if (size < 4 || size > largest_message) co_return fail("the database's answer is too large");
-      wanted = size + 1;
-    }
-    if (received.size() >= wanted) {
-      last_ = wanted;
-      message = {received[0], received.substr(5, wanted - 5)};
-      co_return true;
-    }
+    const std::uint32_t size = received.size() < 5 ? 4 : number_at(received, 1, 4);
+    if (size < 4 || size > largest_message) co_return fail("the database's answer is too large");
     if (!co_await stream_.receive(until == never ? never : std::max<Time>(until - now(), 0)))
       co_return fail(stream_.failure());
   }
+  co_return true;
 }
 
 Task<bool> Session::send(std::string_view messages) {

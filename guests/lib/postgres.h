@@ -103,6 +103,7 @@ class Session {
 
   // The messages themselves. False when the session has ended.
   Task<bool> receive(Message& message, Time limit = never);
+  bool next(Message& message);  // without waiting: only what has come already
   Task<bool> send(std::string_view messages);
   void hang_up() { stream_.hang_up(); }
 

@@ -216,16 +216,17 @@ Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std
   if (count == "exact") total = statement.count(call.query, source);
   if (count == "estimated")
     total = "select count(*) from (" + statement.find(call.query, source, 1001) + ") c";
-  Statement plan(*call.schema, call.chosen);
-  const std::string planned = plan.find(call.query, source, 0);
   if (statement.missing) co_return refuse(call, *statement.missing);
 
   Batch batch(call.caller);
   if (call.request.method != "POST") batch.set("transaction_read_only", "on");
   batch.add((before.empty() ? "" : "with " + before + " ") + list_of(call.wishes, rows, total),
             statement.values);
-  if (before.empty() && (count == "planned" || count == "estimated"))
+  if (before.empty() && (count == "planned" || count == "estimated")) {
+    Statement plan(*call.schema, call.chosen);
+    const std::string planned = plan.find(call.query, source, 0);
     batch.add("explain (format json) " + planned, plan.values);
+  }
   co_await answer_rows(call, std::move(batch), false);
 }
 
