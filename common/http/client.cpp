@@ -148,11 +148,11 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
         if (parser_->is_done()) finish();
         if (!parser_->piece().empty()) co_return parser_->piece();
         if (!error) continue;
-        if (error != beast::http::error::need_more || received.size() == largest_head) {
+        if (error != beast::http::error::need_more || received.size() == body_buffer) {
           throw Error("Malformed response from " + to_.text(), "bad_response");
         }
       }
-      if (co_await receive()) continue;
+      if (co_await receive(body_buffer)) continue;
       beast::error_code error;
       if (parser_->need_eof()) parser_->put_eof(error);
       if (!parser_->is_done()) throw Error(to_.text() + " closed the connection", "closed");
@@ -187,8 +187,8 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   }
 
   // False at the end of the connection.
-  Task<bool> receive() {
-    auto [error, count] = co_await socket_.async_read_some(input_.space(1, largest_head), result);
+  Task<bool> receive(std::size_t most) {
+    auto [error, count] = co_await socket_.async_read_some(input_.space(1, most), result);
     if (upload_error_) std::rethrow_exception(upload_error_);
     if (timed_out_) throw Error("Timed out", "timed_out");
     if (error == asio::error::operation_aborted) throw boost::system::system_error(error);
@@ -209,7 +209,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
         if (error != beast::http::error::need_more || input_.content().size() >= largest_head) {
           throw Error("Malformed response from " + to_.text(), "bad_response");
         }
-        if (!co_await receive()) {
+        if (!co_await receive(largest_head)) {
           if (silent) co_return false;
           throw Error(to_.text() + " closed the connection", "closed");
         }

@@ -21,7 +21,6 @@ namespace {
 
 constexpr auto never = Shard::Clock::time_point::max();
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
-constexpr std::size_t body_buffer = 64 * 1024;
 constexpr std::size_t small_body = 4096;  // cheaper to copy than to send apart
 
 // Whether a line continues the one before, which parsers have understood in different ways.

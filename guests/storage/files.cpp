@@ -125,12 +125,9 @@ OpenFile::~OpenFile() {
   if (descriptor >= 0) close(descriptor);
 }
 
-std::optional<std::string> OpenFile::read(std::int64_t at, std::int64_t most) const {
-  std::string bytes(size_t(most), '\0');
-  const ssize_t count = pread(descriptor, bytes.data(), bytes.size(), at);
-  if (count <= 0) return {};
-  bytes.resize(size_t(count));
-  return bytes;
+std::string_view OpenFile::read(std::int64_t at, std::string& space) const {
+  const ssize_t count = pread(descriptor, space.data(), space.size(), at);
+  return std::string_view(space).substr(0, size_t(std::max<ssize_t>(count, 0)));
 }
 
 void remove_version(const std::string& version) {

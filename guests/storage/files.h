@@ -53,7 +53,9 @@ struct OpenFile {
   OpenFile(const OpenFile&) = delete;
   ~OpenFile();
   explicit operator bool() const { return descriptor >= 0; }
-  std::optional<std::string> read(std::int64_t at, std::int64_t most) const;  // none after a failure
+
+  // The bytes from there on, as many as `space` has room for. They lie in it. None after a failure.
+  std::string_view read(std::int64_t at, std::string& space) const;
 };
 
 void remove_version(const std::string& version);

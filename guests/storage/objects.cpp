@@ -135,10 +135,11 @@ Task<Found> find_object(Service& service, Caller caller, std::string bucket, std
 Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::int64_t end) {
   const OpenFile from(version);
   if (!from || end > from.size) co_return false;
+  std::string space(1 << 20, '\0');
   while (first < end) {
-    const auto piece = from.read(first, std::min<std::int64_t>(end - first, 1 << 20));
-    if (!piece || !file.write(*piece)) co_return false;
-    first += std::int64_t(piece->size());
+    const std::string_view piece = from.read(first, space).substr(0, size_t(end - first));
+    if (piece.empty() || !file.write(piece)) co_return false;
+    first += std::int64_t(piece.size());
     co_await next_turn();
   }
   co_return true;

@@ -73,11 +73,12 @@ Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)>
   tell("Content-Type", found.type);
   response.size = end - first;
   if (!co_await response.write("")) co_return Refusal{};
+  std::string space(size_t(std::min<std::int64_t>(end - first, 256 << 10)), '\0');
   while (first < end) {
-    const auto piece = file->read(first, std::min<std::int64_t>(end - first, 256 << 10));
-    if (!piece || !co_await response.write(*piece))
+    const std::string_view piece = file->read(first, space).substr(0, size_t(end - first));
+    if (piece.empty() || !co_await response.write(piece))
       co_return Refusal{};  // the client sees that it was cut off
-    first += std::int64_t(piece->size());
+    first += std::int64_t(piece.size());
   }
   co_return Refusal{};
 }
