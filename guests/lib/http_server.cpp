@@ -153,7 +153,9 @@ class Talk {
   }
 
   void hang_up() { stream_.hang_up(); }
+
   Time silent_since() const { return stream_.silent_since(); }
+  bool upgraded() const { return upgraded_; }
 
  private:
   Task<bool> one() {
@@ -172,7 +174,7 @@ class Talk {
     int refusal = size ? read_head(stream_.received().substr(0, size), request) : 431;
     stream_.use_up(size);
     if (!refusal) refusal = request.body_.begin(request.headers);
-    Response response(stream_, request.method == "HEAD");
+    Response response(stream_, request.method == "HEAD", upgraded_);
     if (refusal) {
       response.status = refusal;
       response.headers.add("Content-Type", "application/json");
@@ -196,6 +198,7 @@ class Talk {
   }
 
   Stream stream_;
+  bool upgraded_ = false;
   const int listener_;
   const Handler& handle_;
 };
@@ -207,11 +210,14 @@ struct Server {
   Signal left;
   Handler handle;
 
-  // Sends the one away who has let us wait for longest, be it between two requests or within one.
+  // Sends the one away who has let us wait for longest, be it between two requests or within one. Of those
+  // who talk otherwise many are silent for good reasons: they go last, and their handler looks after their
+  // number.
   void make_room() {
+    auto rank = [](const Talk& client) { return std::pair(client.upgraded(), client.silent_since()); };
     Talk* slowest = nullptr;
     for (Talk& client : clients)
-      if (client.silent_since() < (slowest ? slowest->silent_since() : never)) slowest = &client;
+      if (client.silent_since() < never && (!slowest || rank(client) < rank(*slowest))) slowest = &client;
     if (slowest) slowest->hang_up();
   }
 

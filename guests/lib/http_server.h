@@ -52,7 +52,8 @@ class Request : public RequestHead {
 
 class Response {
  public:
-  Response(Stream& stream, bool head_only) : stream_(stream), head_only_(head_only) {}
+  Response(Stream& stream, bool head_only, bool& upgraded)
+      : stream_(stream), head_only_(head_only), upgraded_(upgraded) {}
   Response(const Response&) = delete;
 
   int status = 200;
@@ -74,8 +75,9 @@ class Response {
 
   Stream& stream_;
   const bool head_only_;
+  bool& upgraded_;    // of the connection
   bool stay_ = true;  // connected afterwards
-  bool begun_ = false, upgraded_ = false;
+  bool begun_ = false;
   std::int64_t written_ = 0;
 };
 

@@ -119,13 +119,15 @@ void WebSocket::close(int code, std::string_view reason) {
   closed_ = true;
 }
 
+void WebSocket::hang_up() {
+  closed_ = true;
+  stream_->hang_up();
+}
+
 void WebSocket::frame(int kind, std::string_view bytes) {
   if (closed_ || !stream_) return;
   const size_t most = unread < most_unread_together / 2 ? most_unread : little;
-  if (unread_ > most || unread + bytes.size() > most_unread_together) {  // nobody reads there
-    closed_ = true;
-    return stream_->hang_up();
-  }
+  if (unread_ > most || unread + bytes.size() > most_unread_together) return hang_up();  // nobody reads there
   const size_t size = bytes.size(), before = out_.size();
   out_ += char(0x80 | kind);
   out_ += char(size < 126 ? size : size <= UINT16_MAX ? 126 : 127);

@@ -32,6 +32,9 @@ class WebSocket {
   // Says goodbye and why; read() then gives none.
   void close(int code, std::string_view reason = "");
 
+  // Ends it at once, whatever the client does.
+  void hang_up();
+
  private:
   void frame(int kind, std::string_view bytes);
   void count(std::int64_t bytes);

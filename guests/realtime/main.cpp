@@ -7,6 +7,7 @@
 #include "guests/lib/system.h"
 #include "guests/lib/text.h"
 #include "guests/realtime/changes.h"
+#include "guests/realtime/places.h"
 #include "guests/realtime/schema.h"
 
 namespace kivo::guests::realtime {
@@ -18,6 +19,7 @@ struct Service {
   Database database{{.login = login}};
   Hub hub = {};
   Follower follower{login, database, hub};
+  Places places{1900};      // of the 2000 clients that can be served; the others ask and go
   std::int64_t wishes = 0;  // so many were there
 };
 
@@ -28,6 +30,7 @@ constexpr size_t most_remembered = 256 << 10, most_shown = 16 << 10, most_wishes
 struct Client {
   Service& service;
   WebSocket& socket;
+  Places::Place& place;
   std::string key;
   bool as_array;
   std::map<std::string, MemberPtr> members = {};  // by topic
@@ -57,6 +60,11 @@ std::string set_caller(const Service& service, Member& member, const std::string
   const std::string_view end = claims["exp"].source();
   member.end = whole_number(end.substr(0, end.find('.'))).value_or(0);
   return "";
+}
+
+// Who has the connections of a caller: a user, or all who come with the same key.
+std::string owner_of(const Caller& caller) {
+  return caller.role + ' ' + (*Json::read(caller.claims))["sub"].text().value_or("");
 }
 
 // Refuses what isn't understood: the name of the first such member, or "".
@@ -177,6 +185,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   leave(client, message.topic);
   member->socket = &client.socket;
   client.members[message.topic] = member;
+  client.place.owner = owner_of(member->caller);
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
   if (member->sees) member->tell("presence_state", service.hub.everyone(*member));
@@ -244,14 +253,19 @@ Task<> talk(Service& service, Request& request, Response& response,
   };
   const std::string key =
       parameter("apikey").empty() ? request.headers.get("x-api-key") : parameter("apikey");
-  if (const Token token = read_token(key, service.secret); !token.refusal.empty())
-    co_return answer_error(response, 403, token.refusal);
+  Member caller;
+  if (const std::string why = set_caller(service, caller, key); !why.empty())
+    co_return answer_error(response, 403, why);
   const std::string version = parameter("vsn");
   if (!version.empty() && version != "1.0.0" && version != "2.0.0")
     co_return answer_error(response, 400, "vsn is 1.0.0 or 2.0.0");
   WebSocket socket(response);
   if (!co_await socket.accept(request)) co_return;
-  Client client{service, socket, key, version == "2.0.0"};
+  Places::Place place(service.places, owner_of(caller.caller), [&socket] {
+    socket.close(1013, "Others need this connection's place");
+    socket.hang_up();
+  });
+  Client client{service, socket, place, key, version == "2.0.0"};
   while (const auto text = co_await socket.read(minute)) {
     const auto message = read_message(*text);
     if (message) {

@@ -1,0 +1,29 @@
+#include "guests/realtime/places.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace kivo::guests::realtime {
+namespace {
+
+TEST(Places, AreGivenUpByWhoHasTheMost) {
+  Places places(4);
+  std::string given_up;
+  auto take = [&](const char* owner, char name) {
+    return std::make_unique<Places::Place>(places, owner, [&given_up, name] { given_up += name; });
+  };
+  const auto user = take("user", 'u'), a = take("anyone", 'a'), b = take("anyone", 'b');
+  auto c = take("anyone", 'c');
+  EXPECT_EQ(given_up, "");
+  const auto d = take("anyone", 'd'), e = take("other", 'e');
+  EXPECT_EQ(given_up, "ab");
+  c.reset();  // leaves room for one
+  const auto f = take("other", 'f');
+  EXPECT_EQ(given_up, "ab");
+  const auto g = take("anyone", 'g');
+  EXPECT_EQ(given_up, "abe");
+}
+
+}  // namespace
+}  // namespace kivo::guests::realtime
