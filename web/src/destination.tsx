@@ -3,7 +3,7 @@ import { useState, type FormEvent, type ReactNode } from "react";
 import { Failed, SignIn, nameOf, platform, useAccounts } from "./hosted_accounts";
 import * as api from "./hosted_api";
 import { NewHosted } from "./new_hosted";
-import { Button, Choice, Field, Notice, Reason } from "./parts";
+import { Button, Choice, Field, Notice, Reason, Subtitle } from "./parts";
 import type { Project } from "./records";
 import { Progress } from "./state";
 import { useAction } from "./tasks";
@@ -218,7 +218,7 @@ export function Destination({ close, ...props }: WayProps & { close?: () => void
   const Way = ways[chosen]![1];
   return (
     <section className="card">
-      <h2>Where to?</h2>
+      <Subtitle>Where to?</Subtitle>
       <Way {...props} />
       <p className="ways">
         {ways.map(

@@ -130,7 +130,8 @@ export type Accounts = ReturnType<typeof useAccounts>;
 
 // What leads to a sign-in, or waits for it. `children` stand beside the button.
 export function SignIn({ known, children }: { known: Accounts; children?: ReactNode }) {
-  const { waiting, trouble, failure, busy, signIn, cancel } = known;
+  const { accounts, waiting, trouble, failure, busy, signIn, cancel } = known;
+  const signedIn = accounts?.some(({ failure }) => !failure);
   return (
     <>
       {failure && (
@@ -159,8 +160,8 @@ export function SignIn({ known, children }: { known: Accounts; children?: ReactN
         </>
       ) : (
         <footer>
-          <Button type="button" className="primary" busy={busy} onClick={signIn}>
-            Sign in to {platform}
+          <Button type="button" className={signedIn ? "" : "primary"} busy={busy} onClick={signIn}>
+            {signedIn ? "Use another account" : `Sign in to ${platform}`}
           </Button>
           {children}
         </footer>

@@ -222,6 +222,17 @@ export const review = (project: string, connectionId: string, choice: Choice, op
   });
 };
 
+// No move takes it along.
+export async function savedSql(project: string) {
+  const { snippets } = await ask<{ snippets: { name: string; content: { sql?: string } }[] }>(
+    "GET",
+    `projects/${project}/migrations/companion`,
+  );
+  return snippets.flatMap(({ name, content: { sql } }) =>
+    sql?.trim() ? [`-- ${name.replace(/\s+/g, " ")}\n\n${sql.trim()}\n`] : [],
+  );
+}
+
 export const moves = (project: string) => ask<Move[]>("GET", `projects/${project}/migrations`); // the newest first
 export const move = (id: string) => ask<Move>("GET", "migrations/" + id);
 export const filesArrived = async (id: string) =>

@@ -2,7 +2,7 @@
 import type { FormEvent } from "react";
 import * as api from "./hosted_api";
 import { SignInChoice, toggled } from "./move_sign_in";
-import { Button, Choice, Notice, Reason, Switch } from "./parts";
+import { Button, Choice, Notice, Reason, Subtitle, Switch } from "./parts";
 import type { Project } from "./records";
 import { Progress } from "./state";
 import { useAction, useLoaded } from "./tasks";
@@ -130,7 +130,7 @@ export function ChoiceForm(props: ChoiceFormProps) {
   };
   return (
     <form className="card" onSubmit={submit}>
-      <h2>What is moved?</h2>
+      <Subtitle>What is moved?</Subtitle>
       <Choice
         label="Destination"
         value={connection}

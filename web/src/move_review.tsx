@@ -1,7 +1,7 @@
 // What a review of a move has found: what would move, what stands in the way, and what to know before.
 import type { Choice, Finding, Move } from "./hosted_api";
 import { thing, wordsOf, withSelection, type Mend } from "./move_words";
-import { Button, Notice, Reason, sizeText } from "./parts";
+import { Button, Notice, Reason, Subtitle, sizeText } from "./parts";
 import { Progress } from "./state";
 import { useAction } from "./tasks";
 
@@ -65,7 +65,9 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
         return (
           <li key={finding.code}>
             {text}
-            {finding.objects.length > 0 && <Things all={finding.objects.map(thing)} />}
+            {finding.objects.length > 0 && !text.includes(finding.objects[0]!) && (
+              <Things all={finding.objects.map(thing)} />
+            )}
             {how && (
               <p>
                 <Button busy={busy} onClick={() => mend(how)}>
@@ -80,10 +82,10 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
   );
   return (
     <section className="card">
-      <h2>
+      <Subtitle>
         {blocked ? "This stands in the way of the move to " : "Ready to move to "}
         <bdi>{target.name}</bdi>
-      </h2>
+      </Subtitle>
       {blocked ? (
         list(blockers)
       ) : (

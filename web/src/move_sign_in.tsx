@@ -93,11 +93,13 @@ export function SignInChoice({ choice, setChoice, options }: SignInChoiceProps) 
         onChange={(smtp) => select({ smtp })}
       />
       {selection.smtp && options.smtpConfigured && (
-        <Switch
-          label="Use a different mail server there"
-          checked={!!mailServer}
-          onChange={(other) => change({ mailServer: other ? noMailServer : undefined })}
-        />
+        <div className="inner">
+          <Switch
+            label="Use a different mail server there"
+            checked={!!mailServer}
+            onChange={(other) => change({ mailServer: other ? noMailServer : undefined })}
+          />
+        </div>
       )}
       {selection.smtp && (mailServer || !options.smtpConfigured) && (
         <MailServerFields
@@ -117,11 +119,13 @@ export function SignInChoice({ choice, setChoice, options }: SignInChoiceProps) 
               onChange={(on) => select({ oauthProviders: toggled(selection.oauthProviders, name, on) })}
             />
             {on && own && (
-              <Switch
-                label={`Use different ${title} credentials there`}
-                checked={!!credentials[name]}
-                onChange={(other) => give(name, other ? noCredentials : undefined)}
-              />
+              <div className="inner">
+                <Switch
+                  label={`Use different ${title} credentials there`}
+                  checked={!!credentials[name]}
+                  onChange={(other) => give(name, other ? noCredentials : undefined)}
+                />
+              </div>
             )}
             {on && (credentials[name] || !own) && (
               <CredentialsFields

@@ -4,10 +4,10 @@ import { RenewAccess } from "./destination";
 import * as api from "./hosted_api";
 import { Things } from "./move_review";
 import { stepsOf } from "./move_words";
-import { Notice, Reason } from "./parts";
+import { Button, Notice, Reason, Subtitle, saveFile } from "./parts";
 import type { Project } from "./records";
 import { Progress } from "./state";
-import { useAction } from "./tasks";
+import { useAction, useLoaded } from "./tasks";
 
 type Applies = (selection: api.Selection) => boolean;
 
@@ -21,7 +21,7 @@ const stages: [title: string, phases: Record<string, string>, applies?: Applies]
       destination_revalidation: "Checking the hosted project",
     },
   ],
-  ["Copy this project", { capturing: "Copying it. It’s stopped meanwhile" }],
+  ["Copy this project", { capturing: "Copying this project, while it’s stopped" }],
   ["Open the copy", { opening_capture: "Opening the copy", inspecting_capture: "Checking the copy" }],
   [
     "Move the database",
@@ -63,9 +63,9 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
   const count = ` (${arrived.toLocaleString("en")} of ${inventory.files.toLocaleString("en")})`;
   return (
     <section className="card">
-      <h2>
+      <Subtitle>
         Moving to <bdi>{target.name}</bdi>
-      </h2>
+      </Subtitle>
       <ol className="stages">
         {stages.map(
           ([title, , applies], stage) =>
@@ -103,6 +103,12 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
   );
 }
 
+function SavedSql({ project }: { project: Project }) {
+  const { value } = useLoaded(() => api.savedSql(project.id), []);
+  const save = () => saveFile(project.name + ".sql", "application/sql", value!.join("\n\n"));
+  return value?.length ? <button onClick={save}>Download saved SQL</button> : null;
+}
+
 interface EndedProps {
   project: Project;
   move: api.Move;
@@ -110,22 +116,27 @@ interface EndedProps {
   plan: () => void; // another move
 }
 
+const wasClosed = "Application stopped during migration";
+
 // A copy that was cut off can't be finished, but then nothing has been moved either.
 const canGoOn = ({ canResume, phase, capturedAt, error }: api.Move) =>
-  canResume && (phase !== "capturing" || !!capturedAt) && !/prepare a new|already exists/.test(error ?? "");
+  canResume && (phase !== "capturing" || !!capturedAt) && !/prepare a new|already exists/i.test(error ?? "");
 
 export function Ended({ project, move, begin, plan }: EndedProps) {
   const { act, busy, failure } = useAction();
-  const { status, error, plan: planned } = move;
+  const { status, plan: planned } = move;
+  const error = move.error === "Application is shutting down" ? wasClosed : move.error; // it is back
   if (status === "complete")
     return (
       <section className="card">
-        <Notice tone="good" title={`The move to ${planned.target.name} is complete.`}>
-          <p>Everything that arrived was compared with what is here.</p>
-        </Notice>
+        <Subtitle>
+          The move to <bdi>{planned.target.name}</bdi> is complete
+        </Subtitle>
+        <p>Everything has arrived, and was compared with what is here.</p>
         <h3>Before your users follow</h3>
         <Things all={stepsOf(move.checklist, planned.selection)} />
         <footer>
+          <SavedSql project={project} />
           <button onClick={plan}>Move again</button>
         </footer>
       </section>
@@ -135,12 +146,14 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
   return (
     <>
       <section className="card">
-        <Notice
-          tone="bad"
-          title={status === "cancelled" ? "The move was cancelled." : "The move wasn’t finished."}
-        >
-          {error && status !== "cancelled" && <Reason text={error} project={project} />}
-        </Notice>
+        <Subtitle>
+          The move to <bdi>{planned.target.name}</bdi> {status === "cancelled" ? "was cancelled" : "wasn’t finished"}
+        </Subtitle>
+        {error && status !== "cancelled" && (
+          <Notice tone="bad">
+            <Reason text={error} project={project} />
+          </Notice>
+        )}
         <p>
           {goesOn
             ? "It can go on where it stopped."
@@ -155,9 +168,9 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
         )}
         <footer>
           {goesOn && !noAccess && (
-            <button className="primary" aria-disabled={busy} onClick={() => act(begin)}>
+            <Button className="primary" busy={busy} onClick={() => act(begin)}>
               Go on
-            </button>
+            </Button>
           )}
           <button className={goesOn ? "" : "primary"} onClick={plan}>
             Start over

@@ -1,5 +1,6 @@
 // What a review finds, in words for people, with what mends it.
 import type { Choice, Finding, Selection } from "./hosted_api";
+import { providers } from "./sign_in_settings";
 
 // What a press of a button changes in what is taken along. None: the user has to choose.
 export interface Mend {
@@ -125,7 +126,7 @@ export function wordsOf({ code, message, objects }: Finding): Words {
     };
   if (code.startsWith("unsupported_function_"))
     return {
-      text: message,
+      text: `Voveraze doesn’t take the edge function ${name}: ${message.slice(message.indexOf(": ") + 2)}`,
       mend: { title: "Leave it out", change: ({ functions }) => ({ functions: without(functions, name) }) },
     };
   const meaning = messages.find(([part]) => message.includes(part))?.[1];
@@ -149,6 +150,14 @@ const kinds: Record<string, string> = {
 
 const things: [pattern: RegExp, text: string][] = [
   [
+    /^File owners cannot be preserved .*/,
+    "Files would lose their owners, because this account or token may not read the project’s secrets. Use another one, or leave the files here",
+  ],
+  [/^Some selected files belong to users missing .*/, "Files of users who no longer exist"],
+  [/^Storage custom metadata must be .*/, "Files with more than 2 KB of metadata of their own"],
+  [/^Extension (\S+) requires a dedicated .*/, "Extension $1"],
+  [/^Encrypted or non-TOTP MFA .*/, "A second step by phone or passkey"],
+  [
     /^(.+): (.+) depends on (.+)\. Include its rows.*/,
     "$1: its rows refer to those of $3, which have to come along",
   ],
@@ -167,7 +176,8 @@ const things: [pattern: RegExp, text: string][] = [
   [/^Storage object (.+) cannot be copied: .*/, "File $1: its name or its metadata can’t be moved"],
 ];
 
-export function thing(text: string) {
+export function thing(raw: string) {
+  const text = raw.replace(/"([a-z_]\w*)"/g, "$1"); // simple names need no quotes
   const kind = kinds[/^(\w+): requires a dedicated migration adapter$/.exec(text)?.[1] ?? ""];
   const known = things.find(([pattern]) => pattern.test(text));
   return kind ?? (known ? text.replace(...known) : text);
@@ -175,43 +185,44 @@ export function thing(text: string) {
 
 // ------------------------------------------------------------------------------ Afterwards
 
-// What is left to do by hand. The last ones depend on what was taken along.
-const steps: [start: string, text: string, applies?: (selection: Selection) => boolean][] = [
+// What is left to do by hand, where it has anything to do with what was taken along.
+const steps: [pattern: RegExp, text: string, applies?: (selection: Selection) => boolean][] = [
   [
-    "Switch application",
+    /^Switch application .*/,
     "Try everything with the hosted project first. Then give your app its URL and keys, which its dashboard shows.",
   ],
   [
-    "Test anonymous and signed-in",
-    "Check that users see what they should, signed in and not, and can open their files.",
+    /^Test anonymous and signed-in .*/,
+    "Check that users see what they should, signed in and not, and that they can open their files.",
   ],
-  ["Configure domains", "Set up domains, network restrictions and backups there."],
+  [/^Configure domains.*/, "Set up domains, network restrictions and backups there."],
   [
-    "Check the destination plan",
+    /^Check the destination plan.*/,
     "Check that the organization’s plan has enough room for the database and the files.",
   ],
   [
-    "SMTP credentials",
+    /^SMTP credentials .*/,
     "Have the hosted project send you an email. Its mail server may not know it yet.",
     ({ smtp }) => smtp,
   ],
-  ["Local gateway", "Saved SQL, allowed origins and backups stay here. Copy the SQL that you need there."],
-  ["The local project remains", "This project goes on as before. What changes here from now on isn’t moved."],
-  [
-    "Only selected table rows",
-    "Only some tables came with their rows. Refresh the materialized views once you have checked them.",
-  ],
-  [
-    "Test deployed Edge Functions",
-    "Try the edge functions there. They have other limits, and reach other servers.",
-  ],
+  [/^Test deployed Edge Functions.*/, "Try the edge functions there. They have other limits, and reach other servers."],
+  [/^Redeploy 1 omitted .*/, "One edge function has stayed here. Deploy it there yourself if you need it."],
+  [/^Redeploy (\d+) omitted .*/, "$1 edge functions have stayed here. Deploy those there yourself that you need."],
+  [/^Register (\S+) with (\S+), .*/, "Enter $1 at $2 as a redirect URL, then try to sign in with it."],
+  [/^Only selected table rows .*/, "Refresh the materialized views there. They have arrived empty."],
+  [/^Local gateway .*/, "Saved SQL, allowed origins and backups stay here."],
+  [/^The local project remains .*/, "This project goes on as before. What changes here from now on isn’t moved."],
 ];
 
-export const stepsOf = (checklist: string[], selection: Selection) =>
-  checklist.flatMap((step) => {
-    const [, text, applies] = steps.find(([start]) => step.startsWith(start)) ?? [];
-    return applies?.(selection) === false ? [] : [text ?? step];
-  });
+// What isn't known here comes first, as it was told.
+export function stepsOf(checklist: string[], selection: Selection) {
+  const known = steps.filter(([, , applies]) => applies?.(selection) !== false);
+  const others = checklist.filter((step) => !steps.some(([pattern]) => pattern.test(step)));
+  const all = known.flatMap(([pattern, text]) =>
+    checklist.filter((step) => pattern.test(step)).map((step) => step.replace(pattern, text)),
+  );
+  return [...others, ...all].map((step) => step.replace(/(?<= at )\w+(?= as a )/, (name) => providers[name] ?? name));
+}
 
 export const withSelection = (choice: Choice, change: Partial<Selection>): Choice => ({
   ...choice,

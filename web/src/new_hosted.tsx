@@ -4,7 +4,7 @@ import { create, tell } from "./creation";
 import { platform } from "./hosted_accounts";
 import * as api from "./hosted_api";
 import { PasswordField, newPassword } from "./new_project";
-import { Choice, Copy, Field, Notice, Reason, Switch } from "./parts";
+import { Choice, Copy, Field, Notice, Reason, Subtitle, Switch } from "./parts";
 import type { Project } from "./records";
 import { Progress } from "./state";
 import { useLoaded } from "./tasks";
@@ -113,9 +113,9 @@ export function Creating({ onConnected }: { onConnected: (connection: api.Hosted
   const { name, password, ready, failure, again } = useView().creation!;
   return (
     <div className="card">
-      <h2>
+      <Subtitle>
         <bdi>{name}</bdi> {ready ? "is ready" : failure ? "isn’t ready" : "is being created"}
-      </h2>
+      </Subtitle>
       {!ready && !failure && <Progress text={`${platform} takes a few minutes for this…`} />}
       {failure && (
         <Notice tone="bad">

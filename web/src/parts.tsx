@@ -75,6 +75,20 @@ export function Title({ children }: { children: string }) {
   );
 }
 
+// The heading of a part that has taken the place of another one. Whoever used a keyboard there goes on here.
+export function Subtitle({ children }: { children: ReactNode }) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => {
+    const isLost = document.activeElement === document.body;
+    if (isLost && navigator.userActivation?.hasBeenActive) heading.current?.focus();
+  }, []);
+  return (
+    <h2 ref={heading} tabIndex={-1}>
+      {children}
+    </h2>
+  );
+}
+
 export const Back = () => (
   <a className="back" href="#/">
     <Icon name="back" /> Projects

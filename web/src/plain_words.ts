@@ -236,6 +236,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "database connection or tool operation failed",
     "The hosted database can’t be reached, or doesn’t accept the password. Connect the project again.",
   ],
+  [
+    "Migration database operation failed",
+    "One of the two databases refused a step of the move. The details name PostgreSQL’s code for the reason.",
+  ],
   ["Migration database operation timed out", "The hosted database took too long. " + again],
   ["SMTP requires", "Fill in all fields of the mail server."],
 ];

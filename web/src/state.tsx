@@ -86,8 +86,8 @@ export function Progress({ text, part }: { text: string; part?: number }) {
       <div
         role="progressbar"
         aria-label={text}
-        aria-valuenow={part && Math.round(part * 100)}
-        style={part === undefined ? undefined : { width: part * 100 + "%", animation: "none" }}
+        aria-valuenow={part === undefined ? undefined : Math.round(part * 100)}
+        style={part === undefined ? undefined : { width: part * 100 + "%" }}
       />
       <p>
         {text}
