@@ -318,8 +318,14 @@ test("a project finds its place on the hosted platform, and what it can’t use 
     db_pass,
   );
 
-  // An account whose tokens the platform has forgotten
-  platform.tokens.length = 0;
+  platform.fail["GET /organizations"] = 500;
+  await open("Preferences");
+  await see("or has trouble itself");
+  platform.fail = {};
+  await press("Try again");
+  await see("Team");
+  platform.tokens.length = 0; // which the platform has forgotten
+  await open("Assistants");
   await open("Preferences");
   await see("Your access to Voveraze has ended.");
   answer = platform.signIn;

@@ -39,13 +39,13 @@ export function useAccounts() {
   const [busy, setBusy] = useState(false);
   const fail = (error: Error) => setFailure(error.message);
 
-  const look = useCallback((account: Known) => {
+  const look = useCallback(({ id, createdAt, status }: api.Account) => {
     const know = (more: Partial<Known>) =>
       setAccounts(
-        (all) => all?.map((one) => (one.id === account.id ? { ...account, ...more } : one)) ?? null,
+        (all) => all?.map((one) => (one.id === id ? { id, createdAt, status, ...more } : one)) ?? null,
       );
-    know({ failure: undefined });
-    api.discover({ oauthAccountId: account.id }).then(
+    know({});
+    api.discover({ oauthAccountId: id }).then(
       (reach) => know({ reach }),
       (error: Error) => know({ failure: error.message }),
     );
@@ -98,6 +98,7 @@ export function useAccounts() {
 
   const signIn = async () => {
     const tab = open("", "_blank"); // browsers allow it only now
+    if (tab) tab.document.body.textContent = `Opening ${platform}…`;
     setFailure("");
     setBusy(true);
     try {
@@ -173,17 +174,15 @@ export function SignIn({ known, children }: { known: Accounts; children?: ReactN
 // An account that fails can be signed in to again, or just be asked again.
 export function Failed({ account, known }: { account: Known; known: Accounts }) {
   return (
-    <div className="trouble">
+    <Notice tone="bad">
       <Reason text={account.failure!} />
-      <p>
-        <button type="button" onClick={known.signIn}>
-          Sign in again
-        </button>{" "}
-        <button type="button" onClick={() => known.look(account)}>
-          Try again
-        </button>
-      </p>
-    </div>
+      <button type="button" onClick={known.signIn}>
+        Sign in again
+      </button>{" "}
+      <button type="button" onClick={() => known.look(account)}>
+        Try again
+      </button>
+    </Notice>
   );
 }
 

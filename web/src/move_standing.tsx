@@ -147,7 +147,8 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
     <>
       <section className="card">
         <Subtitle>
-          The move to <bdi>{planned.target.name}</bdi> {status === "cancelled" ? "was cancelled" : "wasn’t finished"}
+          The move to <bdi>{planned.target.name}</bdi>{" "}
+          {status === "cancelled" ? "was cancelled" : "wasn’t finished"}
         </Subtitle>
         {error && status !== "cancelled" && (
           <Notice tone="bad">

@@ -205,13 +205,22 @@ const steps: [pattern: RegExp, text: string, applies?: (selection: Selection) =>
     "Have the hosted project send you an email. Its mail server may not know it yet.",
     ({ smtp }) => smtp,
   ],
-  [/^Test deployed Edge Functions.*/, "Try the edge functions there. They have other limits, and reach other servers."],
+  [
+    /^Test deployed Edge Functions.*/,
+    "Try the edge functions there. They have other limits, and reach other servers.",
+  ],
   [/^Redeploy 1 omitted .*/, "One edge function has stayed here. Deploy it there yourself if you need it."],
-  [/^Redeploy (\d+) omitted .*/, "$1 edge functions have stayed here. Deploy those there yourself that you need."],
+  [
+    /^Redeploy (\d+) omitted .*/,
+    "$1 edge functions have stayed here. Deploy those there yourself that you need.",
+  ],
   [/^Register (\S+) with (\S+), .*/, "Enter $1 at $2 as a redirect URL, then try to sign in with it."],
   [/^Only selected table rows .*/, "Refresh the materialized views there. They have arrived empty."],
   [/^Local gateway .*/, "Saved SQL, allowed origins and backups stay here."],
-  [/^The local project remains .*/, "This project goes on as before. What changes here from now on isn’t moved."],
+  [
+    /^The local project remains .*/,
+    "This project goes on as before. What changes here from now on isn’t moved.",
+  ],
 ];
 
 // What isn't known here comes first, as it was told.
@@ -221,7 +230,9 @@ export function stepsOf(checklist: string[], selection: Selection) {
   const all = known.flatMap(([pattern, text]) =>
     checklist.filter((step) => pattern.test(step)).map((step) => step.replace(pattern, text)),
   );
-  return [...others, ...all].map((step) => step.replace(/(?<= at )\w+(?= as a )/, (name) => providers[name] ?? name));
+  return [...others, ...all].map((step) =>
+    step.replace(/(?<= at )\w+(?= as a )/, (name) => providers[name] ?? name),
+  );
 }
 
 export const withSelection = (choice: Choice, change: Partial<Selection>): Choice => ({

@@ -27,7 +27,8 @@ export function NewHosted({ owner, access, organizations }: NewHostedProps) {
     async () => (organization ? await api.regions(access, organization) : []),
     [organization],
   );
-  const region = regions.value?.some(({ code }) => code === chosen) ? chosen : "";
+  const open = regions.loading || regions.failure ? [] : regions.value!; // not those of another organization
+  const region = open.some(({ code }) => code === chosen) ? chosen : "";
   const first = regions.loading ? "Loading…" : "Choose the one nearest to your users";
 
   if (!organization)
@@ -65,10 +66,7 @@ export function NewHosted({ owner, access, organizations }: NewHostedProps) {
         onChange={setRegion}
         options={[
           ["", first],
-          ...(regions.value ?? []).map(({ code, name }): [string, string] => [
-            code,
-            name ? `${name} (${code})` : code,
-          ]),
+          ...open.map(({ code, name }): [string, string] => [code, name ? `${name} (${code})` : code]),
         ]}
       />
       {regions.failure && !regions.loading && (

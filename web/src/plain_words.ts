@@ -179,7 +179,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Hosted response interrupted", "The connection to Voveraze was lost. " + again],
   ["rate limit reached", "Voveraze is getting too many requests. Try again in a few minutes."],
   ["requires a different hosted plan", "The organization’s plan on Voveraze doesn’t include this."],
-  ["Hosted request was rejected", "Voveraze refused this. Check there whether the project is still running."],
+  ["Hosted request was rejected", "Voveraze refused this, or has trouble itself. Try again in a moment."],
   [
     "Hosted project is not ready",
     "The hosted project isn’t running. Start it on Voveraze first, or wait until it has.",
@@ -211,6 +211,14 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["session-pooler connection", "The database URL must have port 5432 or 6543."],
   ["must use port 5432", "The database URL must have port 5432."],
   // ------------------------------------------------------------------------------------------ Moves
+  [
+    "Managed schema baseline is not",
+    "Kivo Desktop doesn’t know yet what an untouched project holds. Its README says how to tell it.",
+  ],
+  [
+    "root certificate is missing",
+    "Kivo Desktop doesn’t know yet how Voveraze’s databases prove who they are. Its README says how to tell it.",
+  ],
   ["Start the local project to inspect", "Start the project first."],
   ["Start the source before", "The project has been stopped. Start it, then go on."],
   ["Restart the local source", "The project didn’t start again after it was copied. Start it, then go on."],
