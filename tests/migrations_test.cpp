@@ -113,6 +113,8 @@ bool is_in_arguments(const std::string& secret) {
   return false;
 }
 
+Task<Destination> given(Destination destination) { co_return destination; }
+
 class Migrations : public testing::Test {
  protected:
   static void SetUpTestSuite() {
@@ -218,7 +220,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
                                      .client = {platform->platform(), "token"},
                                      .database = database(other),
                                      .storage = {.address = "http://127.0.0.1:1", .upload_address = ""}};
-    return app->loop.run(prepare_review(app->manager, app->id, request, destination));
+    return app->loop.run(prepare_review(app->manager, app->id, request, [&] { return given(destination); }));
   };
   const auto codes = [](const std::vector<Finding>& findings) {
     std::vector<std::string> codes;
@@ -440,7 +442,8 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
       "create function sealed() returns int leakproof language sql as 'select 1'; create function traced() "
       "returns int language sql set log_statement = 'none' as 'select 1'; alter schema public rename to own; "
       "alter default privileges for role authenticated in schema own grant select on tables to anon");
-  const auto refused = app->loop.run(prepare_review(app->manager, source, request, destination));
+  const auto refused =
+      app->loop.run(prepare_review(app->manager, source, request, [&] { return given(destination); }));
   ASSERT_THAT(refused.plan.blockers, SizeIs(1));
   EXPECT_THAT(refused.plan.blockers.at(0).objects,
               ElementsAre("Function own.sealed takes a superuser, which hosted projects don't have",
@@ -449,14 +452,14 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   run_sql(source, "alter schema own rename to public; drop function sealed, traced");
 
   std::atomic<bool> was_seen = false;  // a secret, by others on this machine
-  Move move = {.manager = app->manager,
-               .run = app->loop.run(prepare_review(app->manager, source, request, destination)),
-               .reach = [&]() -> Task<Destination> { co_return destination; },
-               .check_stop =
-                   [&] {
-                     if (!read_receipts(*app->manager, move.run.id).empty())
-                       throw Error("Enough", "cancelled");
-                   }};
+  Move move = {
+      .manager = app->manager,
+      .run = app->loop.run(prepare_review(app->manager, source, request, [&] { return given(destination); })),
+      .reach = [&] { return given(destination); },
+      .check_stop =
+          [&] {
+            if (!read_receipts(*app->manager, move.run.id).empty()) throw Error("Enough", "cancelled");
+          }};
   ASSERT_THAT(move.run.plan.blockers, IsEmpty()) << record::to_pretty_text(move.run.plan.blockers);
   move.run = app->loop.run(execute(app->loop, move));
   EXPECT_EQ(move.run.status, "failed");

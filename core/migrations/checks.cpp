@@ -1,6 +1,7 @@
 #include "core/migrations/checks.h"
 
 #include <algorithm>
+#include <set>
 
 #include "common/error.h"
 #include "common/sql.h"
@@ -134,22 +135,25 @@ Task<> check_rights(const Reader& source, const Reader& destination, Inventory& 
   for (const std::string& object : record::from_json<std::vector<std::string>>(found))
     inventory.unsupported.push_back(object + " takes a superuser, which hosted projects don't have");
 
-  // The destination knows which settings its functions may make.
+  // Functions bring settings along. The destination knows which ones they may make.
   const Json settings = co_await source.ask(
       "SELECT coalesce(json_agg(json_build_array(format('%I.%I',n.nspname,o.proname),split_part(setting,'=',"
       "1)) ORDER BY n.nspname,o.proname,setting),'[]'::json) FROM (SELECT o.*,unnest(o.proconfig) AS setting "
       "FROM pg_proc o) o JOIN pg_namespace n ON n.oid=o.pronamespace WHERE " +
       is_application());
-  for (const Json& setting : settings) {
-    const std::string name = sql::literal(setting.at(1).get<std::string>());
-    const Json may =
-        co_await destination.ask("SELECT to_json(EXISTS(SELECT 1 FROM pg_settings WHERE name=" + name +
-                                 " AND context='user') OR has_parameter_privilege(" + name + ",'SET'))");
-    if (may != true)
+  std::set<std::string> names;
+  for (const Json& setting : settings) names.insert(sql::literal(setting.at(1).get<std::string>()));
+  std::string list;
+  for (const std::string& name : names) list += (list.empty() ? "" : ",") + name;
+  const Json refused = co_await destination.ask(
+      "SELECT coalesce(json_agg(name),'[]'::json) FROM unnest(ARRAY[" + list +
+      "]::text[]) name WHERE NOT EXISTS(SELECT 1 FROM pg_settings s WHERE s.name=lower(name) AND "
+      "context='user') AND NOT has_parameter_privilege(name,'SET')");
+  for (const Json& setting : settings)
+    if (std::ranges::count(refused, setting.at(1)))
       inventory.unsupported.push_back("Function " + setting.at(0).get<std::string>() + " sets " +
                                       setting.at(1).get<std::string>() +
                                       ", which only a superuser may do in the destination");
-  }
 }
 
 Task<> check_extensions(const Reader& source, const Reader& destination, Inventory& inventory) {

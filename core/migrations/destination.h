@@ -1,6 +1,7 @@
 // The hosted project that a move would go to, as its platform shows it.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -22,6 +23,9 @@ struct Destination {
 };
 
 Task<Destination> reach_destination(std::shared_ptr<projects::Manager> manager, std::string connection);
+
+// The destination with credentials that hold for a while.
+using Reach = std::function<Task<Destination>()>;
 
 // Its settings, as far as a move touches them.
 struct HostedSettings {

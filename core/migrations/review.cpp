@@ -186,6 +186,29 @@ std::vector<std::string> make_checklist(const Plan& plan, const std::string& add
   return list;
 }
 
+void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vector<std::string> settings) {
+  const Selection& chosen = plan.selection;
+  const auto warn = [&](const char* code, const char* message, std::vector<std::string> objects = {}) {
+    plan.warnings.push_back({code, message, std::move(objects)});
+  };
+  if (chosen.application_data && all_files > plan.inventory.files &&
+      std::ranges::none_of(plan.warnings, [](const Finding& known) { return known.code == "missing_files"; }))
+    warn("missing_files",
+         "Application rows may refer to omitted files or buckets through URLs or paths that are "
+         "not database foreign keys. Review those references before cutover.");
+  if (chosen.files && by_account)
+    warn("oauth_storage_limit",
+         "Voveraze does not expose the global Storage file-size limit to OAuth integrations. "
+         "Check the destination limit in its Dashboard before starting; Storage will reject files "
+         "above it during transfer.");
+  shorten(settings);
+  if (!settings.empty())
+    warn("database_settings",
+         "Settings of roles and of the database stay behind. Where your application relies on one of these, "
+         "make it in the hosted project by hand.",
+         std::move(settings));
+}
+
 // Sees to it that nothing of a review that failed stays in the secret store.
 void save(Manager& manager, Run& run, const std::optional<AuthReplacements>& replacements) {
   if (replacements && (replacements->smtp || !replacements->providers.empty())) {
@@ -210,15 +233,16 @@ void save(Manager& manager, Run& run, const std::optional<AuthReplacements>& rep
 
 }  // namespace
 
-Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepare request, Destination to) {
+Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepare request, Reach reach) {
   const Project project = co_await blocking([&] { return manager->registry().get(id); });
   if (project.state != records::State::running)
     throw Error("Start the local project to inspect its migration compatibility");
   check_request(request);
   const Json baseline = co_await blocking([&] { return read_baseline(*manager); });
+  const Destination to = co_await reach();
   const HostedSettings hosted = co_await read_settings(to, request.selection);
-
   const Target target = co_await inspect(to, hosted);
+
   const Database local = local_database(co_await manager->internal_connections(id));
   const Reader source = co_await Reader::open(local);
   Inventory inventory = co_await take_inventory(source);
@@ -226,68 +250,49 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   Selection selection = request.selection;
   co_await check_selection(source, selection, inventory);
   co_await check_managed_schemas(source, baseline, inventory);
-  const Reader destination = co_await Reader::open(to.database);
-  co_await check_features(source, destination, inventory);
+  std::vector<std::string> omitted_settings;
+  {
+    const Reader destination = co_await Reader::open(to.database);
+    co_await check_features(source, destination, inventory);
+    omitted_settings = co_await list_omitted_settings(source, destination);
+  }
   co_await check_files(source, selection, inventory);
-  if (selection.files) co_await check_transfer(source, to, hosted, selection, inventory);
+  // Large databases take longer than a token lasts.
+  if (selection.files) co_await check_transfer(source, co_await reach(), hosted, selection, inventory);
 
   Plan plan =
       make_plan(id, project.configuration_revision, std::move(selection), std::move(inventory), target);
-  const Selection& chosen = plan.selection;
-  if (chosen.application_data && all_files > plan.inventory.files &&
-      std::ranges::none_of(plan.warnings, [](const Finding& known) { return known.code == "missing_files"; }))
-    plan.warnings.push_back(
-        {"missing_files",
-         "Application rows may refer to omitted files or buckets through URLs or paths that are "
-         "not database foreign keys. Review those references before cutover.",
-         {}});
-  if (chosen.files && to.by_account)
-    plan.warnings.push_back(
-        {"oauth_storage_limit",
-         "Voveraze does not expose the global Storage file-size limit to OAuth integrations. "
-         "Check the destination limit in its Dashboard before starting; Storage will reject files "
-         "above it during transfer.",
-         {}});
+  add_warnings(plan, all_files, to.by_account, std::move(omitted_settings));
   co_await blocking([&] { check_space(*manager, id, plan); });
-  if (chosen.users) {
+  if (plan.selection.users) {
     try {
       co_await check_accounts(local, to.database);
     } catch (const Error& error) {
       plan.blockers.push_back({"auth_schema", error.message(), {}});
     }
   }
-  const secrets::Secrets secrets =
-      co_await blocking([&] { return manager->secrets().get(project.credential_ref); });
-  const std::string settings_baseline = check_auth(project, secrets, request, hosted.auth, plan);
-  const functions::Tree functions = manager->functions(id);
-  const std::map<std::string, std::string> function_sources =
-      co_await blocking([&] { return check_functions(functions, plan); });
-  const std::size_t all_functions = co_await blocking([&] { return functions.list().size(); });
-  check_function_secrets(secrets, plan);
-  std::vector<std::string> settings = co_await list_omitted_settings(source, destination);
-  shorten(settings);
-  if (!settings.empty())
-    plan.warnings.push_back({"database_settings",
-                             "Settings of roles and of the database stay behind. Where your application "
-                             "relies on one of these, make it in the hosted project by hand.",
-                             settings});
+  Run run;
+  co_await blocking([&] {
+    const secrets::Secrets secrets = manager->secrets().get(project.credential_ref);
+    const functions::Tree functions = manager->functions(id);
+    run.settings_baseline_hash = check_auth(project, secrets, request, hosted.auth, plan);
+    run.function_sources = check_functions(functions, plan);
+    check_function_secrets(secrets, plan);
+    run.checklist =
+        make_checklist(plan, to.storage.address, functions.list().size() - run.function_sources.size());
+  });
   plan.warnings.push_back(
       {"external_effects",
        "Review SQL functions, triggers and policies for embedded endpoints, credentials and "
        "seed-data assumptions. Automatic inspection cannot prove application readiness.",
        {}});
-
-  Run run;
   run.id = records::new_id();
   run.connection_id = request.connection_id;
   run.created_at = run.updated_at = unix_seconds();
   run.status = "prepared";
   run.phase = "review";
-  run.checklist = make_checklist(plan, to.storage.address, all_functions - function_sources.size());
   run.plan = std::move(plan);
   run.auth_review = request.auth_review;
-  run.settings_baseline_hash = settings_baseline;
-  run.function_sources = function_sources;
   run.function_secret_baseline_hash = hash_baseline(hosted.function_secrets);
   co_await blocking([&] { save(*manager, run, request.auth_replacements); });
   co_return run;

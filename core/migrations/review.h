@@ -18,7 +18,6 @@ struct Prepare {
 BOOST_DESCRIBE_STRUCT(Prepare, (), (connection_id, selection, auth_review, auth_replacements))
 
 // Of a project that runs. The result is stored, too.
-Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string project, Prepare request,
-                         Destination destination);
+Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string project, Prepare request, Reach reach);
 
 }  // namespace kivo::migrations

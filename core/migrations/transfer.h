@@ -12,9 +12,7 @@ namespace kivo::migrations {
 struct Move {
   std::shared_ptr<Manager> manager;
   Run run;
-
-  // The destination with credentials that hold for a while.
-  std::function<Task<Destination>()> reach;
+  Reach reach;
 
   // Called wherever the move can end without harm: throws if it shall. From any thread.
   std::function<void()> check_stop;

@@ -72,9 +72,10 @@ Task<Response> show_companion(App& app, Request& request) {
 Task<Json> run_review(std::shared_ptr<projects::Manager> manager, std::string project,
                       migrations::Prepare asked, Reporter report) {
   report("inspecting_source_and_destination");
-  migrations::Destination destination = co_await migrations::reach_destination(manager, asked.connection_id);
-  co_return migrations::view(
-      co_await migrations::prepare_review(manager, project, std::move(asked), std::move(destination)));
+  const migrations::Reach reach = [manager, connection = asked.connection_id] {
+    return migrations::reach_destination(manager, connection);
+  };
+  co_return migrations::view(co_await migrations::prepare_review(manager, project, std::move(asked), reach));
 }
 
 Task<Response> start_review(App& app, Request& request) {
