@@ -440,7 +440,8 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   run_sql(
       source,
       "create function sealed() returns int leakproof language sql as 'select 1'; create function traced() "
-      "returns int language sql set log_statement = 'none' as 'select 1'; alter schema public rename to own; "
+      "returns int language sql set log_statement = 'none' set timezone = 'UTC' as 'select 1'; alter schema "
+      "public rename to own; "
       "alter default privileges for role authenticated in schema own grant select on tables to anon");
   const auto refused =
       app->loop.run(prepare_review(app->manager, source, request, [&] { return given(destination); }));

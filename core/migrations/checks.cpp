@@ -137,18 +137,17 @@ Task<> check_rights(const Reader& source, const Reader& destination, Inventory& 
 
   // Functions bring settings along. The destination knows which ones they may make.
   const Json settings = co_await source.ask(
-      "SELECT coalesce(json_agg(json_build_array(format('%I.%I',n.nspname,o.proname),split_part(setting,'=',"
-      "1)) ORDER BY n.nspname,o.proname,setting),'[]'::json) FROM (SELECT o.*,unnest(o.proconfig) AS setting "
-      "FROM pg_proc o) o JOIN pg_namespace n ON n.oid=o.pronamespace WHERE " +
-      is_application());
+      "SELECT coalesce(json_agg(json_build_array(name,split_part(setting,'=',1)) ORDER BY name,setting),'[]'"
+      "::json) FROM (SELECT format('%I.%I',n.nspname,o.proname) AS name,unnest(o.proconfig) AS setting" +
+      own({"Function", "pg_proc", "pro", "true"}) + ") t");
   std::set<std::string> names;
   for (const Json& setting : settings) names.insert(sql::literal(setting.at(1).get<std::string>()));
   std::string list;
   for (const std::string& name : names) list += (list.empty() ? "" : ",") + name;
   const Json refused = co_await destination.ask(
-      "SELECT coalesce(json_agg(name),'[]'::json) FROM unnest(ARRAY[" + list +
-      "]::text[]) name WHERE NOT EXISTS(SELECT 1 FROM pg_settings s WHERE s.name=lower(name) AND "
-      "context='user') AND NOT has_parameter_privilege(name,'SET')");
+      "SELECT coalesce(json_agg(wanted),'[]'::json) FROM unnest(ARRAY[" + list +
+      "]::text[]) wanted WHERE NOT EXISTS(SELECT 1 FROM pg_settings s WHERE lower(s.name)=lower(wanted) AND "
+      "context='user') AND NOT has_parameter_privilege(wanted,'SET')");
   for (const Json& setting : settings)
     if (std::ranges::count(refused, setting.at(1)))
       inventory.unsupported.push_back("Function " + setting.at(0).get<std::string>() + " sets " +
