@@ -92,8 +92,7 @@ TEST_F(KivoWasm, ServesAgainWhenAFullDiskHasRoom) {
   EXPECT_EQ(sql(port, "create table kept as select 7 as n"), "");
   while (sql(port, "select pg_logical_emit_message(true, '', repeat('x', 5000000))").starts_with("0/"))
     continue;
-  program.wait_for("No space left on device); refusing its requests");
-  EXPECT_THAT(sql(port, "select n from kept"), HasSubstr("the database is not available"));
+  while (sql(port, "select n from kept").find("the database is not available") == std::string::npos) continue;
   std::filesystem::remove(inside / "rest");
   rest.reset();
   EXPECT_EQ(sql(port, "select n from kept"), "7");

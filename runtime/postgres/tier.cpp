@@ -1,6 +1,7 @@
 #include "runtime/postgres/tier.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -32,6 +33,12 @@ constexpr auto start_limit = 300s, stop_limit = 30s;
 constexpr auto crash_window = 60s;
 constexpr size_t crash_limit = 3;
 const std::string crashing = "postgres keeps crashing (3 times in 60s)";
+
+// Ends the connections that wait for a server which won't come.
+void refuse_waiting(const Fd& listener) {
+  pollfd waiting = {listener.get(), POLLIN, 0};
+  while (poll(&waiting, 1, 0) > 0 && Fd(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC))) continue;
+}
 
 }  // namespace
 
@@ -223,6 +230,7 @@ bool Tier::step_stopping(Dependents& dependents) {
       break;
     case Reason::FailedWake:
       state_ = State::Asleep;
+      refuse_waiting(settings_.listener);
       database_->fail_start();
       break;
     case Reason::Crash:
