@@ -234,7 +234,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   std::shared_ptr<State> client_;
   Address to_;
   Socket socket_;
-  InputBuffer input_;
+  InputBuffer input_{32 * 1024};  // most responses come in one piece, and go on as such
   Response response_;
   std::optional<Parser<false>> parser_;
   std::optional<asio::steady_timer> patience_;  // until the head is there

@@ -31,13 +31,12 @@ bool write_now(Socket& socket, Buffers& buffers) {
 }
 
 asio::mutable_buffer InputBuffer::space(std::size_t least, std::size_t most) {
-  constexpr std::size_t smallest = 2048;
   std::size_t used = end_ - begin_;
   if (capacity_ - end_ < least) {
     if (used + least > most) return {};
     const bool filled = end_ == capacity_ && capacity_ < most;  // by the last read: there is probably more
     if (capacity_ - used < least || filled) {
-      std::size_t capacity = std::min(most, std::max({used + least, smallest, 2 * capacity_}));
+      std::size_t capacity = std::min(most, std::max({used + least, smallest_, 2 * capacity_}));
       auto bytes = std::make_unique_for_overwrite<char[]>(capacity);
       if (used) std::memcpy(bytes.get(), bytes_.get() + begin_, used);
       bytes_ = std::move(bytes);

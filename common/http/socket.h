@@ -29,6 +29,8 @@ inline bool all_written(const Buffers& buffers) { return asio::buffer_size(buffe
 // Bytes that have been received and not yet used.
 class InputBuffer {
  public:
+  explicit InputBuffer(std::size_t smallest = 2048) : smallest_(smallest) {}
+
   std::string_view content() const { return {bytes_.get() + begin_, end_ - begin_}; }
   void consume(std::size_t count) { begin_ += count; }
 
@@ -41,6 +43,7 @@ class InputBuffer {
   void shrink();
 
  private:
+  std::size_t smallest_;  // that is allocated
   std::unique_ptr<char[]> bytes_;
   std::size_t begin_ = 0, end_ = 0, capacity_ = 0;
 };
