@@ -10,6 +10,7 @@
 #include "runtime/host/background.h"
 #include "runtime/host/imports.h"
 #include "runtime/host/lookup.h"
+#include "runtime/host/shortcut.h"
 #include "runtime/host/sockets.h"
 
 namespace kivo::host {
@@ -73,6 +74,7 @@ using Clock = std::chrono::steady_clock;
 // The connected socket, or none when the guest has closed its end of `notification`.
 // Throws an Errno when it fails.
 Fd connect_to(const Address& address, std::chrono::milliseconds limit, int notification) {
+  if (Fd near = connect_by_shortcut(address)) return near;
   const Clock::time_point deadline = Clock::now() + limit;
   Fd socket(::socket(address.any.sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (!socket) throw from_errno(errno);

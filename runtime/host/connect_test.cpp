@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "runtime/host/host_calls.h"
+#include "runtime/host/shortcut.h"
 #include "runtime/host/sockets.h"
 
 namespace kivo::host {
@@ -83,6 +84,28 @@ TEST_F(Connects, ReachNamesAndAddresses) {
     host.put(out, fd);
     EXPECT_EQ(read_all(opened()), "hello");
   }
+}
+
+TEST_F(Connects, TakeAShortcutOfTheSameUserOnly) {
+  auto comes_by = [&](const Fd& socket) {
+    EXPECT_EQ(call("kivo_net.tcp_connect", "127.0.0.1:" + port, 20000), 0);
+    const uint32_t fd = opened(POLLOUT);
+    const Fd server(accept(socket.get(), nullptr, nullptr));
+    EXPECT_EQ(send(server.get(), "hello", 5, 0), 5);
+    host.put(out, fd);
+    EXPECT_EQ(read_all(opened()), "hello");
+  };
+  Fd shortcut = listen_at_shortcut(uint16_t(std::stoi(port)));
+  ASSERT_TRUE(shortcut);
+  EXPECT_FALSE(listen_at_shortcut(uint16_t(std::stoi(port))));
+  comes_by(shortcut);
+  shortcut.reset();
+  comes_by(listener);
+  if (geteuid()) return;  // only root can be somebody else
+  ASSERT_EQ(seteuid(65534), 0);
+  shortcut = listen_at_shortcut(uint16_t(std::stoi(port)));
+  ASSERT_EQ(seteuid(0), 0);
+  comes_by(listener);
 }
 
 TEST_F(Connects, Fail) {

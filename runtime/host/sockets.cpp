@@ -20,10 +20,12 @@ bool is_loopback(const Address& address) {
   return IN6_IS_ADDR_LOOPBACK(&address.v6.sin6_addr);
 }
 
+// Of several with this number the first that is free.
 PreparedPort* find_port(Guest& guest, uint16_t number) {
-  auto found = std::find_if(guest.ports.begin(), guest.ports.end(),
-                            [&](const PreparedPort& port) { return port.port == number; });
-  return found == guest.ports.end() ? nullptr : &*found;
+  PreparedPort* found = nullptr;
+  for (PreparedPort& port : guest.ports)
+    if (port.port == number && (!found || *found->claimed)) found = &port;
+  return found;
 }
 
 uint32_t socket(Call& call, int32_t domain, uint32_t type, int32_t protocol) {
@@ -118,6 +120,8 @@ uint32_t accept(Call& call, uint32_t fd, uint32_t address, uint32_t length) {
     if (connection.virtual_peer) state.peer = peer;
   } else {
     host = accept_connection(call.guest, *listener, peer);
+    // It came by a Unix socket, which has no network behind it.
+    if (!peer.is_v4() && !peer.is_v6()) state.peer = peer = Address::loopback(0);
   }
 
   // Written first: nobody else can then have seen the new number when this fails.

@@ -16,6 +16,7 @@
 
 #include "common/error.h"
 #include "common/files.h"
+#include "runtime/host/shortcut.h"
 #include "runtime/postgres/package.h"
 #include "runtime/postgres/provision.h"
 #include "runtime/postgres/settings_block.h"
@@ -141,17 +142,26 @@ bool is_ready(const fs::path& directory) {
   return line != file.npos && file.compare(line + 1, 5, "ready") == 0;
 }
 
-void serve(const Database& database, const Fd& listener, const std::function<void()>& when_ready) {
-  Fd port(fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));
-  if (!port) throw Error::system("the port");
-  fcntl(port.get(), F_SETFL, fcntl(port.get(), F_GETFL) | O_NONBLOCK);
+void serve(const Database& database, const std::vector<const Fd*>& listeners,
+           const std::function<void()>& when_ready) {
+  // The server takes one after the other, each by an address of its own.
+  std::string addresses;
+  std::vector<host::PreparedPort> ports;
+  for (const Fd* listener : listeners) {
+    Fd port(fcntl(listener->get(), F_DUPFD_CLOEXEC, 0));
+    if (!port) throw Error::system("the port");
+    fcntl(port.get(), F_SETFL, fcntl(port.get(), F_GETFL) | O_NONBLOCK);
+    ports.push_back({.port = 5432, .ipv4 = true, .target = std::move(port), .queue = {}});
+    addresses += (addresses.empty() ? "127.0.0." : ",127.0.0.") + std::to_string(ports.size());
+  }
   cluster::Launch launch = database.package.launch(
       database.directory,
-      with_settings({"-D", "/data"}, {"listen_addresses=127.0.0.1", "port=5432", "unix_socket_directories=",
-                                      "logging_collector=off", "restart_after_crash=on",
-                                      "max_files_per_process=" + std::to_string(files_for_each())}),
+      with_settings(
+          {"-D", "/data"},
+          {"listen_addresses=" + addresses, "port=5432", "unix_socket_directories=", "logging_collector=off",
+           "restart_after_crash=on", "max_files_per_process=" + std::to_string(files_for_each())}),
       open_for_reading("/dev/null"));
-  launch.ports.push_back({.port = 5432, .ipv4 = true, .target = std::move(port), .queue = {}});
+  launch.ports = std::move(ports);
   const int server = database.cluster.start(std::move(launch));
   database.stop.reaches(server, SIGINT);  // ends the sessions, then writes everything to the disk
 
@@ -216,12 +226,15 @@ void run(const Fd& control, const Fd& listener, const std::optional<fs::path>& c
   keep_settings(directory, {{"log_checkpoints", "off"}});
   // Left by a killed server. None runs now: it would hold the lock that we were given.
   fs::remove(directory / "postmaster.pid");
+  const Fd shortcut = host::listen_at_shortcut(host::local_address(listener.get()).port());
+  std::vector<const Fd*> listeners = {&listener};
+  if (shortcut) listeners.push_back(&shortcut);
   const bool first = setting(configuration, "PROVISION") == "1";
   bool was_ready = false;
   auto start = [&] {
     if (first) provision(database, password);
     if (stop.asked()) return;
-    serve(database, listener, [&] {
+    serve(database, listeners, [&] {
       was_ready = true;
       when_ready();
     });
