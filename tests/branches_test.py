@@ -1,7 +1,7 @@
 #!/usr/bin/python3 -u
 """Branches a project as an assistant does, and kills the application on the way. The environment names both programs:
 KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
-import json, os, signal, threading, time, unittest, urllib.request
+import json, os, signal, sqlite3, threading, time, unittest, urllib.request
 from backups_test import Application, password
 from ports import free_port
 
@@ -69,6 +69,11 @@ class Branches(unittest.TestCase):
         self.assertEqual(self.call("rebase_branch", branch_id=branch), {"success": True})
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
         self.assertEqual(self.sql(self.project, "select title, year, length from films"), "kept||")
+        # As if a kill had come between a merge and its record
+        with sqlite3.connect(self.application.home + "data/administration/mcp-branches.sqlite") as records:
+            records.execute("update branches set base = '[]'")
+        self.migrate(branch, "late", "create table late ()")
+        self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
         self.migrate(branch, "more", "create table more ()")
         self.assertEqual(self.call("reset_branch", branch_id=branch), {"success": True})
         self.assertEqual(self.sql(branch, "select to_regclass('more') is null, to_regclass('people') is null"), "t|f")
@@ -81,6 +86,8 @@ class Branches(unittest.TestCase):
     def test_a_death_at_any_time_leaves_one_of_two_databases(self):
         self.migrate(self.project, "films", "create table films (id int primary key)")
         branch = self.branch()
+        gone = self.branch(name="gone")
+        self.application.do("DELETE", "projects/" + gone)  # by hand
         self.migrate(branch, "own", "alter table films add own int")
         self.migrate(self.project, "parent", "alter table films add parent int")
         begin = time.monotonic()
@@ -107,6 +114,7 @@ class Branches(unittest.TestCase):
             self.assertEqual(self.call("rebase_branch", branch_id=branch), {"success": True})
             self.assertEqual(self.sql(branch, "select to_regclass('p%d') is null" % step), "f")
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+        self.assertEqual([one["name"] for one in self.call("list_branches", project_id=self.project)["branches"]], ["develop"])
 
 
 if __name__ == "__main__": unittest.main(warnings="ignore")

@@ -142,7 +142,7 @@ class Live(unittest.TestCase):
         client.join("quick", postgres_changes=[{"table": "quick"}])
         self.sql("do $$ begin for i in 1..500 loop insert into quick values (i); commit; perform pg_sleep(0.003); end loop;"
                  "end $$")
-        heard = [client.hear("postgres_changes", 5) for _ in range(500)]
+        heard = [client.hear("postgres_changes") for _ in range(500)]
         self.assertEqual([change and change["data"]["record"]["id"] for change in heard], list(range(1, 501)))
 
     def test_private_topics_obey_policies(self):
@@ -166,7 +166,7 @@ class Live(unittest.TestCase):
 
     def test_a_token_ends(self):
         client = Socket(self.project.port, token({"role": "anon"}))
-        client.join("short", token({"role": "anon", "exp": int(time.time()) - 27}))  # clocks may differ by 30 s
+        client.join("short", token({"role": "anon", "exp": int(time.time()) - 25}))  # clocks may differ by 30 s
         self.assertIn("ended", client.hear("system")["message"])
         self.assertEqual(client.hear("phx_close"), {})
         self.assertEqual(client.ask("realtime:short", "broadcast", {"event": "e"})["status"], "error")

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <sstream>
 
 #include "common/ids.h"
 #include "core/hosted/stand_in.h"
@@ -88,14 +89,19 @@ void lay_out_function(functions::Tree tree, const std::string& name, const Json&
   tree.commit(functions::Tree::Part::functions);
 }
 
+// What can be read of a file. One of a process that ends just now gives nothing.
+std::string content_of(const fs::path& path) {
+  std::ostringstream content;
+  content << std::ifstream(path, std::ios::binary).rdbuf();
+  return content.str();
+}
+
 // Whether it stands in one of the folder's files.
 bool holds(const fs::path& folder, const std::string& secret) {
   bool found = false;
   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
     if (!entry.is_regular_file()) continue;
-    std::ifstream file(entry.path(), std::ios::binary);
-    const std::string content((std::istreambuf_iterator<char>(file)), {});
-    if (content.find(secret) == content.npos) continue;
+    if (content_of(entry.path()).find(secret) == std::string::npos) continue;
     ADD_FAILURE() << entry.path() << " holds a secret";
     found = true;
   }
@@ -105,11 +111,8 @@ bool holds(const fs::path& folder, const std::string& secret) {
 // Whether another user of the machine could read it off a running program.
 bool is_in_arguments(const std::string& secret) {
   for (const fs::directory_entry& process : fs::directory_iterator("/proc"))
-    for (const char* list : {"cmdline", "environ"}) {
-      std::ifstream file(process.path() / list, std::ios::binary);
-      const std::string content((std::istreambuf_iterator<char>(file)), {});
-      if (content.find(secret) != content.npos) return true;
-    }
+    for (const char* list : {"cmdline", "environ"})
+      if (content_of(process.path() / list).find(secret) != std::string::npos) return true;
   return false;
 }
 

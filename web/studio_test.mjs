@@ -17,6 +17,16 @@ const cell = (text) => page.getByRole("gridcell", { name: text, exact: true });
 const gone = (locator) => locator.waitFor({ state: "detached" });
 const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
 
+// Tells how many seconds the page has had a processor from now on.
+async function stopwatch() {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  return async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "TaskDuration").value;
+  };
+}
+
 // Runs it in the editor, and waits for what it says.
 async function run(sql, answer) {
   await page.getByRole("textbox", { name: "SQL" }).fill(sql);
@@ -142,13 +152,13 @@ test("SQL tells its faults in their place, and its results stay quick", async ()
   await page.getByRole("button", { name: "Run" }).waitFor();
 
   await run("select n, md5(n::text) from generate_series(1, 100000) n", "100,000 rows");
-  const began = Date.now();
+  const computed = await stopwatch();
   await page.getByRole("grid").focus();
   await page.keyboard.press("Control+End");
   await cell("100000").waitFor();
   await page.keyboard.press("Control+c");
   assert.equal(await clipboard(), createHash("md5").update("100000").digest("hex"));
-  assert(Date.now() - began < 3000);
+  assert((await computed()) < 1.5);
   const saved = page.waitForEvent("download");
   await press("Save as CSV");
   assert.equal(readFileSync(await (await saved).path(), "utf8").split("\r\n").length, 100_002);

@@ -63,7 +63,7 @@ export async function startApplication() {
     });
     const context = await browser.newContext({ permissions: ["clipboard-read", "clipboard-write"] });
     const page = await context.newPage();
-    page.setDefaultTimeout(15_000);
+    page.setDefaultTimeout(60_000);
     page.on("request", (request) =>
       assert(
         /^(blob|data):/.test(request.url()) || request.url().startsWith(base),

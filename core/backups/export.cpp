@@ -8,6 +8,7 @@
 #include "common/version.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
+#include "core/projects/replacement.h"
 
 namespace kivo::backups {
 namespace fs = std::filesystem;
@@ -41,7 +42,10 @@ Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::str
   const fs::path directory = settled_directory(*manager, project);
   const Fd lock = files::private_file(directory / "postgres.lock");
   if (!files::try_lock(lock)) throw Error("A runtime still owns this database");
-  const auto secrets = co_await blocking([&] { return manager->secrets().get(project.credential_ref); });
+  const auto secrets = co_await blocking([&] {
+    projects::recover_database(directory);
+    return manager->secrets().get(project.credential_ref);
+  });
   const Manifest manifest{.app = std::string(version),
                           .runtime = std::string(desktop::runtime_build_tag),
                           .created_at = unix_seconds(),

@@ -196,8 +196,10 @@ Task<> Manager::start(const Turn&, std::string id, bool on_trial) {
 // Either the project runs, known to the gateway and with a settled state, or nothing of it does.
 Task<> Manager::launch(Project project, bool on_trial) {
   const fs::path directory = registry_->project_directory(project.id);
+  if (fs::exists(directory / "postgres.lock")) co_await supervision::wait_for_earlier_runtime(directory);
   if (!on_trial) co_await blocking([&] { recover_database(directory); });
   require_database(project, directory);
+  project.sql_port = database_port(project, registry_->list());
   const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
   const FunctionPlan functions = co_await blocking([&] { return plan_functions(project); });
   const std::string token = secrets::random_secret();
@@ -212,7 +214,6 @@ Task<> Manager::launch(Project project, bool on_trial) {
       .gateway_token = token,
       .telemetry = telemetry_,
       .functions = functions.runtime,
-      .database_port = [&] { return database_port(project, registry_->list()); },
   });
   if (const auto failure = co_await outcome(admit(runtime, project, secrets, token, functions))) {
     const auto cause = runtime.last_failure();

@@ -12,6 +12,7 @@
 #include "common/sqlite.h"
 #include "common/temporary.h"
 #include "core/projects/password_check.h"
+#include "core/projects/replacement.h"
 
 namespace kivo::projects {
 namespace {
@@ -177,6 +178,14 @@ TEST_F(Managed, AProjectWhoseFolderIsAwayGetsNoNewDatabase) {
   fs::remove_all(directory);
   fs::rename(away, directory);
   EXPECT_EQ(loop.run(manager->start(project.id)).state, State::running);
+}
+
+TEST_F(Managed, KeepsItsDatabaseWhereThereIsNoNextOne) {
+  const std::string id = create().id, next = create(false).id;
+  EXPECT_THAT(refusal(replace_database(manager, id, next)),
+              testing::StartsWith("Database replacement failed; previous database restored"));
+  EXPECT_EQ(manager->get(id).state, State::running);
+  EXPECT_EQ(database_answer(id, password), "");
 }
 
 TEST_F(Managed, NoticesRuntimesThatEndByThemselves) {

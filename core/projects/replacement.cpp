@@ -36,6 +36,21 @@ void finish(const Places& target) {
 
 bool is_settled(State state) { return state == State::running || state == State::stopped; }
 
+// The new database knows another password: the start sets the project's own.
+Task<> try_database(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn,
+                    const std::string& target, const std::string& source) {
+  co_await manager->stop(turn, target);
+  co_await manager->stop(turn, source);
+  co_await blocking([&] {
+    const Places places{manager->registry().project_directory(target)};
+    const fs::path next = manager->registry().project_directory(source) / "postgres";
+    recover_database(places.directory);
+    if (!fs::is_directory(next)) throw Error("Invalid database replacement state");
+    swap(places, next);
+  });
+  co_await manager->start(turn, target, true);
+}
+
 }  // namespace
 
 void recover_database(const fs::path& directory) {
@@ -58,18 +73,8 @@ Task<> replace_database(std::shared_ptr<Manager> manager, std::string target, st
   const State before = manager->registry().get(target).state;
   if (!is_settled(before) || !is_settled(manager->registry().get(source).state))
     throw Error("Projects must be stable before database replacement");
-  co_await manager->stop(turn, target);
-  co_await manager->stop(turn, source);
   const Places places{manager->registry().project_directory(target)};
-  const fs::path next = manager->registry().project_directory(source) / "postgres";
-  co_await blocking([&] {
-    recover_database(places.directory);
-    if (!fs::is_directory(next)) throw Error("Invalid database replacement state");
-    swap(places, next);
-  });
-
-  // The new database knows another password: the start sets the project's own.
-  if (const auto failure = co_await outcome(manager->start(turn, target, true))) {
+  if (const auto failure = co_await outcome(try_database(manager, turn, target, source))) {
     co_await outcome(manager->stop(turn, target));
     co_await blocking([&] { recover_database(places.directory); });
     if (before == State::running)

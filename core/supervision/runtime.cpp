@@ -31,23 +31,6 @@ namespace asio = boost::asio;
 using namespace std::chrono_literals;
 namespace {
 
-// ------------------------------------------------------------- Before the start
-
-// The runtime holds this lock while its database runs. An earlier one may still be
-// shutting down, and what it cached of compute apps is stale.
-Task<> wait_for_earlier_runtime(std::filesystem::path directory, Duration shutdown_time) {
-  const Fd lock = files::private_file(directory / "postgres.lock");
-  const auto deadline = AwakeClock::now() + shutdown_time;
-  while (!files::try_lock(lock)) {
-    if (AwakeClock::now() >= deadline)
-      throw Error(
-          "The previous database process still owns this project's data; wait for it to stop before "
-          "restarting");
-    co_await sleep_for(100ms);
-  }
-  co_await blocking([&] { std::filesystem::remove_all(directory / "compute-cache"); });
-}
-
 // ----------------------------------------------------- What the runtime is given
 
 std::vector<std::string> arguments(const Launch& launch) {
@@ -164,6 +147,22 @@ Ready check(const std::string& line, bool has_database) {
 
 }  // namespace
 
+// ------------------------------------------------------------- Before the start
+
+// A runtime holds this lock while its database runs. What it cached of compute apps is stale.
+Task<> wait_for_earlier_runtime(std::filesystem::path directory, Duration limit) {
+  const Fd lock = files::private_file(directory / "postgres.lock");
+  const auto deadline = AwakeClock::now() + limit;
+  while (!files::try_lock(lock)) {
+    if (AwakeClock::now() >= deadline)
+      throw Error(
+          "The previous database process still owns this project's data; wait for it to stop before "
+          "restarting");
+    co_await sleep_for(100ms);
+  }
+  co_await blocking([&] { std::filesystem::remove_all(directory / "compute-cache"); });
+}
+
 // ---------------------------------------------------------------- The runtime
 
 struct Runtime::State {
@@ -253,7 +252,6 @@ Task<Runtime> launch(Launch launch) {
   files::private_dir(launch.project_directory / "storage");
   files::private_dir(launch.cache_directory);
   co_await wait_for_earlier_runtime(launch.project_directory, launch.shutdown_time);
-  if (launch.database_port) launch.project.sql_port = launch.database_port();
 
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -33,6 +32,8 @@ struct FunctionPlan {
   std::shared_ptr<void> lease;                     // keeps the add-on in its place while the runtime runs
 };
 
+constexpr Duration longest_shutdown = std::chrono::seconds(35);  // of a runtime, before its group is killed
+
 struct Launch {
   std::filesystem::path runtime_program;
   records::Project project;
@@ -44,13 +45,10 @@ struct Launch {
   std::string gateway_token;
   std::shared_ptr<gateway::Telemetry> telemetry;
   FunctionPlan functions = {};
-
-  // Asked once no earlier runtime has the database's port any more. Without it, the project's counts.
-  std::function<std::uint16_t()> database_port = {};
   bool has_database = true;  // without one it serves functions alone, and stands within a moment
 
-  Duration ready_time = std::chrono::minutes(5);      // to take its configuration and answer
-  Duration shutdown_time = std::chrono::seconds(35);  // before its group is killed
+  Duration ready_time = std::chrono::minutes(5);  // to take its configuration and answer
+  Duration shutdown_time = longest_shutdown;
 };
 
 // A runtime that is ready. Whoever holds it owns the process and all that it started:
@@ -81,6 +79,10 @@ class Runtime {
   explicit Runtime(std::shared_ptr<State> state);
   std::shared_ptr<State> state_;
 };
+
+// Returns when an earlier runtime, which may still be shutting down, has let go of the project's data and of
+// its database's port. Throws when that takes too long.
+Task<> wait_for_earlier_runtime(std::filesystem::path project_directory, Duration limit = longest_shutdown);
 
 // Starts the runtime and returns when it is ready. Waits for an earlier one to let go of
 // the project's data first. After a failure, or when the caller is cancelled, nothing of

@@ -63,7 +63,11 @@ Server::~Server() = default;
 
 Task<> Server::start() {
   try {
-    const auto kept = co_await blocking([&] { return services_.manager->registry().setting(setting); });
+    const auto kept = co_await blocking([&] {
+      const projects::Registry& registry = services_.manager->registry();
+      branches_.tidy([&](const std::string& project) { return registry.has(project); });
+      return registry.setting(setting);
+    });
     co_await follow(kept ? record::from_text<Settings>(*kept) : Settings(), false);
   } catch (const std::exception&) {
     std::lock_guard lock(mutex_);

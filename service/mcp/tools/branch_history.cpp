@@ -72,6 +72,11 @@ bool is_prefix(const Json& longer, const Json& shorter) {
          std::equal(shorter.begin(), shorter.end(), longer.begin());
 }
 
+Json common_start(const Json& one, const Json& other) {
+  return Json(
+      Json::array_t(one.begin(), std::mismatch(one.begin(), one.end(), other.begin(), other.end()).first));
+}
+
 Json tail(const Json& history, size_t from) {
   Json rest = Json::array();
   for (size_t at = from; at < history.size(); ++at) rest.push_back(history[at]);

@@ -13,6 +13,9 @@ std::string replay(const Json& history);
 
 bool is_prefix(const Json& longer, const Json& shorter);
 
+// What both have alike, up to the first difference.
+Json common_start(const Json& one, const Json& other);
+
 Json tail(const Json& history, size_t from);
 
 // The second history behind the first, with versions that follow those.

@@ -6,6 +6,7 @@
 #include "common/sql.h"
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
+#include "service/studio/migrations.h"
 
 namespace kivo::mcp {
 namespace {
@@ -53,10 +54,14 @@ select md5(coalesce(jsonb_agg(objects order by objects::text)::text,'')) from ob
 
 constexpr char moved[] = "Parent changed or has unrecorded schema changes; operation aborted";
 
+// Nobody's functions count as the system's, and names are told alike everywhere.
+const std::string system_only = "set local search_path = pg_catalog;\n";
+
 std::string guard(const BranchProjects::Expected& expected) {
-  return "do $guard$ begin if (" + history_sql + ") <> " + sql::literal(json::to_text(expected.history)) +
-         "::jsonb or (" + fingerprint_sql + ") <> " + sql::literal(expected.fingerprint) +
-         " then raise exception '" + moved + "'; end if; end $guard$;\n";
+  return system_only + "do $guard$ begin if (" + history_sql + ") <> " +
+         sql::literal(json::to_text(expected.history)) + "::jsonb or (" + fingerprint_sql + ") <> " +
+         sql::literal(expected.fingerprint) + " then raise exception '" + moved +
+         "'; end if; end $guard$;\nset local search_path to default;\n";
 }
 
 // The columns of a row, as the database's protocol has them.
@@ -80,10 +85,10 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
   if (project.state != projects::State::running)
     throw Error("Start the project and its branch first", "not_running");
   const auto secrets = co_await blocking([&] { return manager.secrets().get(project.credential_ref); });
-  const auto session =
-      co_await projects::DatabaseSession::open({.port = project.sql_port,
-                                                .password = secrets.password,
-                                                .settings = "-c standard_conforming_strings=on"});
+  const auto session = co_await projects::DatabaseSession::open(
+      {.port = project.sql_port,
+       .password = secrets.password,
+       .settings = "-c standard_conforming_strings=on -c lock_timeout=30s"});
   co_await session->begin(text);
   std::string value;
   std::optional<projects::DatabaseError> refusal;
@@ -103,7 +108,7 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
 
 Task<Json> BranchProjects::history(std::string project) const {
   try {
-    co_return json::parse(co_await ask(project, history_sql));
+    co_return json::parse(co_await ask(project, "begin read only; " + system_only + history_sql));
   } catch (const projects::DatabaseError& error) {
     if (error.code() != "42P01" && error.code() != "3F000") throw;  // there never was a migration
   }
@@ -111,17 +116,13 @@ Task<Json> BranchProjects::history(std::string project) const {
 }
 
 Task<std::string> BranchProjects::fingerprint(std::string project) const {
-  co_return co_await ask(std::move(project), fingerprint_sql);
+  co_return co_await ask(std::move(project), "begin read only; " + system_only + fingerprint_sql);
 }
 
 Task<> BranchProjects::apply(std::string project, Json migrations, std::optional<Expected> expected) const {
   const std::string script = co_await blocking([&] { return replay(migrations); });
-  co_await ask(
-      std::move(project),
-      "begin; select pg_advisory_xact_lock(675820105); create schema if not exists voveraze_migrations;"
-      " create table if not exists voveraze_migrations.schema_migrations(version text primary key,name text,"
-      "statements text[]);\n" +
-          (expected ? guard(*expected) : "") + script + "commit;");
+  co_await ask(std::move(project), std::string(studio::migration_start) + (expected ? guard(*expected) : "") +
+                                       script + "commit;");
 }
 
 Task<std::string> BranchProjects::create(std::string parent, std::string name, Json history) const {

@@ -126,6 +126,10 @@ Task<Sides> load(Call& call, const BranchProjects& projects) {
   });
   if (!is_prefix(sides.branch_history, sides.stored.base))
     throw Error("Branch migration history diverged from its recorded ancestry");
+  // What the parent has of the branch's own was merged, even if we were killed before that was noted.
+  if (Json shared = common_start(sides.branch_history, sides.parent_history);
+      is_prefix(shared, sides.stored.base))
+    sides.stored.base = std::move(shared);
   sides.own = tail(sides.branch_history, sides.stored.base.size());
   sides.parent_functions = co_await projects.functions(sides.parent);
   sides.branch_functions = co_await projects.functions(sides.branch);

@@ -59,6 +59,18 @@ void Branches::remove(const std::string& id) {
   sqlite::run(database_, "DELETE FROM branches WHERE id=?1", id);
 }
 
+void Branches::tidy(const std::function<bool(const std::string&)>& exists) {
+  std::vector<std::string> gone;
+  {
+    std::lock_guard lock(mutex_);
+    SQLite::Statement rows(database_,
+                           "SELECT id FROM branches WHERE id NOT IN (SELECT parent FROM branches)");
+    while (rows.executeStep())
+      if (const std::string id = rows.getColumn(0).getString(); !exists(id)) gone.push_back(id);
+  }
+  for (const std::string& id : gone) remove(id);
+}
+
 Json Branches::function_base(const std::string& id) { return read("functions", id, "Branch not found"); }
 
 void Branches::save_function_base(const std::string& id, const Json& base) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -31,6 +32,9 @@ class Branches {
   Branch get(const std::string& id);  // throws "Branch not found"
   void save(const Branch& branch);
   void remove(const std::string& id);
+
+  // Forgets those whose projects are gone, as after a kill, but for those that others were branched from.
+  void tidy(const std::function<bool(const std::string& project)>& exists);
 
   // The versions of functions that both had last, by name.
   Json function_base(const std::string& id);
