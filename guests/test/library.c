@@ -13,3 +13,8 @@ __attribute__((constructor)) static void begin(void) { more = 2; }
 
 EXPORT int answer(void) { return twice(shared_number) + (*address_of_more)++; }
 EXPORT int (*same(void))(int) { return twice; }
+
+// Nobody has it.
+__attribute__((weak)) extern int absent(int number);
+EXPORT int has_absent(void) { return absent != 0; }
+EXPORT int call_absent(void) { return absent(1); }

@@ -28,7 +28,7 @@ HOST(kivo_dl, sym) int dl_sym(int library, const char *name, int size, void *out
 HOST(kivo_dl, error) int dl_error(char *buffer, int size);
 
 enum { create = 1, page = 65536, no_child = -12, no_process = 71, again = -6, key = 7 };
-enum { SIGKILL = 9, SIGALRM = 14, SIGTERM = 15, SIGCHLD = 17 };
+enum { SIGABRT = 6, SIGKILL = 9, SIGSEGV = 11, SIGALRM = 14, SIGTERM = 15, SIGCHLD = 17 };
 
 // What both expect of each other.
 __asm__(".section .custom_section.kivo.ext_abi,\"\",@\n.ascii \"0123456789abcdef\"");
@@ -69,7 +69,7 @@ static void family(void) {
     check(wait_for(child) == 3 << 8 && kill(child, 0) == no_process);
     check(*ctl() & 1 << SIGCHLD);
   }
-  check(wait_for(start("trap")) == 6);
+  check(wait_for(start("trap")) == SIGABRT && wait_for(start("nowhere")) == SIGSEGV);
 }
 
 static void memory(void) {
@@ -110,7 +110,9 @@ EXPORT int twice(int number) { return 2 * number; }
 EXPORT int shared_number = 20;
 
 static void libraries(void) {
-  const char path[] = "/lib/library.wasm", missing[] = "/lib/none.wasm", outside[] = "/else/library.wasm";
+  const char path[] = "/lib/library.wasm", missing[] = "/lib/none.wasm", outside[] = "/lib/../else/library.wasm",
+             second[] = "/lib/../lib/second_library.wasm";
+  check(dl_open(second, sizeof second - 1) < 0);  // as the first isn't there yet
   char text[100];
   for (int i = 0; i < 2; i++) {
     const int library = dl_open(path, sizeof path - 1);
@@ -118,10 +120,36 @@ static void libraries(void) {
     check(library > 0 && dl_open(path, sizeof path - 1) == library);
     check(!dl_sym(library, "answer", 6, &answer) && answer() == 42 + i);
     check(!dl_sym(library, "same", 4, &same) && same() == twice);
+    check(!dl_sym(library, "has_absent", 10, &answer) && !answer());
     check(dl_sym(library, "nothing", 7, &same) == 44 && dl_error(text, sizeof text) > 0 &&
           !dl_error(text, 9));
   }
   check(dl_open(missing, sizeof missing - 1) < 0 && dl_open(outside, sizeof outside - 1) < 0);
+
+  int (*next)(void);
+  const int library = dl_open(second, sizeof second - 1);
+  check(library > 0 && !dl_sym(library, "next_answer", 11, &next) && next() == 45);
+}
+
+// Functions that nobody has do no harm until they are called.
+extern int nowhere(int number);
+extern char __stack_low, __stack_high, __heap_base;
+
+// The compiler believes that these all lie apart.
+static unsigned address(const void *place) {
+  __asm__("" : "+r"(place));
+  return (unsigned)place;
+}
+
+static void call_nowhere(void) {
+  const char path[] = "/lib/library.wasm";
+  int (*call)(void);
+  char here;
+  check(address(&__stack_high) == address(&__heap_base));
+  check(address(&here) > address(&__stack_low) && address(&here) < address(&__stack_high));
+  if (dl_open(path, sizeof path - 1) < 0) nowhere(1);
+  check(!dl_sym(1, "call_absent", 11, &call));
+  call();
 }
 
 static void child(const char *name) {
@@ -129,6 +157,7 @@ static void child(const char *name) {
   begun = 1;
   if (*name == 'o') end(3);                                                 // once
   if (*name == 't') __builtin_trap();                                       // traps
+  if (*name == 'n') call_nowhere();                                         // nowhere
   if (*name == 's') end(__builtin_ctz(sleep_for_signal(semget(0, 1, 0))));  // sleeps
   if (*name == 'l') {                                                       // loops, or libraries
     if (name[1] == 'i') libraries();
@@ -165,5 +194,6 @@ EXPORT void _start(void) {
   if (*what == 'l') {
     libraries();
     for (int i = 0; i < 2; i++) check(!wait_for(start("libraries")));
+    check(wait_for(start("nowhere")) == SIGSEGV);
   }
 }

@@ -19,6 +19,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <deque>
 #include <exception>
 #include <functional>
 #include <map>
@@ -86,6 +87,8 @@ class Context {
 
   // Modules that give a host function its type, by that type.
   std::map<std::string, RefPtr<JS::WasmModule>> typed;
+
+  std::deque<std::string> missing;  // what callers of functions learn that aren't there
 
  private:
   static inline constinit thread_local Context* current_ = nullptr;

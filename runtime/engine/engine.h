@@ -237,6 +237,8 @@ class Store {
   Table new_table(const TableType& type);
   Global new_global(const GlobalType& type, Word value);
   Function new_function(const HostFunction* function);  // for tables
+  // One that isn't there: whoever calls it ends with an Error of this message.
+  Function new_missing_function(const FunctionType& type, std::string message);
 
   // Ends the guest code that runs or sleeps here, now and later. A system call in which a host
   // function waits fails with EINTR. From any thread.

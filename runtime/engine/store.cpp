@@ -31,12 +31,26 @@ bool enter_host(JSContext* cx, unsigned count, JS::Value* values) {
   }
 }
 
-JSObject* host_function(JSContext* cx, const HostFunction* function) {
-  JSFunction* made = js::NewFunctionWithReserved(cx, enter_host, 0, 0, "host");
+// Where calls of functions arrive that aren't there.
+bool refuse_call(JSContext*, unsigned count, JS::Value* values) {
+  const JS::CallArgs arguments = JS::CallArgsFromVp(count, values);
+  const JS::Value message = js::GetFunctionNativeReserved(&arguments.callee(), 0);
+  Context::current().thrown =
+      std::make_exception_ptr(Error(*static_cast<const std::string*>(message.toPrivate())));
+  return false;
+}
+
+// Calls `native`, which finds `known` in the function.
+JSObject* native_function(JSContext* cx, JSNative native, const void* known) {
+  JSFunction* made = js::NewFunctionWithReserved(cx, native, 0, 0, "host");
   if (!made) throw_failure(cx);
   JSObject* object = JS_GetFunctionObject(made);
-  js::SetFunctionNativeReserved(object, 0, JS::PrivateValue(const_cast<HostFunction*>(function)));
+  js::SetFunctionNativeReserved(object, 0, JS::PrivateValue(const_cast<void*>(known)));
   return object;
+}
+
+JSObject* host_function(JSContext* cx, const HostFunction* function) {
+  return native_function(cx, enter_host, function);
 }
 
 FunctionType type_of(const HostFunction& function) {
@@ -74,23 +88,38 @@ JSObject* new_instance(JSContext* cx, HandleObject code, HandleObject imports) {
   return get(cx, instance, "exports");
 }
 
-// Tables take only functions of modules. So a small module imports the host function
+// Tables take only functions of modules. So a small module imports the host's function
 // with its exact type, and exports it again.
-std::vector<uint8_t> typing_module(const HostFunction& function) {
+std::vector<uint8_t> typing_module(const FunctionType& type) {
   std::vector<uint8_t> module = {0, 'a', 's', 'm', 1, 0, 0, 0};
   auto section = [&](uint8_t id, const std::vector<uint8_t>& content) {  // shorter than 128 bytes
     module.insert(module.end(), {id, uint8_t(content.size())});
     module.insert(module.end(), content.begin(), content.end());
   };
   std::vector<uint8_t> signature = {1, 0x60};
-  for (auto types : {function.parameters, function.results}) {
+  for (const auto& types : {type.parameters, type.results}) {
     signature.push_back(uint8_t(types.size()));
-    for (Type type : types) signature.push_back(uint8_t(type));
+    for (Type one : types) signature.push_back(uint8_t(one));
   }
   section(1, signature);
   section(2, {1, 1, 'h', 1, 'f', 0, 0});
   section(7, {1, 1, 'f', 0, 0});
   return module;
+}
+
+Function with_type(Context& context, FunctionType type, JSObject* given) {
+  JSContext* cx = context.cx();
+  RootedObject function(cx, given);
+  auto& typed = context.typed[text(type)];
+  if (!typed) typed = compile_here(cx, typing_module(type));
+  RootedObject code(cx, typed->createObject(cx)), from(cx, new_record(cx)), imports(cx, new_record(cx));
+  if (!code) throw_failure(cx);
+  RootedValue made(cx, JS::ObjectValue(*function));
+  set(cx, from, "f", made);
+  made.setObject(*from);
+  set(cx, imports, "h", made);
+  RootedObject exports(cx, new_instance(cx, code, imports));
+  return Function(root(get(cx, exports, "f")), std::move(type));
 }
 
 }  // namespace
@@ -162,18 +191,12 @@ Global Store::new_global(const GlobalType& type, Word word) {
 }
 
 Function Store::new_function(const HostFunction* function) {
-  FunctionType type = type_of(*function);
-  auto& typed = context_->typed[text(type)];
-  JSContext* cx = context_->cx();
-  if (!typed) typed = compile_here(cx, typing_module(*function));
-  RootedObject code(cx, typed->createObject(cx)), from(cx, new_record(cx)), imports(cx, new_record(cx));
-  if (!code) throw_failure(cx);
-  RootedValue made(cx, JS::ObjectValue(*host_function(cx, function)));
-  set(cx, from, "f", made);
-  made.setObject(*from);
-  set(cx, imports, "h", made);
-  RootedObject exports(cx, new_instance(cx, code, imports));
-  return Function(root(get(cx, exports, "f")), type);
+  return with_type(*context_, type_of(*function), host_function(context_->cx(), function));
+}
+
+Function Store::new_missing_function(const FunctionType& type, std::string message) {
+  const std::string& kept = context_->missing.emplace_back(std::move(message));
+  return with_type(*context_, type, native_function(context_->cx(), refuse_call, &kept));
 }
 
 }  // namespace kivo::engine

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <optional>
 
 #include "common/fd.h"
+#include "common/thread.h"
 #include "runtime/host/address.h"
 
 namespace kivo::host {
@@ -43,6 +45,18 @@ class AcceptQueue {
   std::mutex lock_;
   std::deque<QueuedConnection> waiting_;  // one byte is in the channel unless this is empty
   bool closed_ = false;
+};
+
+// Brings a listener's connections into a queue, on a thread of its own. Those that the queue refuses are
+// closed.
+class AcceptLoop {
+ public:
+  AcceptLoop(Fd listener, std::shared_ptr<AcceptQueue> queue);  // throws an Error
+  ~AcceptLoop();                                                // closes the listener
+
+ private:
+  Fd stop_;  // its other end tells the thread when this one is closed
+  Thread thread_;
 };
 
 }  // namespace kivo::host

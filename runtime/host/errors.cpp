@@ -1,6 +1,7 @@
 #include "runtime/host/errors.h"
 
 #include <cerrno>
+#include <system_error>
 
 namespace kivo::host {
 namespace {
@@ -78,6 +79,12 @@ Errno from_errno(int number) {
   for (const auto& entry : table)
     if (entry.number == number) return entry.told;
   return Errno::io;
+}
+
+std::string text(Errno error) {
+  for (const auto& entry : table)
+    if (entry.told == error) return std::generic_category().message(entry.number);
+  return "error " + std::to_string(int(error));
 }
 
 }  // namespace kivo::host

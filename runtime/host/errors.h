@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace kivo::host {
 
@@ -73,5 +74,7 @@ enum class Errno : uint16_t {
 
 // What a guest is told of a failed system call; `io` for whatever has no number of its own.
 Errno from_errno(int number);
+
+std::string text(Errno error);  // for people
 
 }  // namespace kivo::host

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <new>
 
+#include "runtime/host/image.h"
+
 namespace kivo::host {
 namespace {
 
@@ -11,7 +13,7 @@ using Lock = std::unique_lock<std::shared_mutex>;
 using ReadLock = std::shared_lock<std::shared_mutex>;
 
 constexpr size_t page_size = 8192, longest_name = 255;
-constexpr uint64_t first_folder = uint64_t{1} << 40;  // inode numbers; files count from 1
+constexpr uint64_t folders = uint64_t{1} << 40;  // inode numbers above this; files count from 1
 
 uint64_t now() {
   auto time = std::chrono::system_clock::now().time_since_epoch();
@@ -90,10 +92,16 @@ size_t MemoryFiles::File::read(std::span<const iovec> buffers, uint64_t offset) 
     if (page < pages_.size() && pages_[page])
       std::memcpy(to, pages_[page]->bytes + start, size);
     else
-      std::memset(to, 0, size);
+      copy_first(to, page * page_size + start, size);
     done += size;
   });
   return done;
+}
+
+void MemoryFiles::File::copy_first(char* to, uint64_t offset, size_t size) const {
+  const std::string_view known = first_.substr(std::min<uint64_t>(offset, first_.size()), size);
+  known.copy(to, known.size());
+  std::memset(to + known.size(), 0, size - known.size());
 }
 
 size_t MemoryFiles::File::write(std::span<const iovec> buffers, uint64_t offset) {
@@ -117,7 +125,10 @@ size_t MemoryFiles::File::write_locked(std::span<const iovec> buffers, uint64_t 
   try {  // all pages first, so that a write without memory changes nothing
     if (pages_.size() * page_size < end) pages_.resize((end - 1) / page_size + 1);
     for (uint64_t page = offset / page_size; page * page_size < end; ++page)
-      if (!pages_[page]) pages_[page] = std::make_unique<Page>(*room_);
+      if (!pages_[page]) {
+        pages_[page] = std::make_unique<Page>(*room_);
+        copy_first(pages_[page]->bytes, page * page_size, page_size);
+      }
   } catch (const std::bad_alloc&) {
     throw Errno::nomem;
   }
@@ -137,6 +148,7 @@ void MemoryFiles::File::set_size(uint64_t size) {
     size_t rest = size % page_size, last = size / page_size;
     if (rest && last < pages_.size() && pages_[last])
       std::memset(pages_[last]->bytes + rest, 0, page_size - rest);
+    first_ = first_.substr(0, size);
   }
   size_ = size;
   stamps_.touch();
@@ -190,7 +202,7 @@ MemoryFiles::MemoryFiles(int64_t room)
     : device_(next_device()),
       room_(std::make_shared<std::atomic<int64_t>>(room)),
       root_(std::make_shared<Folder>()) {
-  root_->inode = first_folder;
+  root_->inode = folders + ++folders_made_;  // never 0, also for guests with numbers of 32 bits
   root_->parent = root_.get();
 }
 
@@ -258,13 +270,22 @@ std::shared_ptr<MemoryFiles::File> MemoryFiles::create(Folder& from, std::string
   return file;
 }
 
+void MemoryFiles::add(Folder& from, std::string_view path, std::string_view contents,
+                      std::shared_ptr<const void> owner) {
+  const auto file = create(from, path, true);
+  Lock lock(file->lock_);
+  file->first_ = contents;
+  file->owner_ = std::move(owner);
+  file->size_ = contents.size();
+}
+
 void MemoryFiles::make_directory(Folder& from, std::string_view path) {
   Lock lock(lock_);
   Place place = find_place(from, path);
   require(!place.names_self() && !place.node(), Errno::exist);
   require(place.name.size() <= longest_name, Errno::nametoolong);
   auto folder = std::make_shared<Folder>();
-  folder->inode = first_folder + ++folders_made_;
+  folder->inode = folders + ++folders_made_;
   folder->parent = &place.folder;
   place.put(std::move(folder));
 }
@@ -367,6 +388,18 @@ std::vector<DirectoryEntry> MemoryFiles::list(const Folder& folder) const {
     else
       entries.push_back({name, std::get<0>(child)->inode, FileType::directory});
   return entries;
+}
+
+std::shared_ptr<MemoryFiles> memory_copy(const std::shared_ptr<const Image>& image) {
+  auto files = std::make_shared<MemoryFiles>();
+  for (uint32_t i = 1; i < image->count(); ++i) {  // 0 is the root
+    const Image::Entry entry = image->entry(i);
+    if (entry.is_file)
+      files->add(*files->root(), entry.path, image->contents(i), image);
+    else
+      files->make_directory(*files->root(), entry.path);
+  }
+  return files;
 }
 
 }  // namespace kivo::host

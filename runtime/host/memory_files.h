@@ -51,13 +51,16 @@ class MemoryFiles {
       char bytes[8192] = {};
     };
     size_t write_locked(std::span<const iovec> buffers, uint64_t offset);
+    void copy_first(char* to, uint64_t offset, size_t size) const;
     void add_links(int count);
 
     const uint64_t device_, inode_;
     const std::shared_ptr<std::atomic<int64_t>> room_;  // bytes that all files together may still take
     mutable std::shared_mutex lock_;
     uint64_t links_ = 1, size_ = 0;
-    std::vector<std::unique_ptr<Page>> pages_;  // missing ones hold zeros
+    std::vector<std::unique_ptr<Page>> pages_;  // missing ones are as they were at first
+    std::string_view first_;                    // what it began with; zeros behind that
+    std::shared_ptr<const void> owner_;         // of that
     Stamps stamps_;
   };
 
@@ -80,6 +83,9 @@ class MemoryFiles {
   Node find(Folder& from, std::string_view path) const;
   // The file of that name, made if there is none; `exclusive` refuses one that exists.
   std::shared_ptr<File> create(Folder& from, std::string_view path, bool exclusive);
+  // A new file with these contents, which `owner` keeps and nobody changes: it takes memory for what is
+  // written to it.
+  void add(Folder& from, std::string_view path, std::string_view contents, std::shared_ptr<const void> owner);
 
   void make_directory(Folder& from, std::string_view path);
   void remove_directory(Folder& from, std::string_view path);
@@ -102,6 +108,9 @@ class MemoryFiles {
   uint64_t files_made_ = 0, folders_made_ = 0;
   std::shared_ptr<Folder> root_;
 };
+
+// The same files as in the image, for as long as nobody changes them.
+std::shared_ptr<MemoryFiles> memory_copy(const std::shared_ptr<const Image>& image);
 
 // The root, as a guest finds it under the path `name`.
 std::shared_ptr<Descriptor> memory_directory(std::shared_ptr<MemoryFiles> files, std::string name,

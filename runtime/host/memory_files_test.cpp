@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "runtime/host/image.h"
+
 namespace kivo::host {
 namespace {
 
@@ -60,6 +62,31 @@ TEST_F(MemoryFilesTest, FilesHoldWhatWasWrittenAndZerosElsewhere) {
   EXPECT_EQ(result([&] { file->write({&from, 1}, -1); }), Errno::fbig);
   EXPECT_EQ(result([&] { file->set_size(MemoryFiles::File::most_bytes + 1); }), Errno::fbig);
   EXPECT_EQ(file->status().size, 8195);
+}
+
+TEST_F(MemoryFilesTest, FilesOfAnImageChangeOnlyInTheCopy) {
+  const std::string first(10'000, 'a');
+  const auto image = Image::open(
+      write_image({.entries = {{.path = "", .descendants = 2},
+                               {.path = "folder", .descendants = 1},
+                               {.path = "folder/file", .size = 10'000, .parent = 1, .is_file = true}},
+                   .data = first}));
+  const auto copy = memory_copy(image), other = memory_copy(image);
+  auto file_in = [](MemoryFiles& files) { return std::get<1>(files.find(*files.root(), "folder/file")); };
+  auto content = [&](MemoryFiles& files) {
+    std::string text(20'000, '?');
+    iovec to = place(text);
+    text.resize(file_in(files)->read({&to, 1}, 0));
+    return text;
+  };
+  std::string b = "b";
+  iovec from = place(b);
+  file_in(*copy)->write({&from, 1}, 1);
+  EXPECT_EQ(content(*copy), "ab" + first.substr(2));
+  file_in(*copy)->set_size(9'000);
+  file_in(*copy)->set_size(9'001);
+  EXPECT_EQ(content(*copy), "ab" + first.substr(1002) + std::string(1, '\0'));
+  EXPECT_EQ(content(*other), first);
 }
 
 TEST_F(MemoryFilesTest, PathsAreRefusedAsOnADisk) {

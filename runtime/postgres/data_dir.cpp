@@ -12,6 +12,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/print.h"
 #include "runtime/postgres/package.h"
 
 namespace kivo::postgres {
@@ -80,6 +81,7 @@ void unpack(const host::Image& image, const fs::path& directory) {
 // The directory gets its name when all of it is on the disk. What an interrupted run left has another name,
 // and is thrown away.
 void create(const fs::path& path) {
+  print_line("datadir: making " + path.string() + " from the template");
   const fs::path draft = sibling(path, ".init");
   fs::remove_all(draft);
   files::private_dir(draft);

@@ -100,8 +100,9 @@ TEST_F(GuestTest, RecoversByItselfFromACrash) {
   }
   const Package package(test_cache());
   const auto cluster = package.new_cluster();
-  cluster::Launch launch = package.launch(data_.path, {"-D", "/data", "-c", "listen_addresses=127.0.0.1"},
-                                          Fd(open("/dev/null", O_RDONLY | O_CLOEXEC)));
+  cluster::Launch launch =
+      package.launch(data_on_disk(data_.path), {"-D", "/data", "-c", "listen_addresses=127.0.0.1"},
+                     Fd(open("/dev/null", O_RDONLY | O_CLOEXEC)));
   fcntl(listener_.get(), F_SETFL, O_NONBLOCK);
   launch.ports.push_back({.port = 5432, .ipv4 = true, .target = Fd(dup(listener_.get())), .queue = {}});
   const int server = cluster->start(std::move(launch));

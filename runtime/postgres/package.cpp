@@ -6,6 +6,7 @@
 #include "common/files.h"
 #include "runtime/host/host_file.h"
 #include "runtime/host/memory_files.h"
+#include "runtime/postgres/extensions.h"
 #include "runtime/services/artifacts.h"
 
 namespace kivo::postgres {
@@ -25,8 +26,9 @@ const services::Artifact& artifact(const char* name) {
   return *artifact;
 }
 
-std::shared_ptr<host::Directory> as_directory(const std::shared_ptr<host::Descriptor>& descriptor) {
-  return std::dynamic_pointer_cast<host::Directory>(descriptor);
+template <class Kind>
+std::shared_ptr<Kind> as(const std::shared_ptr<host::Descriptor>& descriptor) {
+  return std::dynamic_pointer_cast<Kind>(descriptor);
 }
 
 Fd open(const std::filesystem::path& path, int flags) {
@@ -70,31 +72,50 @@ Package::Package(const std::optional<std::filesystem::path>& cache_dir)
     : cache_dir_(with_code(cache_dir)),
       program_(std::make_shared<cluster::Program>(
           services::load_module(artifact(module), cluster::settings, cache_dir))),
-      files_(services::load_image(artifact(installed), cache_dir)) {}
+      files_(services::load_image(artifact(installed), cache_dir)),
+      installed_(as<host::Directory>(host::image_directory(files_, installation))) {}
 
-std::unique_ptr<cluster::Cluster> Package::new_cluster() const {
-  auto directory =
-      as_directory(host::image_directory(files_, installation))->open(libraries, {.directory = true});
-  return std::make_unique<cluster::Cluster>(
-      program_, std::make_shared<cluster::Libraries>(as_directory(directory), installation + "/" + libraries,
-                                                     cache_dir_.value_or("")));
+Package Package::with_extensions(const std::vector<std::filesystem::path>& directories) const {
+  Package more = *this;
+  more.installed_ = as<host::Directory>(
+      host::memory_directory(add_extensions(files_, installation, directories), installation, false));
+  return more;
 }
 
-cluster::Launch Package::launch(const std::filesystem::path& data_dir, std::vector<std::string> arguments,
+std::unique_ptr<cluster::Cluster> Package::new_cluster(cluster::Cluster::Stuck stuck) const {
+  auto directory = as<host::Directory>(installed_->open(libraries, {.directory = true}));
+  return std::make_unique<cluster::Cluster>(
+      program_,
+      std::make_shared<cluster::Libraries>(directory, installation + "/" + libraries,
+                                           cache_dir_.value_or("")),
+      stuck);
+}
+
+cluster::Launch Package::launch(std::shared_ptr<host::Tree> data, std::vector<std::string> arguments,
                                 Fd input) const {
   cluster::Launch launch{.arguments = {installation + "/bin/postgres"}, .descriptors = {}};
   launch.arguments.insert(launch.arguments.end(), arguments.begin(), arguments.end());
   launch.descriptors.insert(std::make_shared<host::HostFile>(std::move(input), true, false));
   launch.descriptors.insert(std::make_shared<host::HostFile>(open("/dev/null", O_WRONLY), false, true));
   launch.descriptors.insert(host::standard_stream(2));
-  launch.descriptors.insert(host::image_directory(files_, installation));
-  launch.descriptors.insert(host::host_directory(open(data_dir, O_RDONLY | O_DIRECTORY), "/data", true));
+  launch.descriptors.insert(installed_);
+  launch.descriptors.insert(std::move(data));
   // Here the server hands each new process its parameters: people can still come and make room on a full
   // disk. Whatever else they write there, takes memory.
   constexpr int64_t room = 64 << 20;
   launch.descriptors.insert(
       host::memory_directory(std::make_shared<host::MemoryFiles>(room), "/data/pgsql_tmp", true));
   return launch;
+}
+
+std::shared_ptr<host::Tree> data_on_disk(const std::filesystem::path& data_dir) {
+  return as<host::Tree>(host::host_directory(open(data_dir, O_RDONLY | O_DIRECTORY), "/data", true));
+}
+
+std::shared_ptr<host::Tree> Package::new_data() const {
+  std::lock_guard guard(template_->lock);
+  if (!template_->image) template_->image = load_template();
+  return as<host::Tree>(host::memory_directory(host::memory_copy(template_->image), "/data", true));
 }
 
 }  // namespace kivo::postgres

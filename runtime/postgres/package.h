@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/host/directory.h"
 #include "runtime/host/image.h"
 #include "runtime/postgres/cluster/cluster.h"
 
@@ -23,17 +24,37 @@ class Package {
   // `cache_dir` keeps compiled code. Throws an Error.
   explicit Package(const std::optional<std::filesystem::path>& cache_dir);
 
-  // A cluster without processes.
-  std::unique_ptr<cluster::Cluster> new_cluster() const;
+  // The same with further extensions. They come from directories that are laid out like an installation, as
+  // this program finds them now. Throws an Error for one without extensions, and for a file that is in two.
+  Package with_extensions(const std::vector<std::filesystem::path>& directories) const;
 
-  // PostgreSQL over a data directory. It reads `input`, and tells its standard error to people.
-  cluster::Launch launch(const std::filesystem::path& data_dir, std::vector<std::string> arguments,
+  // A cluster without processes.
+  std::unique_ptr<cluster::Cluster> new_cluster(
+      cluster::Cluster::Stuck stuck = cluster::Cluster::Stuck::exits) const;
+
+  // The files of a new database in memory, as the server finds them. They are gone with the last who holds
+  // them.
+  std::shared_ptr<host::Tree> new_data() const;
+
+  // PostgreSQL over a database's files. It reads `input`, and tells its standard error to people.
+  cluster::Launch launch(std::shared_ptr<host::Tree> data, std::vector<std::string> arguments,
                          Fd input) const;
 
  private:
-  const std::optional<std::filesystem::path> cache_dir_;
+  std::optional<std::filesystem::path> cache_dir_;
   std::shared_ptr<cluster::Program> program_;
   std::shared_ptr<const host::Image> files_;
+  std::shared_ptr<host::Directory> installed_;  // the files as the server finds them
+
+  // All databases in memory share it, except for what they change.
+  struct Template {
+    std::mutex lock;
+    std::shared_ptr<const host::Image> image;
+  };
+  std::shared_ptr<Template> template_ = std::make_shared<Template>();
 };
+
+// The files in a data directory, as the server finds them.
+std::shared_ptr<host::Tree> data_on_disk(const std::filesystem::path& data_dir);
 
 }  // namespace kivo::postgres

@@ -1,5 +1,7 @@
 #include "runtime/postgres/settings_block.h"
 
+#include <sys/stat.h>
+
 #include <string_view>
 
 #include "common/error.h"
@@ -49,6 +51,23 @@ std::string without_block(std::string_view text) {
   return kept;
 }
 
+// In the place of the old one, for the same readers.
+void replace(const std::filesystem::path& path, const std::string& text) {
+  struct stat before;
+  files::Replacement next(path);
+  files::write(next.file(), text);
+  if (stat(path.c_str(), &before) || fchmod(next.file().get(), before.st_mode & 07777))
+    throw Error::system(path.string());
+  next.commit();
+}
+
+// A line break in a name would begin another setting.
+void append(std::string& text, const std::string& name, const std::string& value) {
+  constexpr const char* allowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_.";
+  if (name.empty() || name.find_first_not_of(allowed) != name.npos) throw Error("no setting has such a name");
+  text += name + " = " + quoted(value) + "\n";
+}
+
 }  // namespace
 
 void keep_settings(const std::filesystem::path& data_dir,
@@ -58,11 +77,13 @@ void keep_settings(const std::filesystem::path& data_dir,
   if (is_symlink(path)) throw Error(path.string() + " is a symbolic link");
   const std::string before = files::read(path, 10 << 20);
   std::string text = within(path.string(), [&] { return without_block(before); });
-  if (!text.empty() && text.back() != '\n') text += '\n';
-  text.append(begin) += '\n';
-  for (const auto& [name, value] : settings) text += name + " = " + quoted(value) + "\n";
-  text.append(end) += '\n';
-  if (text != before) files::atomic_write(path, text);
+  if (!settings.empty()) {
+    if (!text.empty() && text.back() != '\n') text += '\n';
+    text.append(begin) += '\n';
+    for (const auto& [name, value] : settings) append(text, name, value);
+    text.append(end) += '\n';
+  }
+  if (text != before) replace(path, text);
 }
 
 }  // namespace kivo::postgres

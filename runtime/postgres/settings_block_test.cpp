@@ -26,6 +26,15 @@ TEST(SettingsBlock, ReplacesOnlyItself) {
     EXPECT_THROW(kept("a\n" + damaged, "1"), Error) << damaged;
     EXPECT_EQ(files::read(folder / "postgresql.conf", 1000), "a\n" + damaged);
   }
+  EXPECT_THROW(keep_settings(folder, {{"a = 1\nb", "2"}}), Error);
+
+  // Whoever may read the file, still may.
+  files::atomic_write(folder / "postgresql.conf", "a\n" + block + "b");
+  std::filesystem::permissions(folder / "postgresql.conf", std::filesystem::perms(0640));
+  keep_settings(folder, {});
+  EXPECT_EQ(files::read(folder / "postgresql.conf", 1000), "a\nb");
+  EXPECT_EQ(std::filesystem::status(folder / "postgresql.conf").permissions(), std::filesystem::perms(0640));
+
   std::filesystem::rename(folder / "postgresql.conf", folder / "elsewhere");
   std::filesystem::create_symlink("elsewhere", folder / "postgresql.conf");
   EXPECT_THROW(keep_settings(folder, {}), Error);

@@ -5,8 +5,9 @@
 //
 // CACHE keeps compiled code. The guest may listen on its port 5432, which is PORT of this machine, or none if
 // that is 0. It sees each FOLDER under the same path, or under PATH, and may write there, but not below /pg.
-// Environment and standard streams are these. SIGINT, SIGTERM, SIGQUIT and SIGHUP go to the first process.
-// SIGUSR1 kills the one whose number comes with it: /bin/kill -q NUMBER -s USR1.
+// Of +FOLDER it gets a copy in memory: what it does to that, is forgotten at its end. Environment and
+// standard streams are these. SIGINT, SIGTERM, SIGQUIT and SIGHUP go to the first process. SIGUSR1 kills the
+// one whose number comes with it: /bin/kill -q NUMBER -s USR1.
 #include <fcntl.h>
 #include <sys/socket.h>
 
@@ -15,6 +16,8 @@
 
 #include "common/files.h"
 #include "common/print.h"
+#include "runtime/host/image.h"
+#include "runtime/host/memory_files.h"
 #include "runtime/postgres/cluster/cluster.h"
 
 namespace kivo {
@@ -32,10 +35,16 @@ Fd listen_at(uint16_t port) {
   return socket;
 }
 
-std::shared_ptr<host::Descriptor> open_folder(const std::string& given) {
+std::shared_ptr<host::Descriptor> open_folder(std::string given) {
+  const bool copy = given.starts_with('+');
+  if (copy) given.erase(0, 1);
   const size_t equals = given.rfind('=');
   const std::string path = given.substr(0, equals),
                     name = equals == given.npos ? path : given.substr(equals + 1);
+  if (copy) {
+    const auto image = host::Image::open(host::write_image(host::pack_directory(path)));
+    return host::memory_directory(host::memory_copy(image), name, name != "/pg");
+  }
   Fd folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!folder) throw Error::system("opening " + path);
   return host::host_directory(std::move(folder), name, name != "/pg");

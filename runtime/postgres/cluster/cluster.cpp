@@ -65,12 +65,31 @@ host::PreparedPort for_children(const host::PreparedPort& port) {
 
 }  // namespace
 
-Cluster::Cluster(std::shared_ptr<Program> program, std::shared_ptr<Libraries> libraries)
-    : shared_(std::move(program), std::move(libraries), link_functions()),
+Cluster::Cluster(std::shared_ptr<Program> program, std::shared_ptr<Libraries> libraries, Stuck stuck)
+    : stuck_(stuck),
+      shared_(std::move(program), std::move(libraries), link_functions()),
       segments_(shared_.pages),
       semaphores_(shared_.memory) {}
 
 Cluster::~Cluster() {
+  if (end()) return;
+  std::unique_lock guard(lock_);
+  changed_.wait(guard, [&] { return count(Seat::State::free) == seats_.size(); });
+}
+
+bool Cluster::end() {
+  kill_all();
+  std::unique_lock guard(lock_);
+  changed_.wait(guard, [&] { return failure_ || count(Seat::State::free) == seats_.size(); });
+  return !failure_;
+}
+
+std::optional<std::string> Cluster::failure() {
+  std::lock_guard guard(lock_);
+  return failure_;
+}
+
+void Cluster::kill_all() {
   std::vector<uint32_t> sleepers;
   {
     std::lock_guard guard(lock_);
@@ -79,8 +98,6 @@ Cluster::~Cluster() {
     for (Seat& seat : seats_) seat.called.notify_all();
   }
   for (uint32_t address : sleepers) wake(address);
-  std::unique_lock guard(lock_);
-  changed_.wait(guard, [&] { return count(Seat::State::free) == seats_.size(); });
 }
 
 int Cluster::start(Launch launch) try {
@@ -139,7 +156,7 @@ int Cluster::begin(int parent, std::vector<std::string> arguments,
 // One where all is ready, or else a free one. Those that are about to become free are waited for.
 int Cluster::take_seat(std::unique_lock<std::mutex>& guard) {
   for (;;) {
-    if (ending_) throw Errno::again;
+    if (ending_ || failure_) throw Errno::again;
     for (Seat::State wanted : {Seat::State::ready, Seat::State::free})
       for (int number = 1; number < seats; ++number)
         if (seats_[number].state == wanted) return number;
@@ -162,7 +179,7 @@ void Cluster::occupy(int number) {
     auto process = std::exchange(seat.next, nullptr);
     guard.unlock();
     const int status = run(*process, place);
-    end(std::move(process), status);
+    leave(std::move(process), status);
     guard.lock();
     if (seat.state == Seat::State::leaving) break;
     if (!seat.called.wait_for(guard, patience, [&] { return seat.next || ending_; })) break;
@@ -206,7 +223,7 @@ int Cluster::run(Process& process, std::optional<Place>& place) {
   }
 }
 
-void Cluster::end(std::shared_ptr<Process> process, int status) {
+void Cluster::leave(std::shared_ptr<Process> process, int status) {
   const int id = process->id, number = process->seat;
   Place* const place = process->place;
   const uint32_t block = control_block(number);
@@ -300,27 +317,38 @@ void Cluster::watch_end(int process, const Seat& seat) {
   });
 }
 
-// Whoever started this process starts it again, and the database recovers.
 void Cluster::report_stuck(int process, const std::string& name) {
-  Thread("watchdog-report", [&] {
-    print_line(
-        "kivo-wasm: cluster watchdog: process " + std::to_string(process) + " (" + name +
-        ") did not end within 5s of SIGKILL: it is stuck and the cluster cannot be recovered in place; "
-        "exiting with code 70 so that Postgres is restarted into crash recovery");
-  }).detach();
-  std::this_thread::sleep_for(1s);  // even if nobody takes the message
+  const std::string report =
+      "cluster watchdog: process " + std::to_string(process) + " (" + name +
+      ") did not end within 5s of SIGKILL: it is stuck and the cluster cannot be recovered in place";
+  if (stuck_ == Stuck::fails) {
+    {
+      std::lock_guard guard(lock_);
+      if (!failure_) failure_ = report;
+      changed_.notify_all();
+    }
+    return kill_all();
+  }
+  try {
+    Thread("watchdog-report", [&] {
+      print_line("kivo-wasm: " + report +
+                 "; exiting with code 70 so that Postgres is restarted into crash recovery");
+    }).detach();
+    std::this_thread::sleep_for(1s);  // even if nobody takes the message
+  } catch (const Error&) {            // there is no room for another thread
+  }
   _exit(stuck_status);
 }
 
 std::optional<int> Cluster::wait(int process, Clock::time_point deadline) {
   std::unique_lock guard(lock_);
-  auto ended = [&] { return processes_.at(process).status.has_value(); };
+  auto settled = [&] { return processes_.at(process).status || failure_; };
   if (deadline == Clock::time_point::max())
-    changed_.wait(guard, ended);
-  else if (!changed_.wait_until(guard, deadline, ended))
-    return {};
-  const int status = *processes_.at(process).status;
-  processes_.erase(process);
+    changed_.wait(guard, settled);
+  else
+    changed_.wait_until(guard, deadline, settled);
+  const std::optional<int> status = processes_.at(process).status;
+  if (status) processes_.erase(process);
   return status;
 }
 

@@ -32,8 +32,20 @@ class Cluster {
  public:
   using Clock = std::chrono::steady_clock;
 
-  explicit Cluster(std::shared_ptr<Program> program, std::shared_ptr<Libraries> libraries = nullptr);
-  ~Cluster();  // ends all processes, and waits for that
+  // What if a process can't be ended, because a system call holds it: the whole program exits with 70, and
+  // whoever has started it, starts it again. Or the cluster fails.
+  enum class Stuck { exits, fails };
+
+  explicit Cluster(std::shared_ptr<Program> program, std::shared_ptr<Libraries> libraries = nullptr,
+                   Stuck stuck = Stuck::exits);
+  ~Cluster();  // end(); after a failure it waits for the process that is stuck
+
+  // Ends all processes, and waits for that. False when the cluster has failed: then this has to stay where it
+  // is, for the process that is stuck may still come back.
+  bool end();
+
+  // Why the cluster has failed, if it has: all other processes end then, and no new one starts.
+  std::optional<std::string> failure();
 
   // The number of the new process. Throws an Error.
   int start(Launch launch);
@@ -42,7 +54,7 @@ class Cluster {
   void signal(int process, int number);
 
   // How a process ended that start() made, as waitpid() tells it: to be asked once. Nothing when it still
-  // runs at the deadline.
+  // runs at the deadline, or when the cluster has failed.
   std::optional<int> wait(int process, Clock::time_point deadline = Clock::time_point::max());
 
   // Asks the system to put away what isn't in use, if it has somewhere to put it.
@@ -88,14 +100,16 @@ class Cluster {
   int take_seat(std::unique_lock<std::mutex>& guard);
   void occupy(int number);
   int run(Process& process, std::optional<Place>& place);
-  void end(std::shared_ptr<Process> process, int status);
+  void leave(std::shared_ptr<Process> process, int status);
+  void kill_all();
   size_t count(Seat::State state) const;
   uint32_t post(int process, Entry& entry, int signal);
   void kill(int process, Entry& entry);
   void wake(uint32_t address);
   void watch_end(int process, const Seat& seat);
-  [[noreturn]] void report_stuck(int process, const std::string& name);
+  void report_stuck(int process, const std::string& name);
 
+  const Stuck stuck_;
   Place::Shared shared_;
   Segments segments_;
   Semaphores semaphores_;
@@ -106,6 +120,7 @@ class Cluster {
   std::array<Seat, seats> seats_;
   int next_process_ = 100;
   bool ending_ = false;
+  std::optional<std::string> failure_;
 
   Alarms timers_{"pg-timers"}, watchdog_{"pg-watchdog"};
 };

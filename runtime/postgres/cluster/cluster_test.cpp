@@ -7,7 +7,6 @@
 #include <atomic>
 #include <csignal>
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "common/files.h"
@@ -18,6 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using host::Errno;
+using testing::HasSubstr, testing::ThrowsMessage;
 
 std::shared_ptr<Program> program() {
   static const engine::Module module = [] {
@@ -42,7 +42,8 @@ TEST(Cluster, RunsProcesses) {
 
 TEST(Cluster, LoadsLibraries) {
   Temporary folder;
-  std::filesystem::copy(GUESTS "/library.wasm", folder / "library.wasm");
+  for (const char* name : {"library.wasm", "second_library.wasm"})
+    std::filesystem::copy(std::string(GUESTS "/") + name, folder / name);
   auto directory =
       host::host_directory(Fd(open(folder.path().c_str(), O_RDONLY | O_DIRECTORY)), "/lib", false);
   Cluster cluster(program(),
@@ -70,25 +71,70 @@ struct NeverReturns : host::Descriptor {
   host::FileType type() override { return host::FileType::regular_file; }
   size_t read(host::Call&, std::span<const iovec>) override {
     called = true;
-    for (;;) pause();
+    answers.wait(false);
+    return 0;
   }
-  std::atomic<bool> called = false;
+  std::atomic<bool> called = false, answers = false;
 };
+
+// Starts a process that can't be ended, and tries to.
+int kill_stuck(Cluster& cluster, const std::shared_ptr<NeverReturns>& file) {
+  Launch stuck = launch("reads");
+  stuck.descriptors.replace(0, stuck.descriptors.get(0), file);
+  const int process = cluster.start(std::move(stuck));
+  while (!file->called) std::this_thread::yield();
+  cluster.signal(process, SIGKILL);
+  return process;
+}
 
 TEST(ClusterDeathTest, EndsTheProgramWhenAProcessCannotBeKilled) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(
       {
         Cluster cluster(program());
-        Launch stuck = launch("reads");
-        const auto input = std::make_shared<NeverReturns>();
-        stuck.descriptors.replace(0, stuck.descriptors.get(0), input);
-        const int process = cluster.start(std::move(stuck));
-        while (!input->called) std::this_thread::yield();
-        cluster.signal(process, SIGKILL);
-        cluster.wait(process);
+        cluster.wait(kill_stuck(cluster, std::make_shared<NeverReturns>()));
       },
       testing::ExitedWithCode(70), "did not end within 5s of SIGKILL");
+}
+
+TEST(Cluster, FailsInPlaceIfTheProgramHasMoreToDo) {
+  auto file = std::make_shared<NeverReturns>();
+  Cluster cluster(program(), nullptr, Cluster::Stuck::fails);
+  const int other = cluster.start(launch("--forkchild=loops")), stuck = kill_stuck(cluster, file);
+  EXPECT_EQ(cluster.failure(), std::nullopt);
+  EXPECT_EQ(cluster.wait(stuck), std::nullopt);
+  EXPECT_THAT(cluster.failure().value_or(""), HasSubstr("(main) did not end within 5s of SIGKILL"));
+  EXPECT_THROW(cluster.start(launch("family")), Error);
+  EXPECT_FALSE(cluster.end());
+  while (cluster.wait(other) != SIGKILL) std::this_thread::yield();
+  file->answers = true;
+  file->answers.notify_all();
+}
+
+TEST(Program, RefusesWhatIsNoSideModule) {
+  using namespace std::string_literals;
+  auto load = [](const std::string& note) {
+    std::string module = "\0asm\1\0\0\0"s;
+    module += "\0"s + char(note.size() + 9) + "\10dylink.0" + note;
+    return Program(engine::Module::compile({reinterpret_cast<const uint8_t*>(module.data()), module.size()}));
+  };
+  const std::string sizes = "\1\4\5\4\3\0"s;
+  EXPECT_EQ(load(sizes).data_size, 5u);
+  const Program library = load(sizes + "\4\13\2\1m\1a\1\1m\1b\0"s + "\3\5\1\1t\x80\2"s);
+  EXPECT_THAT(library.optional, testing::ElementsAre("a"));
+  EXPECT_EQ(library.no_library, "it exports the thread-local symbol t");
+  const std::pair<std::string, const char*> wrong[] = {
+      {"\3\1\0"s, "dylink.0 has no memory info"},
+      {sizes + sizes, "dylink.0 has subsection 1 twice"},
+      {sizes + "\5\0"s, "dylink.0 has a subsection (5) this host does not know"},
+      {"\1\5\5\4\3\0\0"s, "dylink.0 subsection 1 has bytes left over"},
+      {"\1\4\5\21\3\0"s, "its alignment is more than the server can give"},
+      {sizes + "\2\5\2\1c\1m"s, "it needs the libraries c, m, and a side module cannot"},
+      {"\1\5\xff\xff\xff\xff\x7f"s, "dylink.0 has a number that does not fit 32 bits"},
+      {"\1\1\xff"s, "dylink.0 is cut short"},
+  };
+  for (const auto& [note, message] : wrong)
+    EXPECT_THAT([&] { load(note); }, ThrowsMessage<Error>(message)) << message;
 }
 
 TEST(Pages, AreZerosAgainForTheNext) {

@@ -65,11 +65,20 @@ class LoadedLibraries {
   void load(std::shared_ptr<Program> program, const std::string& path);
   std::optional<uint32_t> value(const Placed& of, const std::string& name);
 
+  // What another library finds under this name: the server's, or else that of one which the process has
+  // loaded before. The server may have a function of its own in the place of the C library's.
+  struct Offer {
+    const Placed& from;
+    engine::Extern what;
+  };
+  std::optional<Offer> find_offer(const std::string& name);
+
   const Ground& ground_;
   const Placed& server_;
   Pages& pages_;
   const Pages::Owner owner_;
   std::vector<Loaded> loaded_;
+  bool entangled_ = false;  // one uses another, which the next process may not want
   std::map<std::pair<const Program*, std::string>, uint32_t>
       added_;  // functions that had no place in the table
 };

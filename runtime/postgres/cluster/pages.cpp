@@ -3,6 +3,8 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cstring>
+#include <sstream>
 
 #include "common/print.h"
 #include "runtime/host/errors.h"
@@ -56,8 +58,10 @@ void Pages::free(size_t first, size_t count) {
   if (cleared)
     lowest_ = std::min(lowest_, first);
   else
-    print_line("kivo-wasm: the system takes " + std::to_string(count) +
-               " pages of the database's memory back, but gives no new ones; going on without them");
+    print_line((std::ostringstream() << "kivo-wasm: cannot give " << count << " pages at 0x" << std::hex
+                                     << first * page << " back to the OS, they stay out of the allocator: "
+                                     << strerror(errno))
+                   .str());
 }
 
 }  // namespace kivo::cluster

@@ -22,10 +22,28 @@ void Place::run(host::Guest& guest) {
   if (ready_)
     program_.lay_data(ground_);
   else
-    program_.instantiate(ground_, shared_.functions);
+    program_.instantiate(ground_, imports());
   ready_ = true;
   program_.run("__wasm_apply_data_relocs");
   program_.run("_start");
+}
+
+// Beside what the host offers: where the stack lies, and functions that nobody has. A program may import
+// those and live well, if it never calls them. Their address is null.
+engine::Linker Place::imports() {
+  const uint32_t end = program_.data + shared_.room();
+  std::map<std::string, uint32_t> addresses = {
+      {"__stack_low", end - stack_size}, {"__stack_high", end}, {"__heap_base", end}, {"__heap_end", end}};
+  engine::Linker imports = shared_.functions;
+  for (const auto& [module, name, type] : program_.program().module.imports()) {
+    auto* function = std::get_if<engine::FunctionType>(&type);
+    if (module == "env" && function)
+      imports.define(module, name,
+                     store_.new_missing_function(*function, "call to unresolved import env." + name));
+    if (module == "GOT.func" || (module == "GOT.mem" && addresses.contains(name)))
+      imports.define(module, name, store_.new_global({Type::i32, true}, addresses[name]));
+  }
+  return imports;
 }
 
 bool Place::clear() {

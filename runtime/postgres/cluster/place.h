@@ -42,6 +42,8 @@ class Place {
   LoadedLibraries& libraries() { return libraries_; }
 
  private:
+  engine::Linker imports();
+
   Shared& shared_;
   std::optional<host::Call> call_;  // what the host's functions get
   engine::Store store_;

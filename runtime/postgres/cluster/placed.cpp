@@ -21,7 +21,11 @@ void Placed::instantiate(const Ground& ground, engine::Linker imports) {
   }
   instance_->start();  // lays the data down, unless that has been done
   if (laid) return;
-  program_->data.keep(place, program_->data_size);
+  try {
+    program_->data.keep(place, program_->data_size);
+  } catch (const Error& error) {  // as without free descriptors
+    throw LinkError(error.what());
+  }
   program_->data.lay(place);
 }
 

@@ -3,6 +3,7 @@
 
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "common/fd.h"
 #include "runtime/engine/engine.h"
@@ -35,6 +36,9 @@ struct Program {
 
   // Names what the program and the libraries that it loads expect of each other. Empty: it loads none.
   std::string interface;
+
+  std::set<std::string, std::less<>> optional;  // imports that it can do without
+  std::string no_library;                       // why others can't load it, if they can't
 
   InitialData data;
 };
