@@ -17,7 +17,7 @@ using Socket = asio::ip::tcp::socket;
 using Buffers = std::array<asio::const_buffer, 3>;
 
 // Of a body, so much is received at once: each piece costs two calls of the system, whatever its size.
-constexpr std::size_t body_buffer = 256 * 1024;
+constexpr std::size_t body_buffer = 128 * 1024;
 
 asio::ip::tcp::endpoint to_endpoint(const Address& address);  // throws Error when the host isn't numeric
 Address to_address(const asio::ip::tcp::endpoint& endpoint);

@@ -73,7 +73,7 @@ Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)>
   tell("Content-Type", found.type);
   response.size = end - first;
   if (!co_await response.write("")) co_return Refusal{};
-  std::string space(size_t(std::min<std::int64_t>(end - first, 256 << 10)), '\0');
+  std::string space(size_t(std::min<std::int64_t>(end - first, 128 << 10)), '\0');
   while (first < end) {
     const std::string_view piece = file->read(first, space).substr(0, size_t(end - first));
     if (piece.empty() || !co_await response.write(piece))
