@@ -246,7 +246,7 @@ class Server(http.server.ThreadingHTTPServer):
 
 
 class Client(http.server.BaseHTTPRequestHandler):
-    protocol_version = "HTTP/1.1"
+    protocol_version, disable_nagle_algorithm = "HTTP/1.1", True
     log_message = lambda *_: None
 
     def serve(self):

@@ -1,11 +1,11 @@
 #!/usr/bin/python3 -u
 """Breaks moves in every phase and at every call, and tells what became of them. Takes long, so no test runs it.
 
-    trials.py [kill|cut|calls|large]...
+    trials.py [kill|quit|cut|silent|full|calls|large]...
 
 Whatever happens, the local project stays as it was, and the record says what happened. A move that can go on sends
 nothing twice; any other says that it can't, and its destination isn't taken for an empty one."""
-import json, random, re, sys, time
+import json, random, re, sys, tempfile, time
 from moves_test import *
 
 phases = ["source_revalidation", "destination_revalidation", "capturing", "opening_capture", "inspecting_capture", "exporting",
@@ -105,8 +105,24 @@ class Trials:
         def hush(run, phase):
             self.reach(run, phase)
             self.platform.network = "silent"
-        for phase in phases[1:]:
+        for phase in "capturing", "buckets", "database_verification", "files", "customizations", "settings", "publishing_buckets":
             self.attempt("silent while " + phase, lambda run: hush(run, phase), lambda: setattr(self.platform, "network", "up"))
+
+    def full(self):
+        """The destination's disk fills up, and gets room again."""
+        disk = self.platform.folder + "/disk"
+        os.mkdir(disk)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=600m", "none", disk], check=True)
+
+        def fill_disk(run, phase, room):
+            tempfile.tempdir = None
+            self.reach(run, phase)
+            with open(disk + "/filler", "wb") as filler:
+                filler.write(bytes(shutil.disk_usage(disk).free - room))
+        for phase, room in ("exporting", 1 << 20), ("files", 1 << 20), ("customizations", 0):
+            tempfile.tempdir = disk
+            self.attempt("full while " + phase, lambda run: fill_disk(run, phase, room), lambda: os.remove(disk + "/filler"))
+        subprocess.run(["umount", disk], check=True)
 
     def cut(self):
         """The network breaks, also under open connections."""
