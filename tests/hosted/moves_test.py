@@ -136,9 +136,14 @@ def dump(address):
     own = subprocess.run([programs + "/migration-tools/bin/pg_dump", "--restrict-key=x", "--no-publications", "--dbname", address, *(
         "--exclude-schema=" + schema for schema in ("auth", "storage", "realtime", "_realtime", "extensions"))],
         stdout=subprocess.PIPE, check=True)
-    followed = subprocess.run(["psql", "-qXAt", address, "-c", "select prrelid::regclass from pg_publication_rel order by prrelid::regclass::text collate \"C\""],
-                              stdout=subprocess.PIPE, check=True)
-    return (own.stdout + followed.stdout).decode().splitlines()
+    others = subprocess.run(["psql", "-qXAt", address, *(part for query in (
+        "select prrelid::regclass as name from pg_publication_rel",
+        """select to_jsonb(u) - array['recovery_token', 'confirmation_token'] from auth.users u""",
+        "select to_jsonb(i) from auth.identities i", "select to_jsonb(f) from auth.mfa_factors f",
+        "select to_jsonb(b) - array['created_at', 'updated_at'] from storage.buckets b",
+        """select jsonb_build_array(bucket_id, name, owner_id, user_metadata, metadata->'size', metadata->'mimetype',
+             metadata->'cacheControl') from storage.objects""") for part in ("-c", query))], stdout=subprocess.PIPE, check=True)
+    return own.stdout.decode().splitlines() + sorted(others.stdout.decode().splitlines())
 
 
 def difference(before, after):
@@ -171,6 +176,8 @@ class Moves(unittest.TestCase):
         mover, platform = self.mover, self.platform
         project = mover.do("POST", "projects", {"name": "Shop", "databasePassword": password})["id"]
         fill(mover, project)
+        somebody = json.dumps({"email": "ann@x.test", "password": "an own password"})
+        mover.service(project, "POST", "/auth/v1/signup", somebody)
         connection, destination = mover.create_destination()
         before = mover.dump(project)
         run = mover.review(project, connection)
@@ -188,6 +195,11 @@ class Moves(unittest.TestCase):
         self.assertEqual(run["status"], "complete", (run["phase"], run["error"], *destination.project.lines[-9:]))
         self.assertEqual(sent_twice(platform), [])
         self.assertEqual(difference(before, dump(destination.address())), [])
+        there = "https://%s.projects.test/" % destination.reference
+        with urllib.request.urlopen(there + "storage/v1/object/public/photos/small") as file: self.assertEqual(file.read(), b"")
+        sign_in = urllib.request.Request(there + "auth/v1/token?grant_type=password", somebody.encode(), {
+            "apikey": stand_in.service, "Content-Type": "application/json"})
+        with urllib.request.urlopen(sign_in) as answer: self.assertIn("access_token", json.load(answer))
         self.assertEqual(spy.end(), set())
         self.assertFalse(os.path.exists(mover.home + "trap"))
 
