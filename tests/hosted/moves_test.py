@@ -32,8 +32,9 @@ class Mover(Application):
                   "acknowledgeBilling": True}
         created = self.do("POST", "hosted/projects", {**self.account, "project": wanted})
         assert isinstance(created, dict), created
-        while not any(project["projectRef"] == created["projectRef"] and project["status"] == "ACTIVE_HEALTHY"
-                      for project in self.ask("POST", "hosted/discover", self.account)["projects"]): time.sleep(0.1)
+        self.platform.projects[created["projectRef"]].wait()
+        known = {project["projectRef"]: project["status"] for project in self.ask("POST", "hosted/discover", self.account)["projects"]}
+        assert known[created["projectRef"]] == "ACTIVE_HEALTHY", known
         connection = self.ask("POST", "hosted/connect-created", {
             **self.account, "projectRef": created["projectRef"], "databasePassword": wanted["databasePassword"]})
         return connection, self.platform.projects[created["projectRef"]]

@@ -75,7 +75,15 @@ class HostedProject:
             self.auth |= {"external_%s_%s" % (provider, part): value for part, value in
                           (("enabled", False), ("client_id", ""), ("secret", ""), ("url", ""))}
         self.secrets, self.functions, self.sources, self.largest_file = {}, {}, {}, 50 << 20
-        threading.Thread(target=self.come_up, daemon=True).start()
+        threading.Thread(target=self.start, daemon=True).start()
+
+    def start(self):
+        try:
+            self.come_up()
+            self.about["status"] = "ACTIVE_HEALTHY"
+        except BaseException:
+            self.about["status"] = "INIT_FAILED"
+            raise
 
     def come_up(self):
         project = Project(KIVO_DB_PASSWORD=self.password, KIVO_DB_IDLE_STOP="off", KIVO_AUTH_IDLE_STOP="off",
@@ -103,7 +111,10 @@ class HostedProject:
               to anon, authenticated, service_role;
             alter default privileges for role postgres in schema public grant execute on functions
               to anon, authenticated, service_role"""], check=True)
-        self.about["status"] = "ACTIVE_HEALTHY"
+
+    def wait(self):
+        while self.about["status"] == "COMING_UP": time.sleep(0.01)
+        assert self.about["status"] == "ACTIVE_HEALTHY"
 
     def address(self):
         """Of its database, from within."""
@@ -157,7 +168,7 @@ class Platform:
 
     def write_baseline(self, program, project):
         """What an untouched project holds, for reviews to compare with."""
-        while project.about["status"] != "ACTIVE_HEALTHY": time.sleep(0.01)
+        project.wait()
         with open(self.settings + "/managed-schema.json", "w") as file:
             subprocess.run([program], input=project.address() + "\n", text=True, stdout=file, check=True)
 
