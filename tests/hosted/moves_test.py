@@ -187,7 +187,9 @@ class Moves(unittest.TestCase):
                           *list(platform.tokens)[1:], *platform.refresh_tokens])
         platform.trouble("PATCH .*/resumable/", 0, "late")
         mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
-        while sum("PATCH" in call for call, _ in platform.done) < 2: time.sleep(0.01)
+        while sum("PATCH" in call for call, _ in platform.done) < 2:
+            state = mover.ask("GET", "migrations/" + run["id"])
+            self.assertEqual(state["status"], "running", state["error"])
         mover.end(signal.SIGKILL)
         mover.start()
         self.assertFalse(os.path.exists(mover.home + "data/administration/migrations/%s/stage" % run["id"]))
