@@ -2,15 +2,16 @@
 """Moves a project to the hosted platform, as people do in the administration. The environment names both programs:
 KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
 import base64, collections, difflib, hashlib, http.client, json, os, re, shutil, signal, subprocess, threading, time
-import unittest, urllib.parse, urllib.request
+import unittest, urllib.parse, urllib.request, uuid
 
 os.environ["KIVO_WASM"] = os.environ["KIVO_DESKTOP_RUNTIME"]
 import stand_in
 from backups_test import Application, password
 
 programs = os.path.dirname(os.environ["KIVO_DESKTOP"])
-everything = {"applicationData": True, "users": True, "buckets": True, "files": True, "authSettings": True, "smtp": False,
-              "oauthProviders": [], "functions": [], "functionSecrets": []}
+everything = {"applicationData": True, "users": True, "buckets": True, "files": True, "authSettings": True, "smtp": True,
+              "oauthProviders": ["google"], "functions": ["hello"], "functionSecrets": ["KEY"]}
+local_secrets = {"smtp_pass": "7 green pines", "external_google_secret": "8 green pines", "KEY": "9 green pines"}
 
 
 class Mover(Application):
@@ -109,6 +110,9 @@ class Spy(threading.Thread):
         return self.found
 
 
+def revision(mover, project): return mover.ask("GET", "projects/" + project)["configurationRevision"]
+
+
 def fill(mover, project, tables=3, people=20, files=10):
     """A bit of everything, with hostile names. None of them may run what they say."""
     trap = mover.home + "trap"
@@ -120,6 +124,19 @@ def fill(mover, project, tables=3, people=20, files=10):
     for bucket in ({"id": "photos", "public": True, "allowed_mime_types": ["image/*", "text/plain"]},
                    {"id": "it's $(mine) & yours", "file_size_limit": 30 << 20}, {"id": "empty"}):
         mover.service(project, "POST", "/storage/v1/bucket", json.dumps({"name": bucket["id"], **bucket}))
+    mover.do("PUT", "projects/%s/functions/secrets" % project, {
+        "name": "KEY", "value": local_secrets["KEY"], "expectedRevision": revision(mover, project)})
+    mover.do("PATCH", "projects/" + project, {"expectedRevision": revision(mover, project), "auth": {
+        "smtp": {"enabled": True, "host": "mail.x.test", "username": "shop", "senderEmail": "shop@x.test", "senderName": "Shop",
+                 "password": local_secrets["smtp_pass"]},
+        "providers": {"google": {"enabled": True, "clientId": "client", "secret": local_secrets["external_google_secret"]}}}})
+    functions = mover.home + "data/projects/%s/studio/functions/" % project  # as a deployment leaves them
+    version = str(uuid.uuid4())
+    os.makedirs(functions + version, 0o700)
+    with open(functions + version + "/source.json", "w") as file: json.dump([{"name": "it's ü.ts", "content": "Deno.serve()"}], file)
+    with open(functions + "manifest.json", "w") as file:
+        json.dump({"hello": {"slug": "hello", "name": "hello", "verify_jwt": True, "entrypoint_path": "it's ü.ts",
+                             "generation": version}}, file)
     names = ["small", "it's \"$(touch %s)\" `x`" % trap, "a/b\\c/%2F?#&+", "ünï/\U0001f600", "..a/-rf", "x" * 900,
              "a b/; touch " + trap.replace("/", "|")]
     for number in range(files):
@@ -184,7 +201,7 @@ class Moves(unittest.TestCase):
         run = mover.review(project, connection)
         self.assertEqual(run["plan"]["blockers"], [])
         spy = Spy(mover, [destination.password, urllib.parse.quote(destination.password, ""), stand_in.service, stand_in.secret,
-                          *list(platform.tokens)[1:], *platform.refresh_tokens])
+                          *list(platform.tokens)[1:], *platform.refresh_tokens, *local_secrets.values()])
         platform.trouble("PATCH .*/resumable/", 0, "late")
         mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
         while sum("PATCH" in call for call, _ in platform.done) < 2:
@@ -203,6 +220,8 @@ class Moves(unittest.TestCase):
         sign_in = urllib.request.Request(there + "auth/v1/token?grant_type=password", somebody.encode(), {
             "apikey": stand_in.service, "Content-Type": "application/json"})
         with urllib.request.urlopen(sign_in) as answer: self.assertIn("access_token", json.load(answer))
+        self.assertEqual(local_secrets, {name: {**destination.auth, **destination.secrets}[name] for name in local_secrets})
+        self.assertEqual(destination.sources, {"hello": {"it's ü.ts": "Deno.serve()"}})
         self.assertEqual(spy.end(), set())
         self.assertFalse(os.path.exists(mover.home + "trap"))
 

@@ -369,11 +369,10 @@ def change(known):
 
 
 def deploy_function(client, platform, project, slug):
-    form = email.message_from_bytes(b"Content-Type: " + client.headers["Content-Type"].encode() + b"\r\n\r\n" + client.content)
-    parts = {(part.get_param("name", header="content-disposition"), part.get_filename()): part.get_payload(decode=True)
-             for part in form.get_payload()}
-    about = json.loads(parts.pop(("metadata", None)))
-    project.sources[slug] = {file: content.decode() for (_, file), content in parts.items()}
+    form = email.message_from_string("Content-Type: " + client.headers["Content-Type"] + "\r\n\r\n" + client.content.decode())
+    about, *files = form.get_payload()
+    about = json.loads(about.get_payload())
+    project.sources[slug] = {file.get_filename(): file.get_payload() for file in files}
     old = project.functions.get(slug, {"id": str(uuid.uuid4()), "version": 0})
     project.functions[slug] = {**about, "slug": slug, "status": "ACTIVE", "id": old["id"], "version": old["version"] + 1}
     return project.functions[slug]

@@ -20,9 +20,6 @@ class Trials:
         self.mover = Mover(self.platform)
         self.project = self.mover.do("POST", "projects", {"name": "Shop", "databasePassword": password})["id"]
         fill(self.mover, self.project)
-        self.mover.do("PUT", "projects/%s/functions/secrets" % self.project, {
-            "name": "WHO", "value": "there", "expectedRevision": self.mover.ask(
-                "GET", "projects/%s/functions/secrets" % self.project)["revision"]})
         self.before = self.mover.dump(self.project)
         self.failures = 0
 
@@ -42,7 +39,7 @@ class Trials:
         begin, platform, mover, problems = time.time(), self.platform, self.mover, []
         check = lambda fine, text: fine or problems.append(text)
         connection, destination = mover.create_destination()
-        run = mover.review(self.project, connection, functionSecrets=["WHO"])
+        run = mover.review(self.project, connection)
         if not isinstance(run, dict) or run["plan"]["blockers"]: raise AssertionError(run)
         platform.done.clear()
         mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
