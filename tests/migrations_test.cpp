@@ -444,16 +444,22 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
       source,
       "create function sealed() returns int leakproof language sql as 'select 1'; create function traced() "
       "returns int language sql set log_statement = 'none' set timezone = 'UTC' as 'select 1'; alter schema "
-      "public rename to own; "
+      "public rename to own; alter extension pgcrypto set schema own; create table extensions.lost (); "
       "alter default privileges for role authenticated in schema own grant select on tables to anon");
   const auto refused =
       app->loop.run(prepare_review(app->manager, source, request, [&] { return given(destination); }));
   ASSERT_THAT(refused.plan.blockers, SizeIs(1));
-  EXPECT_THAT(refused.plan.blockers.at(0).objects,
-              ElementsAre("Function own.sealed takes a superuser, which hosted projects don't have",
-                          StartsWith("Function own.traced sets log_statement"),
-                          StartsWith("Schema public is missing")));
-  run_sql(source, "alter schema own rename to public; drop function sealed, traced");
+  EXPECT_THAT(
+      refused.plan.blockers.at(0).objects,
+      ElementsAre("Enable matching extension pgcrypto 1.3 in the destination before migration, in the "
+                  "schema own",
+                  StartsWith("extensions.lost lies in a schema of the platform's"),
+                  "Function own.sealed takes a superuser, which hosted projects don't have",
+                  StartsWith("Function own.traced sets log_statement"),
+                  StartsWith("Schema public is missing")));
+  run_sql(source,
+          "alter schema own rename to public; drop function sealed, traced; drop table extensions.lost; "
+          "alter extension pgcrypto set schema extensions");
 
   std::atomic<bool> was_seen = false;  // a secret, by others on this machine
   Move move = {

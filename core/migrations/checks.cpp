@@ -1,10 +1,8 @@
 #include "core/migrations/checks.h"
 
 #include <algorithm>
-#include <set>
 
 #include "common/error.h"
-#include "common/sql.h"
 #include "core/hosted/management.h"
 #include "core/migrations/names.h"
 
@@ -101,97 +99,7 @@ std::vector<Question> questions() {
   };
 }
 
-// No hosted project gives its owner the rights of a superuser. What only such a user can make would end the
-// import in the middle.
-Task<> check_rights(const Reader& source, const Reader& destination, Inventory& inventory) {
-  if (co_await destination.ask("SELECT to_json(rolsuper) FROM pg_roles WHERE rolname=current_user") == true)
-    co_return;
-  struct Kind {
-    std::string word, catalog, prefix, condition;
-  };
-  const Kind kinds[] = {
-      {"Function", "pg_proc", "pro",
-       "(o.proleakproof OR o.prokind<>'a' AND NOT (SELECT lanpltrusted FROM pg_language l WHERE "
-       "l.oid=o.prolang))"},
-      {"Type", "pg_type", "typ", "o.typtype='b'"},
-      {"Operator class", "pg_opclass", "opc", "true"},
-      {"Text search parser", "pg_ts_parser", "prs", "true"},
-      {"Text search template", "pg_ts_template", "tmpl", "true"}};
-  const auto own = [](const Kind& kind) {
-    return " FROM " + kind.catalog + " o JOIN pg_namespace n ON n.oid=o." + kind.prefix + "namespace WHERE " +
-           is_application() + " AND " + kind.condition +
-           " AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='" + kind.catalog +
-           "'::regclass AND d.objid=o.oid AND d.deptype IN ('e','i'))";
-  };
-  std::string all;
-  for (const Kind& kind : kinds)
-    all += (all.empty() ? "" : " UNION ALL ") + ("SELECT format('" + kind.word + " %I.%I',n.nspname,o.") +
-           kind.prefix + "name) AS object" + own(kind);
-  all +=
-      " UNION ALL SELECT format('Publication of schema %I',n.nspname) FROM pg_publication_namespace s JOIN "
-      "pg_namespace n ON n.oid=s.pnnspid";
-  const Json found = co_await source.ask(
-      "SELECT coalesce(json_agg(object ORDER BY object),'[]'::json) FROM (" + all + ") t");
-  for (const std::string& object : record::from_json<std::vector<std::string>>(found))
-    inventory.unsupported.push_back(object + " takes a superuser, which hosted projects don't have");
-
-  // Functions bring settings along. The destination knows which ones they may make.
-  const Json settings = co_await source.ask(
-      "SELECT coalesce(json_agg(json_build_array(name,split_part(setting,'=',1)) ORDER BY name,setting),'[]'"
-      "::json) FROM (SELECT format('%I.%I',n.nspname,o.proname) AS name,unnest(o.proconfig) AS setting" +
-      own({"Function", "pg_proc", "pro", "true"}) + ") t");
-  std::set<std::string> names;
-  for (const Json& setting : settings) names.insert(sql::literal(setting.at(1).get<std::string>()));
-  std::string list;
-  for (const std::string& name : names) list += (list.empty() ? "" : ",") + name;
-  const Json refused = co_await destination.ask(
-      "SELECT coalesce(json_agg(wanted),'[]'::json) FROM unnest(ARRAY[" + list +
-      "]::text[]) wanted WHERE NOT EXISTS(SELECT 1 FROM pg_settings s WHERE lower(s.name)=lower(wanted) AND "
-      "context='user') AND NOT has_parameter_privilege(wanted,'SET')");
-  for (const Json& setting : settings)
-    if (std::ranges::count(refused, setting.at(1)))
-      inventory.unsupported.push_back("Function " + setting.at(0).get<std::string>() + " sets " +
-                                      setting.at(1).get<std::string>() +
-                                      ", which only a superuser may do in the destination");
-}
-
-Task<> check_extensions(const Reader& source, const Reader& destination, Inventory& inventory) {
-  const std::string query =
-      "SELECT coalesce(json_agg(json_build_array(extname,extversion) ORDER BY extname),'[]'::json) FROM "
-      "pg_extension";
-  const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
-  for (const Json& extension : ours)
-    if (!std::ranges::count(theirs, extension))
-      inventory.unsupported.push_back("Enable matching extension " + extension.at(0).get<std::string>() +
-                                      " " + extension.at(1).get<std::string>() +
-                                      " in the destination before migration");
-}
-
 }  // namespace
-
-Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination) {
-  // Without those that each project has from the start. What postgres gives by default moves along.
-  const std::string query =
-      "SELECT coalesce(json_agg(json_build_array(label,md5(content)) ORDER BY label),'[]'::json) FROM ("
-      "SELECT format('ALTER %s SET %s',concat_ws(' IN ','ROLE '||quote_ident(r.rolname),'DATABASE '||"
-      "quote_ident(d.datname)),split_part(setting,'=',1)) AS label,setting AS content "
-      "FROM pg_db_role_setting s LEFT JOIN pg_roles r ON r.oid=s.setrole LEFT JOIN pg_database d ON "
-      "d.oid=s.setdatabase,unnest(s.setconfig) setting WHERE coalesce(d.datname,current_database())="
-      "current_database() AND coalesce(r.rolname,'') !~ '^voveraze_' AND (r.oid IS NOT NULL OR setting NOT "
-      "IN "
-      "('pgrst.db_schemas=public','search_path=\"$user\", public, extensions')) UNION ALL "
-      "SELECT format('ALTER DEFAULT PRIVILEGES FOR ROLE %I%s',pg_get_userbyid(a.defaclrole),"
-      "' IN SCHEMA '||quote_ident(n.nspname)),a.defaclobjtype::text||a.defaclacl::text FROM pg_default_acl a "
-      "LEFT "
-      "JOIN pg_namespace n ON n.oid=a.defaclnamespace WHERE pg_get_userbyid(a.defaclrole)<>'postgres' AND "
-      "(n.oid IS NULL OR " +
-      is_application() + ")) found";
-  const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
-  std::vector<std::string> settings;
-  for (const Json& setting : ours)
-    if (!std::ranges::count(theirs, setting)) settings.push_back(setting.at(0));
-  co_return settings;
-}
 
 Task<> check_managed_schemas(const Reader& source, const Json& baseline, Inventory& inventory) {
   const Json digests = co_await digest_managed_schemas(source);
@@ -203,9 +111,7 @@ Task<> check_managed_schemas(const Reader& source, const Json& baseline, Invento
       inventory.unsupported.push_back("Missing managed-schema baseline object: " + name);
 }
 
-Task<> check_features(const Reader& source, const Reader& destination, Inventory& inventory) {
-  co_await check_extensions(source, destination, inventory);
-  co_await check_rights(source, destination, inventory);
+Task<> check_features(const Reader& source, Inventory& inventory) {
   for (const Question& question : questions()) {
     const Json found = co_await source.ask(question.select);
     for (const std::string& name : record::from_json<std::vector<std::string>>(found))

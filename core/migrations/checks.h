@@ -11,11 +11,7 @@ namespace kivo::migrations {
 
 // `baseline` holds the digests of an untouched database (captures.h).
 Task<> check_managed_schemas(const Reader& source, const Json& baseline, Inventory& inventory);
-Task<> check_features(const Reader& source, const Reader& destination, Inventory& inventory);
+Task<> check_features(const Reader& source, Inventory& inventory);
 Task<> check_files(const Reader& source, const Selection& selection, Inventory& inventory);
-
-// What ALTER ROLE and ALTER DATABASE have set in the source and not in the destination, without the values,
-// which may be secrets. No dump has it.
-Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination);
 
 }  // namespace kivo::migrations

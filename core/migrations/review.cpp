@@ -10,6 +10,7 @@
 #include "core/functions/source.h"
 #include "core/migrations/accounts.h"
 #include "core/migrations/checks.h"
+#include "core/migrations/differences.h"
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/selection.h"
@@ -253,9 +254,10 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   std::vector<std::string> omitted_settings;
   {
     const Reader destination = co_await Reader::open(to.database);
-    co_await check_features(source, destination, inventory);
+    co_await check_differences(source, destination, inventory);
     omitted_settings = co_await list_omitted_settings(source, destination);
   }
+  co_await check_features(source, inventory);
   co_await check_files(source, selection, inventory);
   // Large databases take longer than a token lasts.
   if (selection.files) co_await check_transfer(source, co_await reach(), hosted, selection, inventory);
