@@ -14,6 +14,10 @@ __attribute__((constructor)) static void begin(void) { more = 2; }
 EXPORT int answer(void) { return twice(shared_number) + (*address_of_more)++; }
 EXPORT int (*same(void))(int) { return twice; }
 
+// Each process has its own.
+static __thread int own = 7;
+EXPORT int next_own(void) { return own++; }
+
 // Nobody has it.
 __attribute__((weak)) extern int absent(int number);
 EXPORT int has_absent(void) { return absent != 0; }

@@ -121,6 +121,7 @@ static void libraries(void) {
     check(!dl_sym(library, "answer", 6, &answer) && answer() == 42 + i);
     check(!dl_sym(library, "same", 4, &same) && same() == twice);
     check(!dl_sym(library, "has_absent", 10, &answer) && !answer());
+    check(!dl_sym(library, "next_own", 8, &answer) && answer() == 7 + i);
     check(dl_sym(library, "nothing", 7, &same) == 44 && dl_error(text, sizeof text) > 0 &&
           !dl_error(text, 9));
   }

@@ -83,6 +83,8 @@ Server::Server(const Package& package, Options options)
     throw Error("a server without a listener has to be reached in process");
   if (!options_.data && options_.statements.empty())
     throw Error("a new data directory needs a password to set on the postgres role");
+  if (options_.in_process && options_.listener && !host::local_address(options_.listener.get()).is_v4())
+    throw Error("the TCP listener of queue port " + std::to_string(port) + " is not IPv4");
   if (options_.in_process) queue_ = std::make_shared<host::AcceptQueue>(port, most_waiting);
 }
 

@@ -19,10 +19,8 @@ Place::~Place() { call_.reset(); }  // it holds what belongs to the store
 void Place::run(host::Guest& guest) {
   call_.emplace(host::Call{guest, memory_});
   ground_.stack_pointer.set(program_.data + shared_.room());
-  if (ready_)
-    program_.lay_data(ground_);
-  else
-    program_.instantiate(ground_, imports());
+  const bool laid = program_.lay_data(ground_);
+  if (!ready_) program_.instantiate(ground_, imports(), laid);
   ready_ = true;
   program_.run("__wasm_apply_data_relocs");
   program_.run("_start");

@@ -2,7 +2,7 @@
 
 namespace kivo::cluster {
 
-void Placed::instantiate(const Ground& ground, engine::Linker imports) {
+void Placed::instantiate(const Ground& ground, engine::Linker imports, bool laid) {
   auto number = [&](const char* name, uint32_t value) {
     imports.define("env", name, ground.store.new_global({engine::Type::i32, false}, value));
   };
@@ -12,8 +12,6 @@ void Placed::instantiate(const Ground& ground, engine::Linker imports) {
   imports.define("env", "__indirect_function_table", ground.table);
   imports.define("env", "__stack_pointer", ground.stack_pointer);
 
-  uint8_t* place = ground.memory->data() + data;
-  const bool laid = program_->data.lay(place);
   try {
     instance_ = ground.store.instantiate(program_->module, imports);
   } catch (const Error& error) {
@@ -21,6 +19,7 @@ void Placed::instantiate(const Ground& ground, engine::Linker imports) {
   }
   instance_->start();  // lays the data down, unless that has been done
   if (laid) return;
+  uint8_t* place = ground.memory->data() + data;
   try {
     program_->data.keep(place, program_->data_size);
   } catch (const Error& error) {  // as without free descriptors
@@ -29,7 +28,7 @@ void Placed::instantiate(const Ground& ground, engine::Linker imports) {
   program_->data.lay(place);
 }
 
-void Placed::lay_data(const Ground& ground) { program_->data.lay(ground.memory->data() + data); }
+bool Placed::lay_data(const Ground& ground) { return program_->data.lay(ground.memory->data() + data); }
 
 void Placed::run(const char* name) const { instance_->function(name, {})(); }
 

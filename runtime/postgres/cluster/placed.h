@@ -28,12 +28,13 @@ class Placed {
       : data(data), elements(elements), program_(std::move(program)) {}
   const uint32_t data, elements;
 
-  // Makes the instance. `imports` offers what the program wants beside its place and the ground. Throws a
-  // LinkError.
-  void instantiate(const Ground& ground, engine::Linker imports);
+  // Makes the instance. `imports` offers what the program wants beside its place and the ground. Its start
+  // function lays down the data, and does nothing where that is `laid` already: not for programs that set
+  // more there, such as thread-local data. Throws a LinkError.
+  void instantiate(const Ground& ground, engine::Linker imports, bool laid = false);
 
-  // Lays down the data as at the beginning, where there are zeros now.
-  void lay_data(const Ground& ground);
+  // Lays down the data as at the beginning, where there are zeros now. False while no instance has shown it.
+  bool lay_data(const Ground& ground);
 
   // Calls a function without parameters. Throws an Error if there is none, unless it may be missing.
   void run(const char* name) const;
