@@ -46,7 +46,7 @@ test("a project moves, stops halfway, and goes on after the application has ende
   await page.getByLabel("Users", { exact: true }).uncheck();
   await page.getByLabel("Leave it stopped").check();
   await press("Review");
-  await press("Take the users along");
+  await press("Include the users");
   await press("Move now");
   await copied();
   await press("Cancel the move");
@@ -54,12 +54,12 @@ test("a project moves, stops halfway, and goes on after the application has ende
   await press("Start it again");
   await see("Running");
 
-  await press("Go on");
+  await press("Resume");
   await copied();
   await restart();
   await page.goto(await launchAddress()); // which leads back to this page
   await see("Kivo Desktop was closed");
-  await press("Go on");
+  await press("Resume");
   await see("is complete");
   assert.equal(await page.getByRole("button", { name: "Remove", exact: true }).count(), 1);
   await press("Remove");

@@ -401,12 +401,12 @@ test("a project is moved once nothing stands in the way", async () => {
   await page.getByLabel("Client ID").fill("id");
   await page.getByLabel("Client secret").fill("secret");
   await press("Review");
-  await see("so the users have to come along");
+  await see("so the users have to move, too");
   assert.deepEqual(asked.selection.dataTables, [{ schema: "public", name: "orders" }]);
   assert.deepEqual([asked.selection.functions, asked.selection.functionSecrets], [["hello"], ["KEY"]]);
   assert.deepEqual(asked.authReview.providers, ["zoom"]);
   move.plan.blockers = [];
-  await press("Take the users along");
+  await press("Include the users");
   await see("Ready to move to");
   assert.equal(asked.selection.users, true);
   assert.deepEqual(asked.authReplacements.providers, { zoom: { clientId: "id", secret: "secret", url: "" } });

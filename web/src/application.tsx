@@ -1,7 +1,7 @@
 // Settings of the application itself.
 import { useEffect, useState, type FormEvent } from "react";
-import { HostedPlatform } from "./hosted_accounts";
 import { possible } from "./hosted_api";
+import { HostedPlatform } from "./hosted_settings";
 import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts";
 import type { Metrics, Settings } from "./records";
 import { backend, show } from "./store";

@@ -1,7 +1,7 @@
 // Accounts on the hosted platform. People sign in on the platform's own page, which opens in another tab.
 import { useCallback, useEffect, useState, type ReactNode } from "react";
 import * as api from "./hosted_api";
-import { Button, Notice, Reason, Section } from "./parts";
+import { Button, Notice, Reason } from "./parts";
 
 export const platform = "Voveraze";
 
@@ -183,71 +183,5 @@ export function Failed({ account, known }: { account: Known; known: Accounts }) 
         Try again
       </button>
     </Notice>
-  );
-}
-
-// For the preferences: who is signed in, and which projects over there can be reached.
-export function HostedPlatform() {
-  const known = useAccounts();
-  const [connections, setConnections] = useState<api.HostedConnection[]>([]);
-  const [failure, setFailure] = useState("");
-  const fail = (error: Error) => setFailure(error.message);
-  const read = () => api.connections().then(setConnections);
-  useEffect(() => void read().catch(fail), []);
-  const disconnect = (id: string) => {
-    setFailure("");
-    api.disconnect(id).then(read).catch(fail);
-  };
-  return (
-    <>
-      <Section title={platform} hint="Accounts with which you move projects there.">
-        {known.accounts?.length === 0 && !known.waiting && <p className="hint">You aren’t signed in.</p>}
-        {!!known.accounts?.length && (
-          <ul className="rows">
-            {known.accounts.map((account) => (
-              <li key={account.id}>
-                <div>
-                  <strong>
-                    <bdi>{nameOf(account)}</bdi>
-                  </strong>
-                  {account.failure && !known.waiting && <Failed account={account} known={known} />}
-                </div>
-                <button
-                  aria-label={"Sign out of " + nameOf(account)}
-                  onClick={() => known.signOut(account.id)}
-                >
-                  Sign out
-                </button>
-              </li>
-            ))}
-          </ul>
-        )}
-        <SignIn known={known} />
-      </Section>
-      {(connections.length > 0 || failure) && (
-        <Section title="Hosted projects" hint="This computer keeps the passwords of their databases.">
-          {failure && (
-            <Notice tone="bad" onClose={() => setFailure("")}>
-              <Reason text={failure} />
-            </Notice>
-          )}
-          <ul className="rows">
-            {connections.map(({ id, name, projectRef }) => (
-              <li key={id}>
-                <div>
-                  <strong>
-                    <bdi>{name}</bdi>
-                  </strong>
-                  <p className="hint">{projectRef}</p>
-                </div>
-                <button aria-label={`Forget ${name}`} onClick={() => disconnect(id)}>
-                  Forget
-                </button>
-              </li>
-            ))}
-          </ul>
-        </Section>
-      )}
-    </>
   );
 }

@@ -177,6 +177,7 @@ export interface Move {
   sourceWasRunning: boolean;
   sourceResumed: boolean;
   plan: {
+    sourceId: string; // the project
     selection: Selection;
     inventory: {
       applicationTables: number;
@@ -234,6 +235,7 @@ export async function savedSql(project: string) {
 }
 
 export const moves = (project: string) => ask<Move[]>("GET", `projects/${project}/migrations`); // the newest first
+export const allMoves = () => ask<Move[]>("GET", "migrations");
 export const move = (id: string) => ask<Move>("GET", "migrations/" + id);
 export const filesArrived = async (id: string) =>
   (await ask<{ arrived: number }>("GET", `migrations/${id}/files`)).arrived;

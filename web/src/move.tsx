@@ -1,5 +1,6 @@
 // Moves a project to the hosted platform: where to, what is taken along, what stands in the way, how far it is.
 import { useEffect, useState } from "react";
+import { Copies, aboutCopies } from "./copies";
 import { Destination } from "./destination";
 import * as api from "./hosted_api";
 import { ChoiceForm, choiceOf, usual } from "./move_choice";
@@ -12,43 +13,6 @@ import { refresh, useView } from "./store";
 import { useAction } from "./tasks";
 
 const isRunning = (move: api.Move) => move.status === "starting" || move.status === "running";
-
-const time = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeStyle: "short" });
-
-// Copies take as much room as the project itself, so people can remove them.
-function Copies({ moves, changed }: { moves: api.Move[]; changed: () => void }) {
-  const { act, busy, failure } = useAction();
-  if (!moves.length) return null;
-  return (
-    <section className="copies">
-      <h2>Copies on this computer</h2>
-      <p className="hint">
-        Each move works on an encrypted copy of the project, which stays until you remove it.
-      </p>
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
-      <ul className="rows">
-        {moves.map((move) => (
-          <li key={move.id}>
-            <div>
-              <time dateTime={new Date(move.capturedAt! * 1000).toISOString()}>
-                {time.format(move.capturedAt! * 1000)}
-              </time>
-              , for the move to <bdi>{move.plan.target.name}</bdi>
-              {move.canResume && <p className="hint">That move can’t go on without it.</p>}
-            </div>
-            <Button busy={busy} onClick={() => act(async () => (await api.remove(move), changed()))}>
-              Remove
-            </Button>
-          </li>
-        ))}
-      </ul>
-    </section>
-  );
-}
 
 // A project that a move has left stopped, as it was asked to or because it was cut off.
 function Stopped({
@@ -104,8 +68,8 @@ function useFollowed(
 
 type Step = "destination" | "choice" | "move";
 
-export function MovePage({ project }: { project: Project }) {
-  const { creation } = useView();
+// A project's moves and where it can go, with what the user has chosen so far.
+function useMoves(project: Project) {
   const [connections, setConnections] = useState<api.HostedConnection[] | null>(null);
   const [moves, setMoves] = useState<api.Move[]>([]);
   const [step, go] = useState<Step>("move");
@@ -147,13 +111,38 @@ export function MovePage({ project }: { project: Project }) {
   const connected = (connection: api.HostedConnection) => {
     setConnections((all) => [connection, ...(all ?? []).filter(({ id }) => id !== connection.id)]);
     setConnection(connection.id);
-    go("choice");
+    go(move?.canResume && move.connectionId === connection.id ? "move" : "choice");
   };
+
+  return {
+    moves,
+    setMoves,
+    connections,
+    connection,
+    setConnection,
+    choice,
+    setChoice,
+    step,
+    go,
+    failure,
+    readAgain,
+    show,
+    begin,
+    review,
+    connected,
+  };
+}
+
+export function MovePage({ project }: { project: Project }) {
+  const { creation } = useView();
+  const known = useMoves(project);
+  const { moves, connections, choice, step, go, failure, begin, review, connected } = known;
+  const [move] = moves;
 
   const trouble = failure && (
     <Notice tone="bad">
       <Reason text={failure} project={project} />
-      {!connections && <button onClick={readAgain}>Try again</button>}
+      {!connections && <button onClick={known.readAgain}>Try again</button>}
     </Notice>
   );
   if (!connections) return trouble || null;
@@ -183,10 +172,10 @@ export function MovePage({ project }: { project: Project }) {
       <ChoiceForm
         project={project}
         connections={connections}
-        connection={connection}
-        setConnection={setConnection}
+        connection={known.connection}
+        setConnection={known.setConnection}
         choice={choice}
-        setChoice={setChoice}
+        setChoice={known.setChoice}
         review={review}
         addDestination={() => go("destination")}
         close={back}
@@ -207,15 +196,34 @@ export function MovePage({ project }: { project: Project }) {
   else {
     // What has arrived somewhere can only go somewhere else now.
     const plan = () => go(move.databaseStarted ? "destination" : "choice");
-    page = <Ended key={move.id + move.updatedAt} project={project} move={move} begin={begin} plan={plan} />;
+    page = (
+      <Ended
+        key={move.id + move.updatedAt}
+        project={project}
+        move={move}
+        begin={begin}
+        plan={plan}
+        reconnect={() => go("destination")}
+      />
+    );
   }
+  const copies = moves.filter(({ capturedAt }) => capturedAt);
   const leftStopped = move?.sourceWasRunning && !move.sourceResumed && project.state === "stopped";
   return (
     <>
       {trouble}
-      {leftStopped && <Stopped move={move!} project={project} changed={show} />}
+      {leftStopped && <Stopped move={move!} project={project} changed={known.show} />}
       {page}
-      <Copies moves={moves.filter(({ capturedAt }) => capturedAt)} changed={readAgain} />
+      {copies.length > 0 && (
+        <section className="copies">
+          <h2>Copies on this computer</h2>
+          <p className="hint">{aboutCopies}</p>
+          <Copies
+            moves={copies}
+            removed={(removed) => known.setMoves(moves.filter(({ id }) => id !== removed))}
+          />
+        </section>
+      )}
     </>
   );
 }

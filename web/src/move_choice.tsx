@@ -130,7 +130,7 @@ export function ChoiceForm(props: ChoiceFormProps) {
   };
   return (
     <form className="card" onSubmit={submit}>
-      <Subtitle>What is moved?</Subtitle>
+      <Subtitle>What do you want to move?</Subtitle>
       <Choice
         label="Destination"
         value={connection}
@@ -143,7 +143,7 @@ export function ChoiceForm(props: ChoiceFormProps) {
       <fieldset>
         <legend>Database</legend>
         <Switch
-          label="The tables’ rows"
+          label="Rows in the tables"
           hint="Without them, the tables arrive empty."
           {...isOn("applicationData")}
         />

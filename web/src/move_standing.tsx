@@ -83,7 +83,7 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
       </ol>
       <Progress
         key={move.phase + cancelled}
-        text={(cancelled ? "Stopping as soon as that does no harm" : text + (copiesFiles ? count : "")) + "…"}
+        text={(cancelled ? "Stopping at the next safe point" : text + (copiesFiles ? count : "")) + "…"}
         part={copiesFiles && !cancelled ? arrived / inventory.files : undefined}
       />
       {failure && (
@@ -114,15 +114,18 @@ interface EndedProps {
   move: api.Move;
   begin: () => Promise<unknown>;
   plan: () => void; // another move
+  reconnect: () => void; // the hosted project, with another password
 }
 
 const wasClosed = "Application stopped during migration";
 
 // A copy that was cut off can't be finished, but then nothing has been moved either.
 const canGoOn = ({ canResume, phase, capturedAt, error }: api.Move) =>
-  canResume && (phase !== "capturing" || !!capturedAt) && !/prepare a new|already exists/i.test(error ?? "");
+  canResume &&
+  (phase !== "capturing" || !!capturedAt) &&
+  !/prepare a new|already exists|connection not found/i.test(error ?? "");
 
-export function Ended({ project, move, begin, plan }: EndedProps) {
+export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
   const { act, busy, failure } = useAction();
   const { status, plan: planned } = move;
   const error = move.error === "Application is shutting down" ? wasClosed : move.error; // it is back
@@ -132,8 +135,8 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
         <Subtitle>
           The move to <bdi>{planned.target.name}</bdi> is complete
         </Subtitle>
-        <p>Everything has arrived, and was compared with what is here.</p>
-        <h3>Before your users follow</h3>
+        <p>Everything has arrived, and it matches what is here.</p>
+        <h3>Before you switch over</h3>
         <Things all={stepsOf(move.checklist, planned.selection)} />
         <footer>
           <SavedSql project={project} />
@@ -157,9 +160,9 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
         )}
         <p>
           {goesOn
-            ? "It can go on where it stopped."
+            ? "It can resume where it stopped."
             : move.databaseStarted
-              ? "It can’t go on from there, and part of it has arrived. Delete the hosted project and start over with a new one."
+              ? "It can’t resume, and part of it has arrived. Delete the hosted project and start over with a new one."
               : "Nothing has been moved yet."}
         </p>
         {failure && (
@@ -170,8 +173,11 @@ export function Ended({ project, move, begin, plan }: EndedProps) {
         <footer>
           {goesOn && !noAccess && (
             <Button className="primary" busy={busy} onClick={() => act(begin)}>
-              Go on
+              Resume
             </Button>
+          )}
+          {goesOn && error?.includes("database connection") && (
+            <button onClick={reconnect}>Enter its password again</button>
           )}
           <button className={goesOn ? "" : "primary"} onClick={plan}>
             Start over

@@ -15,10 +15,10 @@ interface Words {
 }
 
 const another: Mend = { title: "Choose another project", elsewhere: true };
-const withUsers: Mend = { title: "Take the users along", change: () => ({ users: true }) };
+const withUsers: Mend = { title: "Include the users", change: () => ({ users: true }) };
 const withoutUsers: Mend = { title: "Leave the users here", change: () => ({ users: false }) };
-const withBuckets: Mend = { title: "Take the buckets along", change: () => ({ buckets: true }) };
-const choose: Mend = { title: "Change what is moved" };
+const withBuckets: Mend = { title: "Include the buckets", change: () => ({ buckets: true }) };
+const choose: Mend = { title: "Change the selection" };
 
 const megabytes = (text: string) => `${Number(text).toLocaleString("en")} MB`;
 
@@ -37,12 +37,12 @@ const findings: Record<string, Words | ((numbers: string[]) => Words)> = {
     mend: withoutUsers,
   },
   users_required: {
-    text: "Rows of these tables belong to users, so the users have to come along.",
+    text: "Rows in these tables belong to users, so the users have to move, too.",
     mend: withUsers,
   },
   buckets_required: { text: "Files need their buckets.", mend: withBuckets },
   storage_users_required: {
-    text: "Some files belong to users, so the users have to come along.",
+    text: "Some files belong to users, so the users have to move, too.",
     mend: withUsers,
   },
   storage_object_ids: {
@@ -50,7 +50,7 @@ const findings: Record<string, Words | ((numbers: string[]) => Words)> = {
     mend: choose,
   },
   buckets_required_by_rows: {
-    text: "Rows of these tables refer to buckets, so the buckets have to come along.",
+    text: "Rows in these tables refer to buckets, so the buckets have to move, too.",
     mend: withBuckets,
   },
   disk_space: ([needed = "", free = ""]) => ({
@@ -75,7 +75,7 @@ const findings: Record<string, Words | ((numbers: string[]) => Words)> = {
 const messages: [part: string, words: Words][] = [
   [
     "Local SMTP is disabled",
-    { text: "This project sends no email, so it has no mail server to take along.", mend: choose },
+    { text: "This project sends no email, so there’s no mail server to move.", mend: choose },
   ],
   [
     "cannot use a local mail server",
@@ -159,7 +159,7 @@ const things: [pattern: RegExp, text: string][] = [
   [/^Encrypted or non-TOTP MFA .*/, "A second step by phone or passkey"],
   [
     /^(.+): (.+) depends on (.+)\. Include its rows.*/,
-    "$1: its rows refer to those of $3, which have to come along",
+    "$1: its rows refer to those of $3, which have to move, too",
   ],
   [/^(.+): (.+) references an omitted bucket.*/, "$1: its rows refer to a bucket that would stay here"],
   [/^Custom ownership requires an explicit role mapping: (.+)/, "$1: postgres has to own it"],

@@ -51,7 +51,7 @@ export function NewHosted({ owner, access, organizations }: NewHostedProps) {
   };
   return (
     <form onSubmit={submit}>
-      <h3>A new project on {platform}</h3>
+      <Subtitle level="h3">A new project on {platform}</Subtitle>
       <Field label="Name" required dir="auto" maxLength={80} value={name} onChange={setName} />
       <Choice
         label="Organization"

@@ -76,16 +76,16 @@ export function Title({ children }: { children: string }) {
 }
 
 // The heading of a part that has taken the place of another one. Whoever used a keyboard there goes on here.
-export function Subtitle({ children }: { children: ReactNode }) {
+export function Subtitle({ children, level: Heading = "h2" }: { children: ReactNode; level?: "h2" | "h3" }) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
     const isLost = document.activeElement === document.body;
     if (isLost && navigator.userActivation?.hasBeenActive) heading.current?.focus();
   }, []);
   return (
-    <h2 ref={heading} tabIndex={-1}>
+    <Heading ref={heading} tabIndex={-1}>
       {children}
-    </h2>
+    </Heading>
   );
 }
 

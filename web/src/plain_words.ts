@@ -7,6 +7,9 @@ const closing = "The project’s database is still shutting down. " + again;
 const forced =
   "The project didn’t stop by itself and had to be forced to. Its database repairs itself at the next start.";
 
+const different = "What has arrived differs from what is here, so don’t use the hosted project.";
+const disturbed = "Somebody has changed the hosted project during the move, so don’t use it.";
+
 const damaged = ({ dataDirectory }: Project) =>
   `A part of the project failed. Start it again. If that doesn’t help, its files in ${dataDirectory} may be damaged.`;
 
@@ -220,9 +223,15 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "Kivo Desktop doesn’t know yet how Voveraze’s databases prove who they are. Its README says how to tell it.",
   ],
   ["Start the local project to inspect", "Start the project first."],
-  ["Start the source before", "The project has been stopped. Start it, then go on."],
-  ["Restart the local source", "The project didn’t start again after it was copied. Start it, then go on."],
-  ["local source could not restart", "The project was copied, but didn’t start again. Start it, then go on."],
+  ["Start the source before", "The project has been stopped. Start it, then resume the move."],
+  [
+    "Restart the local source",
+    "The project didn’t start again after it was copied. Start it, then resume the move.",
+  ],
+  [
+    "local source could not restart",
+    "The project was copied, but didn’t start again. Start it, then resume the move.",
+  ],
   ["Source changed during capture", "This project changed while it was copied. Review the move again."],
   ["Source changed", "This project has changed since the review. Review the move again."],
   [
@@ -235,20 +244,42 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["no longer exists; refresh", "A table or bucket that was chosen is no longer there. Choose again."],
   [
     "Insufficient local staging space",
-    "There isn’t enough disk space for the copy. Free up some space, then go on.",
+    "There isn’t enough disk space for the copy. Free up some space, then resume the move.",
   ],
   ["Application stopped during migration", "Kivo Desktop was closed before the move was finished."],
   ["Administration authorization expired", "You were signed out of these pages, which stopped the move."],
   ["interrupted capture already exists", "Kivo Desktop was closed while the project was copied. Start over."],
   [
     "database connection or tool operation failed",
-    "The hosted database can’t be reached, or doesn’t accept the password. Connect the project again.",
+    "The hosted project’s database can’t be reached, or doesn’t accept the password any more.",
   ],
   [
     "Migration database operation failed",
     "One of the two databases refused a step of the move. The details name PostgreSQL’s code for the reason.",
   ],
   ["Migration database operation timed out", "The hosted database took too long. " + again],
+  ["Hosted connection not found", "This computer no longer knows the hosted project. Start over."],
+  ["differ after transfer", different],
+  ["differ from the", different],
+  ["privileges differ", different],
+  ["hashes differ", different],
+  ["verification failed", different],
+  ["Destination changed during transfer", disturbed],
+  ["appeared after preflight", disturbed],
+  ["appeared in the destination", disturbed],
+  [
+    "Auth settings changed since review",
+    "Somebody has changed the hosted project’s sign-in settings since the review. Set them back there, then resume the move.",
+  ],
+  [
+    "secrets changed since review",
+    "Somebody has changed the hosted project’s secrets since the review. Set them back there, then resume the move.",
+  ],
+  [
+    "Storage request failed",
+    "The hosted project’s file storage refused a file, or has trouble itself. " + again,
+  ],
+  ["Migration history exceeds limit", "There are too many old moves. Remove some of their copies."],
   ["SMTP requires", "Fill in all fields of the mail server."],
 ];
 
