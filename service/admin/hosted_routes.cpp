@@ -1,4 +1,6 @@
 // Accounts and projects on the hosted platform.
+#include <boost/asio/experimental/awaitable_operators.hpp>
+
 #include "common/async/blocking.h"
 #include "core/hosted/accounts.h"
 #include "core/hosted/connections.h"
@@ -102,15 +104,15 @@ Task<ManagementClient> client_for(App& app, Access access) {
   co_return ManagementClient(platform, token);
 }
 
-// Some members of each entry under names of our own; null where one is missing.
+// Some members of each entry under names of our own, each the first that is there; null where none is.
 Json picked(const Json& list, const std::vector<std::pair<const char*, std::vector<const char*>>>& members) {
   Json all = Json::array();
   for (const Json& entry : list) {
     Json& object = all.emplace_back(Json::object());
     for (const auto& [name, sources] : members) {
-      object[name] = nullptr;
-      for (const char* source : sources)
-        if (object[name].is_null() && entry.is_object()) object[name] = entry.value(source, Json());
+      const auto source = std::ranges::find_if(
+          sources, [&](const char* source) { return entry.is_object() && entry.contains(source); });
+      object[name] = source == sources.end() ? Json() : entry.at(*source);
     }
   }
   return all;
@@ -120,8 +122,8 @@ Task<Response> discover(App& app, Request& request) {
   const auto asked = record::from_json<Discover>(co_await read_json(request));
   const ManagementClient client =
       co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
-  const Json organizations = co_await client.get("/organizations");
-  const Json projects = co_await client.get("/projects");
+  using namespace boost::asio::experimental::awaitable_operators;
+  const auto [organizations, projects] = co_await (client.get("/organizations") && client.get("/projects"));
   if (!organizations.is_array()) throw Error("Hosted organization list unavailable");
   if (!projects.is_array()) throw Error("Hosted project list unavailable");
   co_return answer({{"organizations", picked(organizations, {{"slug", {"slug"}}, {"name", {"name"}}})},
