@@ -1,4 +1,5 @@
 // Accounts and projects on the hosted platform.
+#include <algorithm>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 
 #include "common/async/blocking.h"

@@ -134,7 +134,7 @@ function useMoves(project: Project) {
 }
 
 export function MovePage({ project }: { project: Project }) {
-  const { creation } = useView();
+  const { creations } = useView();
   const known = useMoves(project);
   const { moves, connections, choice, step, go, failure, begin, review, connected } = known;
   const [move] = moves;
@@ -152,7 +152,7 @@ export function MovePage({ project }: { project: Project }) {
   const needsStart =
     project.state !== "running" && (step === "choice" || !move || move.status === "prepared");
   let page;
-  if (creation?.for === project.id) page = <Creating onConnected={connected} />;
+  if (creations[project.id]) page = <Creating owner={project} onConnected={connected} />;
   else if (step === "destination" || (!connections.length && (step === "choice" || !move)))
     page = (
       <Destination

@@ -107,8 +107,13 @@ export function NewHosted({ owner, access, organizations }: NewHostedProps) {
   );
 }
 
-export function Creating({ onConnected }: { onConnected: (connection: api.HostedConnection) => void }) {
-  const { name, password, ready, failure, again } = useView().creation!;
+interface CreatingProps {
+  owner: Project;
+  onConnected: (connection: api.HostedConnection) => void;
+}
+
+export function Creating({ owner, onConnected }: CreatingProps) {
+  const { name, password, ready, failure, again } = useView().creations[owner.id]!;
   return (
     <div className="card">
       <Subtitle>
@@ -130,7 +135,7 @@ export function Creating({ onConnected }: { onConnected: (connection: api.Hosted
           <button
             className="primary"
             onClick={() => {
-              tell(null);
+              tell(owner.id);
               onConnected(ready);
             }}
           >
@@ -142,7 +147,7 @@ export function Creating({ onConnected }: { onConnected: (connection: api.Hosted
             Try again
           </button>
         )}
-        {!ready && <button onClick={() => tell(null)}>{failure ? "Back" : "Stop waiting"}</button>}
+        {!ready && <button onClick={() => tell(owner.id)}>{failure ? "Back" : "Stop waiting"}</button>}
       </footer>
     </div>
   );

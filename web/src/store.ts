@@ -19,7 +19,7 @@ export interface View {
   failures: Record<string, string>; // of the last action on a project, by its identifier
   failure: string | null; // of an action that began elsewhere
   drafts: Record<string, Draft>; // of settings, by their projects' identifiers
-  creation: Creation | null; // of a project on the hosted platform
+  creations: Record<string, Creation>; // on the hosted platform, by the projects that are to move there
 }
 
 // What was typed and not saved. It stays while the user looks at other pages.
@@ -40,7 +40,7 @@ let view: View = {
   failures: {},
   failure: null,
   drafts: {},
-  creation: null,
+  creations: {},
 };
 const readers = new Set<() => void>();
 
