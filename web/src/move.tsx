@@ -42,28 +42,18 @@ function Stopped({
   );
 }
 
-// Follows a move while it runs. `before` is how it stood when it was asked to begin, which takes a moment.
-function useFollowed(
-  move: api.Move | undefined,
-  before: api.Move | null,
-  tell: (now: api.Move, failure?: string) => void,
-) {
+// Follows a move while it runs.
+function useFollowed(move: api.Move | undefined, tell: (now: api.Move) => void) {
   const runs = !!move && isRunning(move);
   useEffect(() => {
     if (!runs) return;
-    const began = Date.now();
-    const look = async () => {
-      const now = await api.move(move.id);
-      const waits = now.status === before?.status && now.updatedAt === before.updatedAt;
-      if (!waits) tell(now);
-      else if (Date.now() - began > 15_000) tell(now, "The move didn’t begin. Try again.");
-    };
-    const timer = setInterval(() => look().catch(() => {}), 1000); // whose reason is shown above every page
+    const look = () => api.move(move.id).then(tell, () => {}); // whose reason is shown above every page
+    const timer = setInterval(look, 1000);
     return () => {
       clearInterval(timer);
       void refresh();
     };
-  }, [runs, move?.id, before]);
+  }, [runs, move?.id]);
 }
 
 type Step = "destination" | "choice" | "move";
@@ -75,7 +65,6 @@ function useMoves(project: Project) {
   const [step, go] = useState<Step>("move");
   const [connection, setConnection] = useState("");
   const [choice, setChoice] = useState<api.Choice>(usual);
-  const [before, setBefore] = useState<api.Move | null>(null);
   const [failure, setFailure] = useState("");
   const [move] = moves;
 
@@ -90,16 +79,9 @@ function useMoves(project: Project) {
   };
   const readAgain = () => void read().catch((error: Error) => setFailure(error.message));
   useEffect(readAgain, []);
-  useFollowed(move, before, (now, failure = "") => {
-    show(now);
-    setFailure(failure);
-  });
+  useFollowed(move, show);
 
-  const begin = async () => {
-    const begun = await api.begin(move!);
-    setBefore(move!);
-    show(begun);
-  };
+  const begin = async () => show(await api.begin(move!));
   const review = async (choice: api.Choice, options?: api.Options) => {
     const reviewed = await api.review(project.id, connection, choice, options);
     const stale = moves.filter(({ status }) => status === "prepared"); // nobody will carry them out

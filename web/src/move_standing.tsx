@@ -119,11 +119,9 @@ interface EndedProps {
 
 const wasClosed = "Application stopped during migration";
 
-// A copy that was cut off can't be finished, but then nothing has been moved either.
-const canGoOn = ({ canResume, phase, capturedAt, error }: api.Move) =>
-  canResume &&
-  (phase !== "capturing" || !!capturedAt) &&
-  !/prepare a new|already exists|connection not found/i.test(error ?? "");
+// Some failures need another review, or another project over there.
+const canGoOn = ({ canResume, error }: api.Move) =>
+  canResume && !/prepare a new|already exists|connection not found/i.test(error ?? "");
 
 export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
   const { act, busy, failure } = useAction();
@@ -146,6 +144,13 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
     );
   const goesOn = canGoOn(move);
   const noAccess = api.isAccess(error ?? "");
+  const needsStart = !move.capturedAt && project.state !== "running"; // to be copied
+  let outlook = "It can resume where it stopped.";
+  if (goesOn && needsStart) outlook = "Start this project, then resume the move.";
+  if (!goesOn) outlook = "Nothing has been moved yet.";
+  if (!goesOn && move.databaseStarted)
+    outlook =
+      "It can’t resume, and part of it has arrived. Delete the hosted project and start over with a new one.";
   return (
     <>
       <section className="card">
@@ -158,20 +163,14 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
             <Reason text={error} project={project} />
           </Notice>
         )}
-        <p>
-          {goesOn
-            ? "It can resume where it stopped."
-            : move.databaseStarted
-              ? "It can’t resume, and part of it has arrived. Delete the hosted project and start over with a new one."
-              : "Nothing has been moved yet."}
-        </p>
+        <p>{outlook}</p>
         {failure && (
           <Notice tone="bad">
             <Reason text={failure} project={project} />
           </Notice>
         )}
         <footer>
-          {goesOn && !noAccess && (
+          {goesOn && !noAccess && !needsStart && (
             <Button className="primary" busy={busy} onClick={() => act(begin)}>
               Resume
             </Button>

@@ -253,8 +253,12 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "database connection or tool operation failed",
     "The hosted project’s database can’t be reached, or doesn’t accept the password any more.",
   ],
+  ["(SQLSTATE 53100)", "The hosted project’s disk is full. Give it a larger one."],
+  ["(SQLSTATE 53", "The hosted project’s database has too much to do. " + again],
+  ["(SQLSTATE 57", "The hosted project’s database has ended the connection. " + again],
+  ["(SQLSTATE 42501)", "The hosted project doesn’t allow something that this project’s database contains."],
   [
-    "Migration database operation failed",
+    "SQL and row contents were not logged",
     "One of the two databases refused a step of the move. The details name PostgreSQL’s code for the reason.",
   ],
   ["Migration database operation timed out", "The hosted database took too long. " + again],
