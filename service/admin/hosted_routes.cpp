@@ -1,6 +1,7 @@
 // Accounts and projects on the hosted platform.
 #include <algorithm>
 #include <boost/asio/experimental/awaitable_operators.hpp>
+#include <boost/asio/multiple_exceptions.hpp>
 
 #include "common/async/blocking.h"
 #include "core/hosted/accounts.h"
@@ -119,12 +120,21 @@ Json picked(const Json& list, const std::vector<std::pair<const char*, std::vect
   return all;
 }
 
+// Organizations and projects, asked for at once.
+Task<std::tuple<Json, Json>> list_reach(const ManagementClient& client) {
+  using namespace boost::asio::experimental::awaitable_operators;
+  try {
+    co_return co_await (client.get("/organizations") && client.get("/projects"));
+  } catch (const boost::asio::multiple_exceptions& failures) {
+    std::rethrow_exception(failures.first_exception());
+  }
+}
+
 Task<Response> discover(App& app, Request& request) {
   const auto asked = record::from_json<Discover>(co_await read_json(request));
   const ManagementClient client =
       co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
-  using namespace boost::asio::experimental::awaitable_operators;
-  const auto [organizations, projects] = co_await (client.get("/organizations") && client.get("/projects"));
+  const auto [organizations, projects] = co_await list_reach(client);
   if (!organizations.is_array()) throw Error("Hosted organization list unavailable");
   if (!projects.is_array()) throw Error("Hosted project list unavailable");
   co_return answer({{"organizations", picked(organizations, {{"slug", {"slug"}}, {"name", {"name"}}})},

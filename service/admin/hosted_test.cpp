@@ -12,6 +12,8 @@ TEST_F(AdminTest, ReachesTheHostedPlatform) {
 
   hosted::StandInPlatform platform(loop);
   platform.make_known_to(*manager);
+  const std::string refusal = "Hosted request was rejected; inspect the selected project in Voveraze";
+  EXPECT_EQ(ask("POST", hosted + "discover", R"({"accessToken":"token"})").error(), refusal);
   platform.answer("GET /organizations", {{200, Json::array({{{"slug", "team"}, {"name", "Team"}}, 5})}});
   platform.answer("GET /projects",
                   {{200, Json::array({{{"id", ref}, {"name", "Shop"}, {"status", "PAUSED"}}})}});
