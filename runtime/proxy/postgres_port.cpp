@@ -161,14 +161,16 @@ bool on_this_machine(const tcp::socket& client) {
 // Clients that haven't told what they want yet, the oldest first.
 class Silent {
  public:
-  Task<Start> listen_to(tcp::socket& client) {
-    struct Entry {
-      std::list<tcp::socket*>& all;
-      std::list<tcp::socket*>::iterator place;
-      ~Entry() { all.erase(place); }
-    } entry{clients_, clients_.insert(clients_.end(), &client)};
-    co_return co_await at_most(start_limit, read_start(client));
-  }
+  // The place of one of them, as long as that lasts.
+  class Place {
+   public:
+    Place(Silent& all, tcp::socket& client) : all_(all.clients_), place_(all_.insert(all_.end(), &client)) {}
+    ~Place() { all_.erase(place_); }
+
+   private:
+    std::list<tcp::socket*>& all_;
+    const std::list<tcp::socket*>::iterator place_;
+  };
 
   // Whether there is room for one more client, for which silent ones have to go.
   bool make_room() {
@@ -189,7 +191,8 @@ Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent
   client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network
   client.non_blocking(true);
   auto read_within_limit = [](auto& stream) { return at_most(start_limit, read_start(stream)); };
-  Start start = co_await silent.listen_to(client);
+  std::optional<Silent::Place> place(std::in_place, silent, client);
+  Start start = co_await read_within_limit(client);
   while (start.request == Gss || (start.request == Tls && !port.tls)) {
     co_await asio::async_write(client, asio::buffer("N", 1), asio::use_awaitable);
     start = co_await read_within_limit(client);
@@ -199,17 +202,20 @@ Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent
     TlsStream encrypted(client, *port.tls);
     co_await at_most(start_limit, encrypted.async_handshake(TlsStream::server, asio::use_awaitable));
     start = co_await read_within_limit(encrypted);
+    place.reset();
     if (start.request == Cancel)
       co_await cancel(std::move(start), port);
     else
       co_await serve_session(encrypted, std::move(start), port);
-  } else if (start.request == Cancel) {
-    co_await cancel(std::move(start), port);
-  } else if (!on_this_machine(client)) {
-    co_await refuse(client, "28000", "clients that are not on this machine must use TLS");
-  } else {
-    co_await serve_session(client, std::move(start), port);
+    co_return;
   }
+  place.reset();
+  if (start.request == Cancel)
+    co_await cancel(std::move(start), port);
+  else if (!on_this_machine(client))
+    co_await refuse(client, "28000", "clients that are not on this machine must use TLS");
+  else
+    co_await serve_session(client, std::move(start), port);
 }
 
 // A client that goes, or talks nonsense, is no concern of the others.

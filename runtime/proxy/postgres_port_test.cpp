@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 #include <openssl/x509.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
 
 #include <future>
 #include <optional>
@@ -12,6 +15,7 @@
 
 #include "common/async/runtime.h"
 #include "common/error.h"
+#include "common/files.h"
 #include "common/temporary.h"
 #include "runtime/postgres/served.h"
 
@@ -39,6 +43,14 @@ void write_certificate(const std::filesystem::path& certificate, const std::file
   fclose(file);
   X509_free(made);
   EVP_PKEY_free(pair);
+}
+
+Fd connect_to(unsigned short port) {
+  Fd client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+  if (::connect(client.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
+    throw Error::system("connect");
+  return client;
 }
 
 // A database that sleeps behind its port until a client comes.
@@ -117,6 +129,25 @@ TEST_F(PostgresPortTest, ConnectsClientsWithTheDatabase) {
 
   state_->set_status(Status::Closed);
   EXPECT_THAT(PQerrorMessage(connect(port_).get()), testing::HasSubstr("FATAL"));
+}
+
+// Also those that ask for encryption, and then say no more.
+TEST_F(PostgresPortTest, LetsClientsInThoughManyStaySilent) {
+  EXPECT_EQ(ask(connect(port_), "select 1"), "1");
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few = {400, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  const std::string_view encrypt("\0\0\0\x08\x04\xd2\x16\x2f", 8);
+  std::vector<Fd> silent;
+  for (int i = 0; i < 150; ++i) {
+    const Fd& client = silent.emplace_back(connect_to(port_));
+    char answer;
+    files::write(client, encrypt);
+    EXPECT_EQ(read(client.get(), &answer, 1), 1) << i;
+  }
+  EXPECT_EQ(ask(connect(port_), "select 1"), "1");
+  setrlimit(RLIMIT_NOFILE, &before);
 }
 
 }  // namespace
