@@ -327,7 +327,7 @@ test("a project finds its place on the hosted platform, and what it can’t use 
   platform.tokens.length = 0; // which the platform has forgotten
   await open("Assistants");
   await open("Preferences");
-  await see("Your access to Voveraze has ended.");
+  await see("Your access to Voveraze has ended");
   answer = platform.signIn;
   await press("Sign in again");
   await see("Team");
@@ -421,7 +421,7 @@ test("a project is moved once nothing stands in the way", async () => {
     error: "Voveraze access token expired or invalid",
     canResume: true,
   });
-  await see("Your access to Voveraze has ended.");
+  await see("Your access to Voveraze has ended");
   let renewed;
   answers["POST connections"] = (body) => ((renewed = body), { id: "1" });
   move.plan.target.projectRef = platform.projects[0].id;

@@ -222,6 +222,11 @@ export function ChoiceForm(props: ChoiceFormProps) {
       {failure && (
         <Notice tone="bad" title="The move couldn’t be reviewed.">
           <Reason text={failure} project={project} />
+          {failure.includes("database connection") && (
+            <button type="button" onClick={addDestination}>
+              Enter its password again
+            </button>
+          )}
         </Notice>
       )}
       {busy && <Progress text="Comparing both projects…" />}

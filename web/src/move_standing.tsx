@@ -45,6 +45,8 @@ const stages: [title: string, phases: Record<string, string>, applies?: Applies]
   ["Compare everything", { publishing_buckets: "Comparing everything once more" }],
 ];
 
+const words: Record<string, string> = Object.assign({}, ...stages.map(([, phases]) => phases));
+
 // The hosted project is looked at a second time once there is a copy.
 const stageOf = ({ phase, capturedAt }: api.Move) =>
   phase === "destination_revalidation" && capturedAt ? 2 : stages.findIndex(([, phases]) => phase in phases);
@@ -59,7 +61,6 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
   useEffect(() => {
     if (copiesFiles) api.filesArrived(move.id).then(setArrived, () => {}); // which is told again soon
   }, [move, copiesFiles]);
-  const text = stages[current]?.[1][move.phase] ?? "Starting";
   const count = ` (${arrived.toLocaleString("en")} of ${inventory.files.toLocaleString("en")})`;
   return (
     <section className="card">
@@ -76,6 +77,7 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
                 aria-current={stage === current ? "step" : undefined}
               >
                 {title}
+                {copiesFiles && stage === current && count}
                 {stage < current && <span className="unseen">: done</span>}
               </li>
             ),
@@ -83,7 +85,7 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
       </ol>
       <Progress
         key={move.phase + cancelled}
-        text={(cancelled ? "Stopping at the next safe point" : text + (copiesFiles ? count : "")) + "…"}
+        text={(cancelled ? "Stopping at the next safe point" : (words[move.phase] ?? "Starting")) + "…"}
         part={copiesFiles && !cancelled ? arrived / inventory.files : undefined}
       />
       {failure && (

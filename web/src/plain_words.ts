@@ -161,7 +161,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   // ------------------------------------------------------------- The hosted platform and its sign-in
   [
     "access token expired or invalid",
-    "Your access to Voveraze has ended. Sign in again, or use a new access token.",
+    "Your access to Voveraze has ended, or the access token is wrong. Sign in again, or use a new token.",
   ],
   ["Invalid account access token", "This isn’t an access token. Copy it again."],
   ["access token lacks permission", "Voveraze doesn’t let this account or access token do that."],
