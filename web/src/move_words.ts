@@ -165,6 +165,10 @@ const things: [pattern: RegExp, text: string][] = [
   [/^Custom ownership requires an explicit role mapping: (.+)/, "$1: postgres has to own it"],
   [/^Database role (.+) needs .*/, "Database role $1"],
   [/^Replication publication (.+) needs .*/, "Publication $1"],
+  [
+    /^Enable matching extension (\S+) (\S+) .*, in the schema (.+)/,
+    "Extension $1: enable version $2 in the hosted project, in the schema $3",
+  ],
   [/^Enable matching extension (\S+) (\S+) .*/, "Extension $1: enable version $2 in the hosted project"],
   [/^Unqualified managed-schema customization: (.+)/, "$1: it isn’t as the platform made it"],
   [/^Missing managed-schema baseline object: (.+)/, "$1: it’s missing here"],
