@@ -406,9 +406,12 @@ test("a project is moved once nothing stands in the way", async () => {
   assert.deepEqual([asked.selection.functions, asked.selection.functionSecrets], [["hello"], ["KEY"]]);
   assert.deepEqual(asked.authReview.providers, ["zoom"]);
   move.plan.blockers = [];
+  await press("Change");
+  await page.getByLabel("The files in them").uncheck();
+  await press("Cancel");
   await press("Include the users");
   await see("Ready to move to");
-  assert.equal(asked.selection.users, true);
+  assert.deepEqual([asked.selection.users, asked.selection.files], [true, true]);
   assert.deepEqual(asked.authReplacements.providers, { zoom: { clientId: "id", secret: "secret", url: "" } });
 
   Object.assign(move, { status: "running", phase: "files", capturedAt: 1 });

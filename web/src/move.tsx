@@ -56,6 +56,10 @@ function useFollowed(move: api.Move | undefined, tell: (now: api.Move) => void) 
   }, [runs, move?.id]);
 }
 
+// The project that the move goes to, or another one where people have forgotten that.
+const existing = (connections: api.HostedConnection[], move?: api.Move) =>
+  (connections.find(({ id }) => id === move?.connectionId) ?? connections[0])?.id ?? "";
+
 type Step = "destination" | "choice" | "move";
 
 // A project's moves and where it can go, with what the user has chosen so far.
@@ -65,6 +69,7 @@ function useMoves(project: Project) {
   const [step, go] = useState<Step>("move");
   const [connection, setConnection] = useState("");
   const [choice, setChoice] = useState<api.Choice>(usual);
+  const [reviewed, setReviewed] = useState<api.Choice>(usual); // for the newest move
   const [failure, setFailure] = useState("");
   const [move] = moves;
 
@@ -74,8 +79,10 @@ function useMoves(project: Project) {
     const [moves, connections] = await Promise.all([api.moves(project.id), api.connections()]);
     setMoves(moves);
     setConnections(connections);
-    if (moves[0]) setChoice(choiceOf(moves[0]));
-    setConnection((connections.find(({ id }) => id === moves[0]?.connectionId) ?? connections[0])?.id ?? "");
+    const choice = moves[0] ? choiceOf(moves[0]) : usual;
+    setChoice(choice);
+    setReviewed(choice);
+    setConnection(existing(connections, moves[0]));
   };
   const readAgain = () => void read().catch((error: Error) => setFailure(error.message));
   useEffect(readAgain, []);
@@ -83,17 +90,26 @@ function useMoves(project: Project) {
 
   const begin = async () => show(await api.begin(move!));
   const review = async (choice: api.Choice, options?: api.Options) => {
-    const reviewed = await api.review(project.id, connection, choice, options);
+    const plan = await api.review(project.id, connection, choice, options);
     const stale = moves.filter(({ status }) => status === "prepared"); // nobody will carry them out
     for (const { id } of stale) api.remove({ id }).catch(() => {});
-    setMoves([reviewed, ...moves.filter((move) => !stale.includes(move))]);
-    setChoice({ ...choice, selection: reviewed.plan.selection });
+    setMoves([plan, ...moves.filter((move) => !stale.includes(move))]);
+    const settled = { ...choice, selection: plan.plan.selection };
+    setChoice(settled);
+    setReviewed(settled);
     go("move");
   };
   const connected = (connection: api.HostedConnection) => {
     setConnections((all) => [connection, ...(all ?? []).filter(({ id }) => id !== connection.id)]);
     setConnection(connection.id);
     go(move?.canResume && move.connectionId === connection.id ? "move" : "choice");
+  };
+
+  // Without what was changed since the review
+  const goBack = () => {
+    setChoice(reviewed);
+    setConnection(existing(connections!, move));
+    go("move");
   };
 
   return {
@@ -104,8 +120,10 @@ function useMoves(project: Project) {
     setConnection,
     choice,
     setChoice,
+    reviewed,
     step,
     go,
+    goBack,
     failure,
     readAgain,
     show,
@@ -130,7 +148,7 @@ export function MovePage({ project }: { project: Project }) {
   if (!connections) return trouble || null;
   if (move && isRunning(move)) return <Moving key={move.id} move={move} cancel={() => api.cancel(move)} />;
 
-  const back = move ? () => go("move") : undefined;
+  const back = move && known.goBack;
   const needsStart =
     project.state !== "running" && (step === "choice" || !move || move.status === "prepared");
   let page;
@@ -168,7 +186,7 @@ export function MovePage({ project }: { project: Project }) {
       <Review
         key={move.id}
         move={move}
-        choice={choice}
+        choice={known.reviewed}
         begin={begin}
         review={review}
         change={() => go("choice")}

@@ -262,6 +262,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "One of the two databases refused a step of the move. The details name PostgreSQL’s code for the reason.",
   ],
   ["Migration database operation timed out", "The hosted database took too long. " + again],
+  ["Too many selected tables", "Choose 1,000 tables at most, or all of them."],
   ["Hosted connection not found", "This computer no longer knows the hosted project. Start over."],
   ["differ after transfer", different],
   ["differ from the", different],
