@@ -5,6 +5,7 @@
 #include "common/async/blocking.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/print.h"
 #include "core/hosted/accounts.h"
 #include "core/hosted/lists.h"
 #include "core/hosted/management.h"
@@ -35,18 +36,17 @@ std::vector<Connection>::iterator find(std::vector<Connection>& connections, con
 std::filesystem::path note(Manager& manager) { return folder(manager) / "pending.json"; }
 
 void recover(Manager& manager) {
-  std::optional<std::string> text;
+  if (!std::filesystem::exists(note(manager))) return;
+  std::string id;
   try {
-    text = files::read_if_present(note(manager), 128);
-  } catch (const Error& error) {
-    if (error.code() == "file_too_large") throw Error("Invalid hosted credential intent");
-    throw;
+    id = record::from_text<std::string>(files::read_if_present(note(manager), 128).value_or(""));
+    records::validate_id(id);
+  } catch (const Error& error) {  // a damaged note mustn't keep anybody from connecting
+    print_line("Credentials of a hosted project may stay in the secret store: " + std::string(error.what()));
+    id.clear();
   }
-  if (!text) return;
-  const auto id = record::from_text<std::string>(*text);
-  records::validate_id(id);
   const std::vector<Connection> connections = read_connections(manager);
-  if (std::ranges::find(connections, id, &Connection::id) == connections.end())
+  if (!id.empty() && std::ranges::find(connections, id, &Connection::id) == connections.end())
     manager.secrets().remove_hosted(id);
   std::filesystem::remove(note(manager));
 }

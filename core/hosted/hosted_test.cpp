@@ -225,6 +225,17 @@ TEST_F(Hosted, ConnectsProjectsThatAreReady) {
     loop.run(recover_connections(manager));
     EXPECT_EQ(refusal([&] { manager->secrets().get_hosted(id); }) == "", id == made.id);
   }
+
+  // Damaged files cost what can't be read of them.
+  const std::filesystem::path list = hosted::folder(*manager) / "connections.json";
+  const std::string damaged = R"([{"id":5},)" + record::to_text(made) + "]";
+  files::atomic_write(list, damaged);
+  files::atomic_write(hosted::folder(*manager) / "pending.json", std::string(200, '\0'));
+  EXPECT_EQ(loop.run(list_connections(manager)).size(), 1);
+  EXPECT_EQ(loop.run(connect(manager, request)).id, made.id);
+  EXPECT_EQ(files::read_if_present(list.string() + ".damaged", 1000), damaged);
+  EXPECT_EQ(files::read_if_present(list, 1000), "[" + record::to_text(made) + "]");
+
   loop.run(remove_connection(manager, made.id));
   EXPECT_TRUE(loop.run(list_connections(manager)).empty());
   EXPECT_EQ(refused(reach(manager, made.id)), "Hosted connection not found");
