@@ -19,6 +19,10 @@ using Progress = std::function<void(const std::string& phase)>;
 Task<> export_project(std::shared_ptr<projects::Manager> manager, std::string project, std::string passphrase,
                       Fd file, Progress progress);
 
+// For whoever has a turn already, so that nobody starts the project in between.
+Task<> export_project(const projects::Manager::Turn& turn, std::shared_ptr<projects::Manager> manager,
+                      std::string project, std::string passphrase, Fd file, Progress progress);
+
 struct RestoreRequest {
   std::optional<std::int64_t> organization_id;
   std::string name, passphrase, database_password;

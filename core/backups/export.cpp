@@ -38,6 +38,12 @@ Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::str
     throw Error("Use a backup passphrase between 12 and 256 bytes");
   progress("waiting_for_project");
   const auto turn = co_await manager->turn();
+  co_await export_project(turn, manager, std::move(id), std::move(passphrase), std::move(file),
+                          std::move(progress));
+}
+
+Task<> export_project(const Manager::Turn&, std::shared_ptr<Manager> manager, std::string id,
+                      std::string passphrase, Fd file, Progress progress) {
   const projects::Project project = manager->registry().get(id);
   const fs::path directory = settled_directory(*manager, project);
   const Fd lock = files::private_file(directory / "postgres.lock");

@@ -73,10 +73,11 @@ Task<> capture(Move& move, fs::path file) {
   co_await move.save();
   std::optional<Error> failure;
   try {
-    co_await move.manager->stop(source);
+    const auto turn = co_await move.manager->turn();  // nobody starts it in between
+    co_await move.manager->stop(turn, source);
     const fs::path unfinished = move.stage() / "capture.age";  // which goes if we're killed meanwhile
     Fd output = co_await blocking([&] { return files::private_file(unfinished); });
-    co_await backups::export_project(move.manager, source, passphrase, std::move(output),
+    co_await backups::export_project(turn, move.manager, source, passphrase, std::move(output),
                                      [](const std::string&) {});
     co_await blocking([&] { fs::rename(unfinished, file); });
     move.run.captured_at = unix_seconds();

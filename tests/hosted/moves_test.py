@@ -204,9 +204,13 @@ class Moves(unittest.TestCase):
                           *list(platform.tokens)[1:], *platform.refresh_tokens, *local_secrets.values()])
         platform.trouble("PATCH .*/resumable/", 0, "late")
         mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
+        impatient = True
         while sum("PATCH" in call for call, _ in platform.done) < 2:
             state = mover.ask("GET", "migrations/" + run["id"])
             self.assertEqual(state["status"], "running", state["error"])
+            if impatient and state["phase"] == "capturing":  # while the project is stopped
+                mover.ask("POST", "projects/%s/start" % project)
+                impatient = False
         mover.end(signal.SIGKILL)
         mover.start()
         self.assertFalse(os.path.exists(mover.home + "data/administration/migrations/%s/stage" % run["id"]))
