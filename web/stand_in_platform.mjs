@@ -10,9 +10,9 @@ export async function startPlatform(dataFolder) {
   const signIns = {}; // by their identifiers
   let latest;
   const platform = {
-    organizations: [{ slug: "team", name: "Team" }],
+    organizations: [{ slug: "team", name: "Team" }, { name: {} }], // nobody can use the second
     projects: [],
-    regions: [{ code: "eu-1", name: "Frankfurt" }, { code: "us-1" }, { code: "us-2", status: "full" }],
+    regions: [null, { code: "eu-1", name: "Frankfurt" }, { code: "us-1" }, { code: "us-2", status: "full" }],
     tokens: ["personal"], // that are valid
     tokensLast: 3600, // seconds
     readyAfter: 2, // times that a new project is asked for

@@ -219,6 +219,7 @@ export function Destination({ close, ...props }: WayProps & { close?: () => void
   return (
     <section className="card">
       <Subtitle>Where to?</Subtitle>
+      <p>A move copies this project to {platform}. The original stays here, unchanged.</p>
       <Way {...props} />
       <p className="ways">
         {ways.map(

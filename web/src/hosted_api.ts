@@ -48,7 +48,19 @@ export const startSignIn = () => ask<{ id: string; authorizationUrl: string }>("
 export const pollSignIn = (id: string) =>
   ask<{ status: Account["status"] }>("POST", `hosted/accounts/${id}/poll`);
 export const signOut = (id: string) => ask("DELETE", "hosted/accounts/" + id);
-export const discover = (access: Access) => ask<Reach>("POST", "hosted/discover", access);
+
+// Lists come as the platform gave them. What has no identity there can't be chosen.
+function usable<T extends { name?: string | null }>(list: unknown, identity: keyof T) {
+  const isText = (value: unknown) => typeof value === "string";
+  return (Array.isArray(list) ? (list as T[]) : [])
+    .filter((one) => isText(one?.[identity]))
+    .map((one) => (isText(one.name) ? one : { ...one, name: null }));
+}
+
+export async function discover(access: Access): Promise<Reach> {
+  const { organizations, projects } = await ask<Reach>("POST", "hosted/discover", access);
+  return { organizations: usable(organizations, "slug"), projects: usable(projects, "projectRef") };
+}
 
 // ----------------------------------------------------------------------------- Projects
 
@@ -75,11 +87,11 @@ interface Region {
 }
 
 export async function regions(access: Access, organizationSlug: string) {
-  const { regions } = await ask<{ regions: Region[] | null }>("POST", "hosted/regions", {
+  const { regions } = await ask<{ regions: unknown }>("POST", "hosted/regions", {
     ...access,
     organizationSlug,
   });
-  return (regions ?? []).filter(({ code, status }) => code && !status);
+  return usable<Region>(regions, "code").filter(({ code, status }) => code && !status);
 }
 
 export const create = (access: Access, project: NewHostedProject) =>

@@ -46,7 +46,7 @@ interface ReviewProps {
 }
 
 export function Review({ move, choice, begin, review, change, goElsewhere }: ReviewProps) {
-  const { blockers, warnings, target } = move.plan;
+  const { blockers, warnings, target, selection } = move.plan;
   const { act, busy, failure } = useAction();
   const blocked = blockers.length > 0;
   // Credentials that were entered for this review can't be read again after a reload.
@@ -93,6 +93,11 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
           <Things all={contents(move)} />
           {warnings.length > 0 && <h3>Good to know</h3>}
           {list(warnings)}
+          <p>
+            This project keeps everything. It stops while it’s copied, and then{" "}
+            {selection.keepSourceStopped ? "stays stopped" : "starts again"}. Its saved SQL, allowed origins and
+            backups aren’t moved.
+          </p>
         </>
       )}
       {failure && (

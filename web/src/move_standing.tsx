@@ -22,7 +22,14 @@ const stages: [title: string, phases: Record<string, string>, applies?: Applies]
     },
   ],
   ["Copy this project", { capturing: "Copying this project, while it’s stopped" }],
-  ["Open the copy", { opening_capture: "Opening the copy", inspecting_capture: "Checking the copy" }],
+  [
+    "Open the copy",
+    {
+      opening_capture: "Opening the copy",
+      inspecting_capture: "Checking the copy",
+      destination_revalidation: "Checking the hosted project once more",
+    },
+  ],
   [
     "Move the database",
     {
@@ -135,7 +142,7 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
         <Subtitle>
           The move to <bdi>{planned.target.name}</bdi> is complete
         </Subtitle>
-        <p>Everything has arrived, and it matches what is here.</p>
+        <p>Everything you chose has arrived, exactly as it was here.</p>
         <h3>Before you switch over</h3>
         <Things all={stepsOf(move.checklist, planned.selection)} />
         <footer>
