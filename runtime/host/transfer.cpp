@@ -51,6 +51,8 @@ struct Transfer {
       if (address.is_v4() || address.is_v6()) {
         message.msg_name = &address.any;
         message.msg_namelen = address.size();
+      } else if (message.msg_iovlen == 1) {  // by far the most, and sooner done
+        return ::send(host, message.msg_iov->iov_base, message.msg_iov->iov_len, flags | MSG_NOSIGNAL);
       }
       return sendmsg(host, &message, flags | MSG_NOSIGNAL);
     });
