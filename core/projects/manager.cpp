@@ -102,12 +102,11 @@ void Manager::open_gateway(Runtime& threads) {
 // A project that can't be brought in order keeps its trouble to itself.
 Task<> Manager::recover(const Turn& turn, Project project) {
   const bool unwanted = project.state == State::deleting || project.restoring;
-  auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
-  // Nobody else removes a temporary project, and its runtime may still be ending.
-  for (int tries = 0; trouble && project.restoring && tries < 50; ++tries) {
-    co_await sleep_for(200ms);
-    trouble = co_await outcome(remove(turn, project.id));
-  }
+  // Its runtime may still be ending, and nobody else removes a temporary project.
+  if (unwanted)
+    co_await outcome(supervision::wait_for_earlier_runtime(
+        registry_->project_directory(project.id), project.restoring ? supervision::longest_shutdown : 3s));
+  const auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
   if (trouble) note_state(project.id, unwanted ? State::deleting : State::error, trouble->message());
 }
 

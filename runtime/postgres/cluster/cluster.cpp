@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 
 #include "common/print.h"
@@ -22,15 +23,21 @@ constexpr auto patience = 10s;
 constexpr size_t most_ready = 16;
 
 // A process that was killed ends as soon as its code, or a function of the host, looks. One that doesn't
-// within this time will never do so, unless a busy machine had it wait for a processor.
-constexpr auto grace = 5s;
+// within this time will never do so, unless the machine is too busy: then it has a minute.
+constexpr auto grace = 5s, busy_check = 1s;
+constexpr int busy_checks = 55;
 constexpr int stuck_status = 70;
 
-// How long a thread of ours has waited for a processor in its life.
-std::chrono::nanoseconds time_in_queue(pid_t thread) {
-  std::int64_t computed = 0, waited = 0;
-  std::ifstream("/proc/self/task/" + std::to_string(thread) + "/schedstat") >> computed >> waited;
-  return std::chrono::nanoseconds(waited);
+// How long our threads have waited for a processor, all together. What one of them needs, another may hold.
+std::chrono::nanoseconds time_in_queue() {
+  std::chrono::nanoseconds all{0};
+  std::error_code ignored;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", ignored)) {
+    std::int64_t computed = 0, waited = 0;
+    std::ifstream(thread.path() / "schedstat") >> computed >> waited;
+    all += std::chrono::nanoseconds(waited);
+  }
+  return all;
 }
 
 // The pages of a place belong to the seat for longer than those that one of its processes takes.
@@ -174,7 +181,6 @@ void Cluster::occupy(int number) {
   Seat& seat = seats_[number];
   std::optional<Place> place;
   std::unique_lock guard(lock_);
-  seat.thread_id = gettid();
   while (seat.next) {
     auto process = std::exchange(seat.next, nullptr);
     guard.unlock();
@@ -292,7 +298,8 @@ uint32_t Cluster::post(int process, Entry& entry, int signal) {
 
 // Ends its code and its waits, in the host's functions too. The caller holds lock_.
 void Cluster::kill(int process, Entry& entry) {
-  if (!watchdog_.get(process).left.count()) watch_end(process, seats_[entry.seat]);
+  if (!watchdog_.get(process).left.count())
+    watchdog_.set(process, {grace}, [=, this] { check_end(process, {}, busy_checks); });
   if (entry.running) entry.running->finish({.error = Killed(SIGKILL)});
   Seat& seat = seats_[entry.seat];
   if (!seat.place) return;
@@ -304,17 +311,20 @@ void Cluster::wake(uint32_t address) {
   if (address) shared_.memory->wake(address);
 }
 
-// The caller holds lock_.
-void Cluster::watch_end(int process, const Seat& seat) {
-  watchdog_.set(process, {grace}, [=, this, &seat, before = time_in_queue(seat.thread_id)] {
-    std::unique_lock guard(lock_);
-    const auto found = processes_.find(process);
-    if (found == processes_.end() || found->second.status) return;  // just now
-    if (time_in_queue(seat.thread_id) - before > grace / 2) return watch_end(process, seat);
-    const std::string name = found->second.name;
-    guard.unlock();
-    report_stuck(process, name);
-  });
+// `waited` is what time_in_queue() told a moment ago, if it was asked.
+void Cluster::check_end(int process, std::chrono::nanoseconds waited, int patience) {
+  const auto now = time_in_queue();
+  std::unique_lock guard(lock_);
+  const auto found = processes_.find(process);
+  if (found == processes_.end() || found->second.status) return;  // just now
+  const bool busy = waited.count() == 0 || now - waited > busy_check / 2;
+  if (busy && patience > 0) {
+    watchdog_.set(process, {busy_check}, [=, this] { check_end(process, now, patience - 1); });
+    return;
+  }
+  const std::string name = found->second.name;
+  guard.unlock();
+  report_stuck(process, name);
 }
 
 void Cluster::report_stuck(int process, const std::string& name) {

@@ -91,7 +91,6 @@ class Cluster {
     std::shared_ptr<Process> next;  // for the thread to run
     Place* place = nullptr;         // while a process runs there
     bool stopped = false;           // nothing more can run there
-    pid_t thread_id = 0;            // as the system knows it
     std::condition_variable called;
     Thread thread;
   };
@@ -106,7 +105,7 @@ class Cluster {
   uint32_t post(int process, Entry& entry, int signal);
   void kill(int process, Entry& entry);
   void wake(uint32_t address);
-  void watch_end(int process, const Seat& seat);
+  void check_end(int process, std::chrono::nanoseconds waited, int patience);
   void report_stuck(int process, const std::string& name);
 
   const Stuck stuck_;
