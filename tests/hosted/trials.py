@@ -132,7 +132,7 @@ class Trials:
     def calls(self):
         """Each call ends in each way."""
         for call in ("GET .*api-keys", "POST .*v1/bucket", "POST .*v1/object/photos/small", "GET .*v1/object/photos/small",
-                     "POST .*resumable", "PATCH .*resumable", "GET .*config/auth", "PATCH .*config/auth", "POST .*/secrets",
+                     "POST .*resumable", "PATCH .*resumable", "GET .*config/auth", "PATCH .*config/auth", "POST .*/secrets", "POST .*deploy",
                      "PUT .*v1/bucket", "CONNECT"):
             for end in (500, 429, "close", "lose"):
                 if call == "CONNECT" and end != "close": continue
