@@ -18,7 +18,6 @@ struct Free {
     free(thing);
   }
 };
-using Handle = std::unique_ptr<CURL, Free<curl_easy_cleanup>>;
 using Lines = std::unique_ptr<curl_slist, Free<curl_slist_free_all>>;
 
 struct Incoming {
@@ -65,6 +64,15 @@ size_t take_body(const char* data, size_t, size_t size, void* target) {
   return size;
 }
 
+// The library sends a request once more where an open connection has turned out to be closed. As it can't get
+// a body twice, it does so only before any of that is on its way.
+size_t give_body(char* target, size_t, size_t size, void* source) {
+  auto& rest = *static_cast<std::string_view*>(source);
+  const size_t count = rest.copy(target, size);
+  rest.remove_prefix(count);
+  return count;
+}
+
 Lines header_lines(const Request& request) {
   Lines lines;
   const auto add = [&](const std::string& line) {
@@ -77,15 +85,14 @@ Lines header_lines(const Request& request) {
 }
 
 Answer send_now(const Request& request) {
-  static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
-  const Handle handle(ready == CURLE_OK ? curl_easy_init() : nullptr);
-  if (!handle) throw Error("The HTTPS client can't be set up");
+  const Line handle = request.line ? request.line : open_line();
   const Lines lines = header_lines(request);
   const std::string agent = "kivo-desktop-client/" + std::string(version);
   const auto milliseconds = [](Duration time) {
     return long(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
   };
   Incoming incoming = {.handle = handle.get(), .request = request, .answer = {}};
+  std::string_view body = request.body;
   char reason[CURL_ERROR_SIZE] = "";
   const auto set = [&](auto option, auto value) { curl_easy_setopt(handle.get(), option, value); };
   set(CURLOPT_URL, request.url.c_str());
@@ -109,9 +116,13 @@ Answer send_now(const Request& request) {
   set(CURLOPT_WRITEDATA, &incoming);
   if (request.method == "HEAD") set(CURLOPT_NOBODY, 1L);
   if (!request.body.empty() || request.method == "POST") {  // which tells its length even when it has none
+    set(CURLOPT_POST, 1L);
     set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
-    set(CURLOPT_POSTFIELDS, request.body.data());
+    set(CURLOPT_READFUNCTION, give_body);
+    set(CURLOPT_READDATA, &body);
   }
+  // Nothing that lies here may be used when the connection is closed, some day.
+  const std::shared_ptr<void> end(nullptr, [&](void*) { curl_easy_reset(handle.get()); });
   const CURLcode result = curl_easy_perform(handle.get());
   long status = 0;
   curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
@@ -126,6 +137,13 @@ Answer send_now(const Request& request) {
 }
 
 }  // namespace
+
+Line open_line() {
+  static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+  CURL* const handle = ready == CURLE_OK ? curl_easy_init() : nullptr;
+  if (!handle) throw Error("The HTTPS client can't be set up");
+  return {handle, curl_easy_cleanup};
+}
 
 Task<Answer> send(Request request) {
   co_return co_await blocking([&] { return send_now(request); });

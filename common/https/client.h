@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "common/http/message.h"
@@ -18,12 +19,17 @@ struct Limits {
   std::uint64_t answer = 2 << 20;                  // bytes of its body
 };
 
+// A connection that stays open for the next request. Only one can use it at a time.
+using Line = std::shared_ptr<void>;
+Line open_line();
+
 struct Request {
   std::string method = "GET";
   std::string url;
   http::Headers headers = {};
   std::string body = {};
   Limits limits = {};
+  Line line = {};  // without one, the connection ends with the request
 
   // Gets the body of a good answer as it arrives, in place of `Answer::body`, on another thread. What it
   // throws ends the request, and comes out of send().

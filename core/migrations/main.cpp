@@ -5,6 +5,8 @@
 //   echo postgresql://postgres:PASSWORD@127.0.0.1:PORT/postgres | managed-schema > managed-schema.json
 //
 // The file belongs into the data directory's administration/hosted/.
+#include <unistd.h>
+
 #include <boost/url.hpp>
 #include <iostream>
 
@@ -15,6 +17,7 @@
 using namespace kivo;
 
 int main() try {
+  if (::isatty(0)) std::cerr << "The database's address, with the password: ";
   std::string address;
   std::getline(std::cin, address);
   const auto url = boost::urls::parse_uri(address);

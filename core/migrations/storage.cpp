@@ -67,6 +67,7 @@ Task<https::Answer> send(const Storage& storage, https::Request request, std::st
   request.headers.set("authorization", "Bearer " + token);
   request.headers.set("apikey", storage.key);
   if (!storage.host.empty()) request.headers.set("host", storage.host);
+  request.line = storage.line;
   try {
     co_return co_await https::send(std::move(request));
   } catch (const Error& error) {

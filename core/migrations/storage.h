@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "common/https/client.h"
 #include "core/migrations/captures.h"
 
 namespace kivo::migrations {
@@ -16,6 +17,7 @@ struct Storage {
   std::string host = {};       // by which the gateway of this machine knows the project
   std::string key = {};
   std::string owner_secret = {};  // to store files in the name of their owners
+  https::Line line = {};          // for many files, one after another
 };
 
 Storage local_storage(const records::ConnectionDetails& details);

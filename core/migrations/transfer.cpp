@@ -236,6 +236,7 @@ Task<> Transfer::copy_files() {
     move.check_stop();
     if (unix_seconds() > renewed + 600) {
       target = co_await open_storage(co_await move.reach(), run().plan.inventory.user_owned_files > 0);
+      target.line = https::open_line();
       renewed = unix_seconds();
     }
     if (const auto known = arrived.find({object.bucket, object.name}); known != arrived.end()) {

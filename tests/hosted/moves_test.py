@@ -81,7 +81,8 @@ class Spy(threading.Thread):
 
     def __init__(self, mover, secrets):
         super().__init__(daemon=True)
-        self.mover, self.secrets, self.found, self.ended = mover, [text.encode() for text in secrets], set(), False
+        self.mover, self.found, self.ended = mover, set(), False
+        self.secrets = re.compile("|".join([*map(re.escape, secrets), "(?:access|refresh) [0-9a-f]{32}"]).encode())
         self.start()
 
     def run(self):
@@ -99,7 +100,7 @@ class Spy(threading.Thread):
 
     def look(self, file):
         with open(file, "rb") as bytes: content = bytes.read()
-        self.found |= {(file, secret) for secret in self.secrets if secret in content}
+        self.found |= {(file, secret) for secret in self.secrets.findall(content)}
 
     def end(self):
         self.ended = True
@@ -137,6 +138,7 @@ def fill(mover, project, tables=3, people=20, files=10):
     with open(functions + "manifest.json", "w") as file:
         json.dump({"hello": {"slug": "hello", "name": "hello", "verify_jwt": True, "entrypoint_path": "it's ü.ts",
                              "generation": version}}, file)
+    mover.service(project, "POST", "/realtime/v1/api/broadcast", '{"messages": [{"topic": "a", "event": "b", "payload": {}}]}')
     names = ["small", "it's \"$(touch %s)\" `x`" % trap, "a/b\\c/%2F?#&+", "ünï/\U0001f600", "..a/-rf", "x" * 900,
              "a b/; touch " + trap.replace("/", "|")]
     for number in range(files):
@@ -185,6 +187,7 @@ class Moves(unittest.TestCase):
         cls.addClassCleanup(stand_in.end_inhabitants)
         cls.addClassCleanup(cls.platform.end)
         cls.platform.write_baseline(programs + "/managed-schema", cls.platform.create_project("Untouched"))
+        cls.platform.token_lifetime = 80  # so each is renewed before it's used
         cls.mover = Mover(cls.platform)
         cls.addClassCleanup(cls.mover.folder.cleanup)
         cls.addClassCleanup(cls.mover.end)
@@ -201,7 +204,7 @@ class Moves(unittest.TestCase):
         run = mover.review(project, connection)
         self.assertEqual(run["plan"]["blockers"], [])
         spy = Spy(mover, [destination.password, urllib.parse.quote(destination.password, ""), stand_in.service, stand_in.secret,
-                          *list(platform.tokens)[1:], *platform.refresh_tokens, *local_secrets.values()])
+                          *local_secrets.values()])
         platform.trouble("PATCH .*/resumable/", 0, "late")
         mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
         impatient = True
