@@ -273,7 +273,7 @@ Task<Json> digest_contents(const Reader& reader, Selection selection, bool as_mo
     } else if (kind == "r" && as_moved && !selection.includes_table(table)) {
       content = {{"count", 0}, {"digest1", "0"}, {"digest2", "0"}};
     } else if (kind == "r" || (relation.at(3) == true && !without_views)) {
-      content = co_await reader.ask(digest_of("ONLY " + name));
+      content = co_await reader.ask(digest_of("ONLY " + name), Reader::for_tables);
     }
     contents.push_back({name, std::move(content)});
   }

@@ -101,13 +101,13 @@ std::shared_ptr<PGconn> connect(const Database& database) {
   return connection;
 }
 
-Json read(PGconn* connection, const std::string& select) {
+Json read(PGconn* connection, const std::string& select, std::chrono::seconds patience) {
   // Measured over there, so that no answer can fill our memory.
   const std::string text =
       "WITH answer(value) AS MATERIALIZED (" + select +
       ") SELECT CASE WHEN octet_length(value::text) <= " + std::to_string(largest_answer) +
       " THEN value::text ELSE '' END FROM answer WHERE value IS NOT NULL";
-  const Result result = send(connection, text, 70s);
+  const Result result = send(connection, text, patience);
   check(result);
   if (PQntuples(result.get()) != 1) throw Error("Invalid migration inventory response");
   const std::string_view answer(PQgetvalue(result.get(), 0, 0), PQgetlength(result.get(), 0, 0));
@@ -161,8 +161,8 @@ Task<Reader> Reader::open(Database database) {
   }
 }
 
-Task<Json> Reader::ask(std::string select) const {
-  co_return co_await blocking([&] { return read(connection_.get(), select); });
+Task<Json> Reader::ask(std::string select, std::chrono::seconds patience) const {
+  co_return co_await blocking([&] { return read(connection_.get(), select, patience); });
 }
 
 }  // namespace kivo::migrations

@@ -1,6 +1,7 @@
 // Looking into the databases on both sides of a move.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <memory>
@@ -33,11 +34,13 @@ Database hosted_database(projects::Manager& manager, const std::string& project_
 // and equal contents give equal answers, however the server is set up.
 class Reader {
  public:
+  static constexpr std::chrono::seconds for_tables = std::chrono::minutes(11);
+
   static Task<Reader> open(Database database);
 
-  // What a SELECT gives that has one JSON value. After an error, the reader can't be used any more. No error
-  // holds SQL, contents or credentials.
-  Task<Json> ask(std::string select) const;
+  // What a SELECT gives that has one JSON value. One that reads whole tables needs more patience. After an
+  // error, the reader can't be used any more. No error holds SQL, contents or credentials.
+  Task<Json> ask(std::string select, std::chrono::seconds patience = std::chrono::seconds(70)) const;
 
  private:
   explicit Reader(std::shared_ptr<pg_conn> connection) : connection_(std::move(connection)) {}

@@ -64,10 +64,10 @@ Task<std::uint64_t> count_rows(const Reader& reader, const Json& relation, const
     co_return 0;
   }
   if (kind == "p") {  // its partitions hold the rows
-    const Json count = co_await reader.ask("SELECT to_json(count(*)) FROM " + name);
+    const Json count = co_await reader.ask("SELECT to_json(count(*)) FROM " + name, Reader::for_tables);
     co_return record::from_json<std::uint64_t>(count);
   }
-  const Json contents = co_await reader.ask(digest_of("ONLY " + name));
+  const Json contents = co_await reader.ask(digest_of("ONLY " + name), Reader::for_tables);
   digests.push_back({{"relation", name}, {"contents", contents}});
   co_return record::from_json<std::uint64_t>(contents.at("count"));
 }
@@ -102,7 +102,7 @@ Task<Inventory> take_inventory(const Reader& reader) {
   Inventory inventory;
   Json digests = Json::array();
   for (const char* relation : {"auth.users", "auth.identities", "storage.buckets", "storage.objects"}) {
-    Json contents = co_await reader.ask(digest_of(relation));
+    Json contents = co_await reader.ask(digest_of(relation), Reader::for_tables);
     digests.push_back({{"relation", relation}, {"contents", std::move(contents)}});
   }
   std::map<Table, std::uint64_t> rows;
