@@ -9,6 +9,11 @@
 namespace kivo::migrations {
 namespace {
 
+// PostgreSQL writes an empty text where a column has no such thing.
+bool has(const Json& column, const char* member) {
+  return !column.at(member).get_ref<const std::string&>().empty();
+}
+
 // What becomes of an account's column on the way.
 std::string moved_account_column(const Json& column, const Json& destination, bool of_users) {
   const std::string name = column.at("name");
@@ -16,7 +21,7 @@ std::string moved_account_column(const Json& column, const Json& destination, bo
   for (const Json& other : destination)
     if (other.at("name") == name) same = &other;
   if (!same) throw Error("Hosted Auth schema is missing a source column");
-  if (same->at("type") != column.at("type") || same->at("generated") != "")
+  if (same->at("type") != column.at("type") || has(*same, "generated"))
     throw Error("Auth schema versions require an explicit compatibility adapter");
   const std::string quoted = identifier(name);
   if (!of_users) return quoted;
@@ -42,10 +47,9 @@ std::string moved_account_column(const Json& column, const Json& destination, bo
 Task<Json> read_account_columns(const Reader& reader, std::string table) {
   co_return co_await reader.ask(
       "SELECT "
-      "json_agg(json_build_object('name',a.attname,'type',format_type(a.atttypid,a.atttypmod),'generated',"
-      "a.attgenerated,'required',a.attnotnull,'hasDefault',a.atthasdef,'identity',a.attidentity) ORDER BY "
-      "a.attnum) "
-      "FROM pg_attribute a WHERE a.attrelid='auth." +
+      "json_agg(json_build_object('name',a.attname,'type',format_type(a.atttypid,a.atttypmod),'generated',a."
+      "attgenerated,'required',a.attnotnull,'hasDefault',a.atthasdef,'identity',a.attidentity) ORDER BY "
+      "a.attnum) FROM pg_attribute a WHERE a.attrelid='auth." +
       table + "'::regclass AND a.attnum>0 AND NOT a.attisdropped");
 }
 
@@ -54,10 +58,9 @@ Task<Json> read_account_columns(const Reader& reader, std::string table) {
 Task<std::uint64_t> count_unsupported_factors(const Reader& reader) {
   const Json count = co_await reader.ask(
       "SELECT to_json(count(*)) FROM auth.mfa_factors f WHERE factor_type::text<>'totp' OR status::text NOT "
-      "IN "
-      "('verified','unverified') OR secret IS NULL OR secret !~ '^[A-Z2-7]{16,128}={0,6}$' OR "
-      "nullif(to_jsonb(f)->>'phone','') IS NOT NULL OR "
-      "(to_jsonb(f)->'web_authn_credential') NOT IN ('null'::jsonb,'{}'::jsonb)");
+      "IN ('verified','unverified') OR secret IS NULL OR secret !~ '^[A-Z2-7]{16,128}={0,6}$' OR "
+      "nullif(to_jsonb(f)->>'phone','') IS NOT NULL OR (to_jsonb(f)->'web_authn_credential') NOT IN "
+      "('null'::jsonb,'{}'::jsonb)");
   co_return record::from_json<std::uint64_t>(count);
 }
 
@@ -67,7 +70,7 @@ Task<AccountColumns> match_account_table(const Reader& source, const Reader& des
   bool has_key = false;
   AccountColumns result;
   for (const Json& column : ours) {
-    if (column.at("generated") != "") continue;  // made anew over there
+    if (has(column, "generated")) continue;  // made anew over there
     const std::string comma = result.names.empty() ? "" : ",";
     result.values += comma + moved_account_column(column, theirs, table == "users");
     result.names += comma + identifier(column.at("name").get<std::string>());
@@ -76,7 +79,7 @@ Task<AccountColumns> match_account_table(const Reader& source, const Reader& des
   if (!has_key) throw Error("Account primary key is missing");
   for (const Json& column : theirs) {
     const bool filled = column.at("required") != true || column.at("hasDefault") == true ||
-                        column.at("generated") != "" || column.at("identity") != "";
+                        has(column, "generated") || has(column, "identity");
     const auto is_same = [&](const Json& other) { return other.at("name") == column.at("name"); };
     if (!filled && std::ranges::none_of(ours, is_same))
       throw Error("Hosted Auth requires a new field that has no source mapping");

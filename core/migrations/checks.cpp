@@ -23,40 +23,36 @@ std::vector<Question> questions() {
   return {
       {"Custom ownership requires an explicit role mapping: ",
        "SELECT coalesce(json_agg(object),'[]'::json) FROM (SELECT format('%I.%I (owner "
-       "%I)',n.nspname,c.relname,"
-       "pg_get_userbyid(c.relowner)) AS object" +
+       "%I)',n.nspname,c.relname,pg_get_userbyid(c.relowner)) AS object" +
            relations + application +
            " AND pg_get_userbyid(c.relowner) NOT IN ('postgres','pg_database_owner') UNION ALL SELECT "
            "format('%I.%I (function owner %I)',n.nspname,p.proname,pg_get_userbyid(p.proowner)) FROM pg_proc "
-           "p JOIN "
-           "pg_namespace n ON n.oid=p.pronamespace WHERE " +
+           "p JOIN pg_namespace n ON n.oid=p.pronamespace WHERE " +
            application +
            " AND pg_get_userbyid(p.proowner)<>'postgres' AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
            "d.classid='pg_proc'::regclass AND d.objid=p.oid AND d.deptype='e')) t",
        ""},
       {"",
-       "SELECT coalesce(json_agg(kind ORDER BY kind),'[]'::json) FROM (VALUES "
-       "('foreignServers',(SELECT count(*) FROM pg_foreign_server)),"
-       "('eventTriggers',(SELECT count(*) FROM pg_event_trigger WHERE pg_get_userbyid(evtowner)='postgres')),"
-       "('largeObjects',(SELECT count(*) FROM pg_largeobject_metadata)),"
-       "('managedObjects',(SELECT count(*)" +
+       "SELECT coalesce(json_agg(kind ORDER BY kind),'[]'::json) FROM (VALUES ('foreignServers',(SELECT "
+       "count(*) FROM pg_foreign_server)),('eventTriggers',(SELECT count(*) FROM pg_event_trigger WHERE "
+       "pg_get_userbyid(evtowner)='postgres')),('largeObjects',(SELECT count(*) FROM "
+       "pg_largeobject_metadata)),('managedObjects',(SELECT count(*)" +
            relations +
-           "n.nspname IN ('auth','storage','realtime') AND pg_get_userbyid(c.relowner)='postgres')),"
-           "('publicationFilters',(SELECT count(*) FROM pg_publication_rel r JOIN pg_publication p ON "
-           "p.oid=r.prpubid "
-           "WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
-           "p.pubname<>'voveraze_realtime_messages_publication')),"
-           "('allTablePublications',(SELECT count(*) FROM pg_publication WHERE puballtables)),"
+           "n.nspname IN ('auth','storage','realtime') AND "
+           "pg_get_userbyid(c.relowner)='postgres')),('publicationFilters',(SELECT count(*) FROM "
+           "pg_publication_rel r JOIN pg_publication p ON p.oid=r.prpubid WHERE (prqual IS NOT NULL OR "
+           "prattrs IS NOT NULL) AND "
+           "p.pubname<>'voveraze_realtime_messages_publication')),('allTablePublications',(SELECT count(*) "
+           "FROM pg_publication WHERE puballtables)),"
            // These lie in no schema, so no dump of schemas has them.
            "('casts',(SELECT count(*) FROM pg_cast c WHERE oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend "
-           "d "
-           "WHERE d.classid='pg_cast'::regclass AND d.objid=c.oid AND d.deptype IN ('e','i')))),"
-           "('subscriptions',(SELECT count(*) FROM pg_subscription)),"
-           "('sqlMigrationHistory',(SELECT count(*)" +
+           "d WHERE d.classid='pg_cast'::regclass AND d.objid=c.oid AND d.deptype IN "
+           "('e','i')))),('subscriptions',(SELECT count(*) FROM "
+           "pg_subscription)),('sqlMigrationHistory',(SELECT count(*)" +
            relations +
-           "n.nspname='voveraze_migrations')),"
-           "('inheritedTables',(SELECT count(*) FROM pg_inherits i JOIN pg_class c ON c.oid=i.inhrelid JOIN "
-           "pg_namespace n ON n.oid=c.relnamespace WHERE NOT c.relispartition AND c.relkind='r' AND " +
+           "n.nspname='voveraze_migrations')),('inheritedTables',(SELECT count(*) FROM pg_inherits i JOIN "
+           "pg_class c ON c.oid=i.inhrelid JOIN pg_namespace n ON n.oid=c.relnamespace WHERE NOT "
+           "c.relispartition AND c.relkind='r' AND " +
            application + "))) kinds(kind,count) WHERE count>0",
        ": requires a dedicated migration adapter"},
       // The hosted project has this schema in any case.
@@ -67,34 +63,26 @@ std::vector<Question> questions() {
       {"Database role ",
        // Our own role for readers is left out as long as it is what we made it.
        "SELECT coalesce(json_agg(rolname ORDER BY rolname),'[]'::json) FROM pg_roles r WHERE rolname NOT IN "
-       "('postgres','anon','authenticated','service_role','authenticator','dashboard_user','voveraze_admin',"
-       "'voveraze_auth_admin','voveraze_storage_admin','voveraze_realtime_admin','voveraze_replication_admin'"
-       ","
+       "('postgres','anon','authenticated','service_role','authenticator','dashboard_user','voveraze_admin','"
+       "voveraze_auth_admin','voveraze_storage_admin','voveraze_realtime_admin','voveraze_replication_admin',"
        "'voveraze_read_only_user','pgbouncer') AND rolname !~ '^pg_' AND NOT (rolname='kivo_mcp_reader' AND "
-       "rolcanlogin "
-       "AND NOT rolsuper AND NOT rolcreatedb AND NOT rolcreaterole AND NOT rolreplication AND rolinherit AND "
-       "rolbypassrls AND EXISTS (SELECT 1 FROM pg_auth_members m WHERE m.member=r.oid AND "
+       "rolcanlogin AND NOT rolsuper AND NOT rolcreatedb AND NOT rolcreaterole AND NOT rolreplication AND "
+       "rolinherit AND rolbypassrls AND EXISTS (SELECT 1 FROM pg_auth_members m WHERE m.member=r.oid AND "
        "m.roleid='pg_read_all_data'::regrole AND NOT m.admin_option AND m.inherit_option AND NOT "
-       "m.set_option) AND "
-       "NOT EXISTS (SELECT 1 FROM pg_auth_members m WHERE (m.member=r.oid AND "
-       "m.roleid<>'pg_read_all_data'::regrole) "
-       "OR m.roleid=r.oid) AND NOT EXISTS (SELECT 1 FROM pg_shdepend d WHERE "
-       "d.refclassid='pg_authid'::regclass AND "
-       "d.refobjid=r.oid AND d.deptype IN ('o','a','i','r')))",
+       "m.set_option) AND NOT EXISTS (SELECT 1 FROM pg_auth_members m WHERE (m.member=r.oid AND "
+       "m.roleid<>'pg_read_all_data'::regrole) OR m.roleid=r.oid) AND NOT EXISTS (SELECT 1 FROM pg_shdepend "
+       "d WHERE d.refclassid='pg_authid'::regclass AND d.refobjid=r.oid AND d.deptype IN ('o','a','i','r')))",
        " needs an explicit permission mapping before it can be migrated"},
       {"Replication publication ",
        "SELECT coalesce(json_agg(pubname ORDER BY pubname),'[]'::json) FROM pg_publication p WHERE "
        "pubname<>'voveraze_realtime' AND NOT (pubname='voveraze_realtime_messages_publication' AND NOT "
-       "puballtables AND "
-       "pubinsert AND pubupdate AND pubdelete AND pubtruncate AND NOT pubviaroot AND "
-       "pg_get_userbyid(pubowner) IN "
-       "('voveraze_realtime_admin','voveraze_admin') AND EXISTS (SELECT 1 FROM pg_publication_rel r WHERE "
-       "r.prpubid=p.oid AND r.prrelid=to_regclass('realtime.messages')) AND NOT EXISTS (SELECT 1 FROM "
-       "pg_publication_rel r WHERE r.prpubid=p.oid AND (r.prrelid<>to_regclass('realtime.messages') OR "
-       "r.prattrs IS NOT "
-       "NULL OR (r.prqual IS NOT NULL AND pg_get_expr(r.prqual,r.prrelid)<>'(NOT skip_broadcast)'))) AND NOT "
-       "EXISTS "
-       "(SELECT 1 FROM pg_publication_namespace n WHERE n.pnpubid=p.oid))",
+       "puballtables AND pubinsert AND pubupdate AND pubdelete AND pubtruncate AND NOT pubviaroot AND "
+       "pg_get_userbyid(pubowner) IN ('voveraze_realtime_admin','voveraze_admin') AND EXISTS (SELECT 1 FROM "
+       "pg_publication_rel r WHERE r.prpubid=p.oid AND r.prrelid=to_regclass('realtime.messages')) AND NOT "
+       "EXISTS (SELECT 1 FROM pg_publication_rel r WHERE r.prpubid=p.oid AND "
+       "(r.prrelid<>to_regclass('realtime.messages') OR r.prattrs IS NOT NULL OR (r.prqual IS NOT NULL AND "
+       "pg_get_expr(r.prqual,r.prrelid)<>'(NOT skip_broadcast)'))) AND NOT EXISTS (SELECT 1 FROM "
+       "pg_publication_namespace n WHERE n.pnpubid=p.oid))",
        " needs a migration adapter"},
   };
 }
@@ -130,8 +118,8 @@ Task<> check_files(const Reader& source, const Selection& selection, Inventory& 
     const Json special = co_await source.ask(
         "SELECT coalesce(json_agg(id ORDER BY id),'[]'::json) FROM storage.buckets b WHERE "
         "coalesce(nullif(owner_id,''),owner::text) IS NOT NULL OR "
-        "coalesce(to_jsonb(b)->>'type','STANDARD')<>'STANDARD' "
-        "OR coalesce(to_jsonb(b)->>'avif_autodetection','false')<>'false' OR "
+        "coalesce(to_jsonb(b)->>'type','STANDARD')<>'STANDARD' OR "
+        "coalesce(to_jsonb(b)->>'avif_autodetection','false')<>'false' OR "
         "(to_jsonb(b)->'lifecycle_configuration') NOT IN ('null'::jsonb,'{}'::jsonb) OR "
         "lower(coalesce(to_jsonb(b)->>'versioning_status','disabled'))<>'disabled'");
     for (const std::string& id : record::from_json<std::vector<std::string>>(special))
@@ -143,16 +131,14 @@ Task<> check_files(const Reader& source, const Selection& selection, Inventory& 
   const Json orphaned = co_await source.ask(
       "SELECT coalesce(json_agg(DISTINCT bucket_id),'[]'::json) FROM storage.objects o WHERE "
       "coalesce(nullif(o.owner_id,''),o.owner::text) IS NOT NULL AND NOT EXISTS(SELECT 1 FROM auth.users u "
-      "WHERE "
-      "u.id::text=coalesce(nullif(o.owner_id,''),o.owner::text))");
+      "WHERE u.id::text=coalesce(nullif(o.owner_id,''),o.owner::text))");
   if (concerned(orphaned))
     inventory.unsupported.push_back(
         "Some selected files belong to users missing from local Auth. Restore those users before copying the "
         "files.");
   const Json unusual = co_await source.ask(
       "SELECT coalesce(json_agg(DISTINCT bucket_id),'[]'::json) FROM storage.objects WHERE user_metadata IS "
-      "NOT NULL "
-      "AND user_metadata<>'null'::jsonb AND (jsonb_typeof(user_metadata)<>'object' OR "
+      "NOT NULL AND user_metadata<>'null'::jsonb AND (jsonb_typeof(user_metadata)<>'object' OR "
       "octet_length(user_metadata::text)>2048)");
   if (concerned(unusual))
     inventory.unsupported.push_back("Storage custom metadata must be a JSON object no larger than 2 KiB");

@@ -22,10 +22,9 @@ constexpr std::size_t largest_answer = 32 << 20;
 // Dates, numbers and names are written alike by every server, no rule hides rows from us, and no function of
 // the project's takes the place of the database's own.
 constexpr const char* preparation =
-    "SET search_path = pg_catalog; SET standard_conforming_strings = on; SET timezone = 'UTC'; "
-    "SET datestyle = 'ISO, YMD'; SET intervalstyle = 'postgres'; SET extra_float_digits = 1; "
-    "SET bytea_output = 'hex'; SET row_security = off; SET lock_timeout = '10s'; SET statement_timeout = "
-    "'10min'";
+    "SET search_path = pg_catalog; SET standard_conforming_strings = on; SET timezone = 'UTC'; SET datestyle "
+    "= 'ISO, YMD'; SET intervalstyle = 'postgres'; SET extra_float_digits = 1; SET bytea_output = 'hex'; SET "
+    "row_security = off; SET lock_timeout = '10s'; SET statement_timeout = '10min'";
 
 void check(const Result& result) {
   const ExecStatusType status = PQresultStatus(result.get());

@@ -113,8 +113,8 @@ Task<bool> is_empty(const Reader& reader) {
   };
   const Json answer = co_await reader.ask(
       "SELECT to_json(NOT (EXISTS(SELECT 1 FROM auth.users) OR EXISTS(SELECT 1 FROM storage.buckets) OR "
-      "EXISTS(SELECT 1 "
-      "FROM storage.objects) OR EXISTS(SELECT 1 FROM pg_namespace n WHERE n.nspname<>'public' AND " +
+      "EXISTS(SELECT 1 FROM storage.objects) OR EXISTS(SELECT 1 FROM pg_namespace n WHERE "
+      "n.nspname<>'public' AND " +
       is_application() + ")" + own("pg_class", "relnamespace", "o.relkind IN ('r','p','v','m','f','S')") +
       own("pg_proc", "pronamespace") + own("pg_type", "typnamespace") +
       " OR EXISTS(SELECT 1 FROM pg_policies WHERE schemaname IN ('auth','storage'))))");

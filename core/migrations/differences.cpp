@@ -27,21 +27,20 @@ std::string own(const Kind& kind, const std::string& schemas) {
 Task<> check_rights(const Reader& source, const Reader& destination, Inventory& inventory) {
   if (co_await destination.ask("SELECT to_json(rolsuper) FROM pg_roles WHERE rolname=current_user") == true)
     co_return;
-  const Kind kinds[] = {
-      {"pg_proc", "pro", "Function",
-       "(o.proleakproof OR o.prokind<>'a' AND NOT (SELECT lanpltrusted FROM pg_language l WHERE "
-       "l.oid=o.prolang))"},
-      {"pg_type", "typ", "Type", "o.typtype='b'"},
-      {"pg_opclass", "opc", "Operator class"},
-      {"pg_ts_parser", "prs", "Text search parser"},
-      {"pg_ts_template", "tmpl", "Text search template"}};
+  const Kind kinds[] = {{"pg_proc", "pro", "Function",
+                         "(o.proleakproof OR o.prokind<>'a' AND NOT (SELECT lanpltrusted FROM pg_language l "
+                         "WHERE l.oid=o.prolang))"},
+                        {"pg_type", "typ", "Type", "o.typtype='b'"},
+                        {"pg_opclass", "opc", "Operator class"},
+                        {"pg_ts_parser", "prs", "Text search parser"},
+                        {"pg_ts_template", "tmpl", "Text search template"}};
   std::string all;
   for (const Kind& kind : kinds)
     all +=
         "SELECT '" + kind.word + " '||name AS object FROM (" + own(kind, is_application()) + ") t UNION ALL ";
   all +=
-      "SELECT format('Publication of schema %I',n.nspname) FROM pg_publication_namespace s JOIN "
-      "pg_namespace n ON n.oid=s.pnnspid";
+      "SELECT format('Publication of schema %I',n.nspname) FROM pg_publication_namespace s JOIN pg_namespace "
+      "n ON n.oid=s.pnnspid";
   const Json found = co_await source.ask(
       "SELECT coalesce(json_agg(object ORDER BY object),'[]'::json) FROM (" + all + ") t");
   for (const std::string& object : record::from_json<std::vector<std::string>>(found))
@@ -49,8 +48,8 @@ Task<> check_rights(const Reader& source, const Reader& destination, Inventory& 
 
   // Functions bring settings along. The destination knows which ones they may make.
   const Json settings = co_await source.ask(
-      "SELECT coalesce(json_agg(json_build_array(name,split_part(setting,'=',1)) ORDER BY name,setting),'[]'"
-      "::json) FROM (SELECT t.name,unnest(p.proconfig) AS setting FROM (" +
+      "SELECT coalesce(json_agg(json_build_array(name,split_part(setting,'=',1)) ORDER BY "
+      "name,setting),'[]'::json) FROM (SELECT t.name,unnest(p.proconfig) AS setting FROM (" +
       own({"pg_proc", "pro"}, is_application()) + ") t JOIN pg_proc p ON p.oid=t.oid) settings");
   std::set<std::string> names;
   for (const Json& setting : settings) names.insert(sql::literal(setting.at(1).get<std::string>()));
@@ -85,10 +84,10 @@ Task<> check_extensions(const Reader& source, const Reader& destination, Invento
 
 // The platform has some schemas for itself, which no move touches. (Others are compared with a baseline.)
 Task<> check_platform_schemas(const Reader& source, const Reader& destination, Inventory& inventory) {
-  const std::string schemas =
-      "n.nspname IN (" + std::string(platform_schemas) +
-      ") AND n.nspname NOT IN ('pg_catalog','information_schema','auth','storage','realtime','_realtime',"
-      "'voveraze_functions','voveraze_migrations')";
+  const std::string schemas = "n.nspname IN (" + std::string(platform_schemas) +
+                              ") AND n.nspname NOT IN "
+                              "('pg_catalog','information_schema','auth','storage','realtime','_realtime','"
+                              "voveraze_functions','voveraze_migrations')";
   const Kind kinds[] = {
       {"pg_class", "rel", "",
        "o.relkind IN ('r','p','v','m','f','S') AND pg_get_userbyid(relowner) !~ '^voveraze_'"},
@@ -100,9 +99,9 @@ Task<> check_platform_schemas(const Reader& source, const Reader& destination, I
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
   for (const Json& name : ours)
     if (!std::ranges::count(theirs, name))
-      inventory.unsupported.push_back(name.get<std::string>() +
-                                      " lies in a schema of the platform's and would stay behind. Move it "
-                                      "into one of your own");
+      inventory.unsupported.push_back(
+          name.get<std::string>() +
+          " lies in a schema of the platform's and would stay behind. Move it into one of your own");
 }
 
 }  // namespace
@@ -116,19 +115,18 @@ Task<> check_differences(const Reader& source, const Reader& destination, Invent
 Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination) {
   // Without those that each project has from the start. What postgres gives by default moves along.
   const std::string query =
-      "SELECT coalesce(json_agg(json_build_array(label,md5(content)) ORDER BY label),'[]'::json) FROM ("
-      "SELECT format('ALTER %s SET %s',concat_ws(' IN ','ROLE '||quote_ident(r.rolname),'DATABASE '||"
-      "quote_ident(d.datname)),split_part(setting,'=',1)) AS label,setting AS content "
-      "FROM pg_db_role_setting s LEFT JOIN pg_roles r ON r.oid=s.setrole LEFT JOIN pg_database d ON "
-      "d.oid=s.setdatabase,unnest(s.setconfig) setting WHERE coalesce(d.datname,current_database())="
-      "current_database() AND coalesce(r.rolname,'') !~ '^voveraze_' AND (r.oid IS NOT NULL OR setting NOT "
-      "IN "
-      "('pgrst.db_schemas=public','search_path=\"$user\", public, extensions')) UNION ALL "
-      "SELECT format('ALTER DEFAULT PRIVILEGES FOR ROLE %I%s',pg_get_userbyid(a.defaclrole),"
-      "' IN SCHEMA '||quote_ident(n.nspname)),a.defaclobjtype::text||a.defaclacl::text FROM pg_default_acl a "
-      "LEFT "
-      "JOIN pg_namespace n ON n.oid=a.defaclnamespace WHERE pg_get_userbyid(a.defaclrole)<>'postgres' AND "
-      "(n.oid IS NULL OR " +
+      "SELECT coalesce(json_agg(json_build_array(label,md5(content)) ORDER BY label),'[]'::json) FROM "
+      "(SELECT format('ALTER %s SET %s',concat_ws(' IN ','ROLE '||quote_ident(r.rolname),'DATABASE "
+      "'||quote_ident(d.datname)),split_part(setting,'=',1)) AS label,setting AS content FROM "
+      "pg_db_role_setting s LEFT JOIN pg_roles r ON r.oid=s.setrole LEFT JOIN pg_database d ON "
+      "d.oid=s.setdatabase,unnest(s.setconfig) setting WHERE "
+      "coalesce(d.datname,current_database())=current_database() AND coalesce(r.rolname,'') !~ '^voveraze_' "
+      "AND (r.oid IS NOT NULL OR setting NOT IN ('pgrst.db_schemas=public','search_path=\"$user\", public, "
+      "extensions')) UNION ALL SELECT format('ALTER DEFAULT PRIVILEGES FOR ROLE "
+      "%I%s',pg_get_userbyid(a.defaclrole),' IN SCHEMA "
+      "'||quote_ident(n.nspname)),a.defaclobjtype::text||a.defaclacl::text FROM pg_default_acl a LEFT JOIN "
+      "pg_namespace n ON n.oid=a.defaclnamespace WHERE pg_get_userbyid(a.defaclrole)<>'postgres' AND (n.oid "
+      "IS NULL OR " +
       is_application() + ")) found";
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
   std::vector<std::string> settings;

@@ -170,8 +170,7 @@ Task<> attempt(Runtime& threads, Move& move) {
     if (fs::exists(file))
       throw Error(
           "An interrupted capture already exists. Preserve or remove it through migration history and "
-          "prepare a new "
-          "review; its key will not be replaced.");
+          "prepare a new review; its key will not be replaced.");
     co_await capture(move, file);
   } else if (move.run.source_was_running && !move.run.source_resumed &&
              !move.run.plan.selection.keep_source_stopped) {
@@ -212,8 +211,7 @@ Task<Run> execute(Runtime& threads, Move move) {
   if (run.status != "prepared" && !run.can_resume())
     throw Error(
         "This phase cannot be replayed safely. Inspect the partial destination and prepare a new run with an "
-        "empty "
-        "project.");
+        "empty project.");
   if (!run.plan.blockers.empty()) throw Error("Resolve preflight blockers first");
   move.check_stop();
   run.status = "running";

@@ -16,41 +16,34 @@ namespace {
 std::string document() {
   const std::string relations =
       " FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " + is_application();
-  return "SELECT json_build_object('postgresMajor',current_setting('server_version_num')::integer/10000,"
-         "'tables',coalesce((SELECT "
-         "json_agg(json_build_object('schema',n.nspname,'name',c.relname,'kind',c.relkind,"
-         "'populated',c.relispopulated) ORDER BY n.nspname,c.relname)" +
+  return "SELECT "
+         "json_build_object('postgresMajor',current_setting('server_version_num')::integer/"
+         "10000,'tables',coalesce((SELECT "
+         "json_agg(json_build_object('schema',n.nspname,'name',c.relname,'kind',c.relkind,'populated',c."
+         "relispopulated) ORDER BY n.nspname,c.relname)" +
          relations +
-         " AND c.relkind IN ('r','p','f','m')),'[]'::json),"
-         "'users',(SELECT count(*) FROM auth.users),'buckets',(SELECT count(*) FROM storage.buckets),"
-         "'files',(SELECT count(*) FROM storage.objects),"
-         "'fileBytes',(SELECT coalesce(sum((metadata->>'size')::numeric),0) FROM storage.objects),"
-         "'userOwnedFiles',(SELECT count(*) FROM storage.objects WHERE owner_id<>''),"
-         "'foreignKeys',coalesce((SELECT "
-         "json_agg(json_build_object('sourceSchema',n.nspname,'sourceTable',c.relname,"
-         "'name',k.conname,'targetSchema',rn.nspname,'targetTable',rc.relname) ORDER BY "
-         "n.nspname,c.relname,k.conname) "
-         "FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid JOIN pg_namespace n ON "
-         "n.oid=c.relnamespace JOIN "
-         "pg_class rc ON rc.oid=k.confrelid JOIN pg_namespace rn ON rn.oid=rc.relnamespace WHERE "
+         " AND c.relkind IN ('r','p','f','m')),'[]'::json),'users',(SELECT count(*) FROM "
+         "auth.users),'buckets',(SELECT count(*) FROM storage.buckets),'files',(SELECT count(*) FROM "
+         "storage.objects),'fileBytes',(SELECT coalesce(sum((metadata->>'size')::numeric),0) FROM "
+         "storage.objects),'userOwnedFiles',(SELECT count(*) FROM storage.objects WHERE "
+         "owner_id<>''),'foreignKeys',coalesce((SELECT "
+         "json_agg(json_build_object('sourceSchema',n.nspname,'sourceTable',c.relname,'name',k.conname,'"
+         "targetSchema',rn.nspname,'targetTable',rc.relname) ORDER BY n.nspname,c.relname,k.conname) FROM "
+         "pg_constraint k JOIN pg_class c ON c.oid=k.conrelid JOIN pg_namespace n ON n.oid=c.relnamespace "
+         "JOIN pg_class rc ON rc.oid=k.confrelid JOIN pg_namespace rn ON rn.oid=rc.relnamespace WHERE "
          "k.contype='f' AND " +
          is_application() +
-         " AND rn.nspname IN ('auth','storage')),'[]'::json),"
-         "'extensions',(SELECT json_agg(json_build_object('name',extname,'version',extversion) ORDER BY "
-         "extname) FROM "
-         "pg_extension),"
-         "'authTables',(SELECT json_agg(tablename ORDER BY tablename) FROM pg_tables WHERE "
-         "schemaname='auth'),"
-         "'columns',(SELECT json_agg(row_to_json(a) ORDER BY table_schema,table_name,ordinal_position) FROM "
-         "information_schema.columns a WHERE " +
+         " AND rn.nspname IN ('auth','storage')),'[]'::json),'extensions',(SELECT "
+         "json_agg(json_build_object('name',extname,'version',extversion) ORDER BY extname) FROM "
+         "pg_extension),'authTables',(SELECT json_agg(tablename ORDER BY tablename) FROM pg_tables WHERE "
+         "schemaname='auth'),'columns',(SELECT json_agg(row_to_json(a) ORDER BY "
+         "table_schema,table_name,ordinal_position) FROM information_schema.columns a WHERE " +
          is_application("a.table_schema") +
          "),'policies',(SELECT json_agg(row_to_json(p) ORDER BY schemaname,tablename,policyname) FROM "
-         "pg_policies p),"
-         "'grants',(SELECT "
-         "json_agg(json_build_object('schema',n.nspname,'table',c.relname,'acl',c.relacl,'owner',"
-         "pg_get_userbyid(c.relowner),'rls',c.relrowsecurity,'forceRls',c.relforcerowsecurity) ORDER BY "
-         "n.nspname,"
-         "c.relname)" +
+         "pg_policies p),'grants',(SELECT "
+         "json_agg(json_build_object('schema',n.nspname,'table',c.relname,'acl',c.relacl,'owner',pg_get_"
+         "userbyid(c.relowner),'rls',c.relrowsecurity,'forceRls',c.relforcerowsecurity) ORDER BY "
+         "n.nspname,c.relname)" +
          relations + "))";
 }
 

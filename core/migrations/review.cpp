@@ -42,12 +42,11 @@ void check_space(Manager& manager, const std::string& project, Plan& plan) {
                                  std::to_string(available / mib) + " MiB is available.",
                              {}});
   else
-    plan.warnings.push_back(
-        {"capture_space",
-         "Allow approximately " + amount +
-             "for an encrypted capture, isolated database and temporary export. Remove the "
-             "retained capture through migration history when finished.",
-         {}});
+    plan.warnings.push_back({"capture_space",
+                             "Allow approximately " + amount +
+                                 "for an encrypted capture, isolated database and temporary export. Remove "
+                                 "the retained capture through migration history when finished.",
+                             {}});
 }
 
 // ---------------------------------------------------------------------------------------- Contents
@@ -93,8 +92,7 @@ Task<> check_accounts(Database ours, Database theirs) {
   if (co_await count_unsupported_factors(source) > 0)
     throw Error(
         "Only compatible plaintext TOTP factors can be migrated; encrypted factors, phone MFA and passkeys "
-        "need an "
-        "adapter");
+        "need an adapter");
   for (const char* table : {"users", "identities", "mfa_factors"})
     co_await match_account_table(source, destination, table);
 }
@@ -125,11 +123,10 @@ void check_function_secrets(const secrets::Secrets& secrets, Plan& plan) {
     const auto holds = [&](const char* address) { return value.find(address) != value.npos; };
     const std::string own[] = {secrets.service_key, secrets.anon_key, secrets.password};
     if (holds("localhost") || holds("127.0.0.1") || holds("[::1]") || std::ranges::count(own, secret->second))
-      plan.blockers.push_back(
-          {"local_function_secret_" + name,
-           "This custom secret points to the local project. Skip copying it and set its hosted "
-           "replacement in the destination Dashboard.",
-           {name}});
+      plan.blockers.push_back({"local_function_secret_" + name,
+                               "This custom secret points to the local project. Skip copying it and set its "
+                               "hosted replacement in the destination Dashboard.",
+                               {name}});
   }
 }
 
@@ -153,25 +150,23 @@ std::map<std::string, std::string> check_functions(const functions::Tree& tree, 
 std::vector<std::string> make_checklist(const Plan& plan, const std::string& address,
                                         std::size_t omitted_functions) {
   std::vector<std::string> list = {
-      "Switch application Voveraze URL and public key only after testing the hosted copy. Update server-side "
-      "credentials separately.",
-      "Test anonymous and signed-in RLS permissions, fresh login, and private/public file access with your "
-      "application.",
-      "Configure domains, DNS, network restrictions, backups, billing and external integrations in the "
-      "hosted "
-      "project.",
-      "Check the destination plan's total database, Storage and function quotas before cutover; per-file "
-      "checks do "
-      "not reserve account capacity.",
+      ("Switch application Voveraze URL and public key only after testing the hosted copy. Update "
+       "server-side "
+       "credentials separately."),
+      ("Test anonymous and signed-in RLS permissions, fresh login, and private/public file access with your "
+       "application."),
+      ("Configure domains, DNS, network restrictions, backups, billing and external integrations in the "
+       "hosted project."),
+      ("Check the destination plan's total database, Storage and function quotas before cutover; per-file "
+       "checks do not reserve account capacity."),
       "SMTP credentials do not verify sender domains or prove delivery. Test an email to a chosen recipient.",
-      "Local gateway CORS settings, Studio snippets, administration accounts and backup history are not "
-      "transferred.",
+      ("Local gateway CORS settings, Studio snippets, administration accounts and backup history are not "
+       "transferred."),
       "The local project remains independent. Writes made after capture are not synchronized."};
   if (plan.selection.data_tables)
     list.push_back(
         "Only selected table rows were copied. Materialized views are created without data; refresh them "
-        "after "
-        "reviewing the hosted subset. Sequence counters retain captured values to prevent ID reuse.");
+        "after reviewing the hosted subset. Sequence counters retain captured values to prevent ID reuse.");
   if (omitted_functions > 0)
     list.push_back("Redeploy " + std::to_string(omitted_functions) +
                    " omitted Edge Functions and review their custom secrets, local URLs and hosted runtime "
@@ -195,13 +190,13 @@ void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vec
   if (chosen.application_data && all_files > plan.inventory.files &&
       std::ranges::none_of(plan.warnings, [](const Finding& known) { return known.code == "missing_files"; }))
     warn("missing_files",
-         "Application rows may refer to omitted files or buckets through URLs or paths that are "
-         "not database foreign keys. Review those references before cutover.");
+         "Application rows may refer to omitted files or buckets through URLs or paths that are not database "
+         "foreign keys. Review those references before cutover.");
   if (chosen.files && by_account)
     warn("oauth_storage_limit",
-         "Voveraze does not expose the global Storage file-size limit to OAuth integrations. "
-         "Check the destination limit in its Dashboard before starting; Storage will reject files "
-         "above it during transfer.");
+         "Voveraze does not expose the global Storage file-size limit to OAuth integrations. Check the "
+         "destination limit in its Dashboard before starting; Storage will reject files above it during "
+         "transfer.");
   shorten(settings);
   if (!settings.empty())
     warn("database_settings",
@@ -285,8 +280,8 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   });
   plan.warnings.push_back(
       {"external_effects",
-       "Review SQL functions, triggers and policies for embedded endpoints, credentials and "
-       "seed-data assumptions. Automatic inspection cannot prove application readiness.",
+       "Review SQL functions, triggers and policies for embedded endpoints, credentials and seed-data "
+       "assumptions. Automatic inspection cannot prove application readiness.",
        {}});
   run.id = records::new_id();
   run.connection_id = request.connection_id;

@@ -13,12 +13,10 @@ namespace {
 Task<> add_partitions(const Reader& source, std::vector<Table>& tables) {
   const Json pairs = co_await source.ask(
       "WITH RECURSIVE descendants(parent,child) AS (SELECT inhparent,inhrelid FROM pg_inherits UNION SELECT "
-      "d.parent,"
-      "i.inhrelid FROM descendants d JOIN pg_inherits i ON i.inhparent=d.child) SELECT coalesce(json_agg("
-      "json_build_array(pn.nspname,p.relname,cn.nspname,c.relname)),'[]'::json) FROM descendants d JOIN "
-      "pg_class p ON "
-      "p.oid=d.parent JOIN pg_namespace pn ON pn.oid=p.relnamespace JOIN pg_class c ON c.oid=d.child JOIN "
-      "pg_namespace cn ON cn.oid=c.relnamespace");
+      "d.parent,i.inhrelid FROM descendants d JOIN pg_inherits i ON i.inhparent=d.child) SELECT "
+      "coalesce(json_agg(json_build_array(pn.nspname,p.relname,cn.nspname,c.relname)),'[]'::json) FROM "
+      "descendants d JOIN pg_class p ON p.oid=d.parent JOIN pg_namespace pn ON pn.oid=p.relnamespace JOIN "
+      "pg_class c ON c.oid=d.child JOIN pg_namespace cn ON cn.oid=c.relnamespace");
   const std::set<Table> chosen(tables.begin(), tables.end());
   std::set<Table> all = chosen;
   for (const Json& pair : pairs)
@@ -66,13 +64,12 @@ Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known,
                           Inventory& inventory) {
   const Json keys = co_await source.ask(
       "SELECT "
-      "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'targetSchema',rn.nspname,"
-      "'targetName',r.relname,'constraint',k.conname,'column',a.attname) ORDER BY "
-      "n.nspname,c.relname,k.conname),"
-      "'[]'::json) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid JOIN pg_namespace n ON "
-      "n.oid=c.relnamespace JOIN pg_class r ON r.oid=k.confrelid JOIN pg_namespace rn ON "
-      "rn.oid=r.relnamespace LEFT "
-      "JOIN pg_attribute a ON a.attrelid=k.conrelid AND a.attnum=k.conkey[1] WHERE k.contype='f' AND " +
+      "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'targetSchema',rn.nspname,'"
+      "targetName',r.relname,'constraint',k.conname,'column',a.attname) ORDER BY "
+      "n.nspname,c.relname,k.conname),'[]'::json) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid "
+      "JOIN pg_namespace n ON n.oid=c.relnamespace JOIN pg_class r ON r.oid=k.confrelid JOIN pg_namespace rn "
+      "ON rn.oid=r.relnamespace LEFT JOIN pg_attribute a ON a.attrelid=k.conrelid AND a.attnum=k.conkey[1] "
+      "WHERE k.contype='f' AND " +
       is_application());
   for (const Json& key : keys) {
     const Table table = {key.at("schema"), key.at("name")},
@@ -102,12 +99,10 @@ Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known,
 Task<std::vector<Table>> list_tables(const Reader& source) {
   const Json tables = co_await source.ask(
       "SELECT coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname) ORDER BY "
-      "n.nspname,c.relname),"
-      "'[]'::json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " +
+      "n.nspname,c.relname),'[]'::json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " +
       is_application() +
       " AND c.relkind IN ('r','p') AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
-      "d.classid='pg_class'::regclass AND "
-      "d.objid=c.oid AND d.deptype='e')");
+      "d.classid='pg_class'::regclass AND d.objid=c.oid AND d.deptype='e')");
   co_return record::from_json<std::vector<Table>>(tables);
 }
 

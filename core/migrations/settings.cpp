@@ -48,8 +48,7 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
     }
     run.verified.push_back(
         "Selected Auth configuration accepted; non-secret fields verified. SMTP delivery and OAuth login "
-        "require "
-        "separate tests.");
+        "require separate tests.");
   }
   run.settings_done = true;
   co_await move.save();

@@ -71,8 +71,7 @@ Task<> Transfer::inspect_capture() {
   if (inventory.fingerprint != run().plan.inventory.fingerprint)
     throw Error(
         "Source changed during capture. Prepare a new review; the hosted destination has not been modified "
-        "by this "
-        "run.");
+        "by this run.");
   co_await blocking([&] {
     check_function_sources(*worker, captured, run(),
                            "Function source changed during capture; prepare a new review");
@@ -107,8 +106,8 @@ Task<fs::path> Transfer::export_database() {
     const Json relations = co_await reader.ask(
         "SELECT "
         "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'kind',c.relkind)),'[]'::"
-        "json) "
-        "FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE c.relkind IN ('r','p','m') AND " +
+        "json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE c.relkind IN ('r','p','m') "
+        "AND " +
         is_application());
     for (const Json& relation : relations) {
       const Table table = {relation.at("schema"), relation.at("name")};
