@@ -97,7 +97,7 @@ static void signals(void) {
 // As many as there is room for. None of them would end by itself.
 static void crowd(void) {
   int count = 0, last, child;
-  while ((child = start(count % 2 ? "loops" : "sleeps")) > 0) last = child, count++;
+  while ((child = start(count % 16 ? "sleeps" : "loops")) > 0) last = child, count++;
   check(child == again && count == 126);
   for (; count; count--) {
     check(!kill(last - count + 1, SIGKILL));
