@@ -1,7 +1,7 @@
 // run-postgres: runs the database guest like the program `postgres` itself, for the build, which makes a data
 // directory with it, and for people who work on that guest.
 //
-//   run-postgres MODULE CACHE PORT FOLDER[=PATH]... -- ARGUMENT...
+//   run-postgres MODULE CACHE PORT [+]FOLDER[=PATH]... -- ARGUMENT...
 //
 // CACHE keeps compiled code. The guest may listen on its port 5432, which is PORT of this machine, or none if
 // that is 0. It sees each FOLDER under the same path, or under PATH, and may write there, but not below /pg.
@@ -53,7 +53,7 @@ std::shared_ptr<host::Descriptor> open_folder(std::string given) {
 int run(std::span<char*> given) {
   const auto rest = std::ranges::find(given, std::string_view("--"));
   if (rest - given.begin() < 3 || given.end() - rest < 2)
-    throw Error("usage: run-postgres MODULE CACHE PORT FOLDER[=PATH]... -- ARGUMENT...");
+    throw Error("usage: run-postgres MODULE CACHE PORT [+]FOLDER[=PATH]... -- ARGUMENT...");
 
   sigset_t signals;  // for this thread alone to take; the others inherit the mask
   sigemptyset(&signals);
