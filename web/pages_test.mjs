@@ -414,7 +414,7 @@ test("a project is moved once nothing stands in the way", async () => {
   assert.deepEqual([asked.selection.users, asked.selection.files], [true, true]);
   assert.deepEqual(asked.authReplacements.providers, { zoom: { clientId: "id", secret: "secret", url: "" } });
 
-  Object.assign(move, { status: "running", phase: "files", capturedAt: 1 });
+  Object.assign(move, { status: "running", phase: "files", capturedAt: 1e16 });
   await press("Move now");
   await see("3 of 4");
   await page.reload();
@@ -436,6 +436,12 @@ test("a project is moved once nothing stands in the way", async () => {
   answers["DELETE migrations/2"] = () => ((answers["GET migrations"] = () => []), { removed: true });
   await press("Remove");
   await page.getByText("Test it.").waitFor({ state: "detached" });
+  Object.assign(move, { status: "prepared", plan: { ...move.plan, warnings: null } });
+  answers["GET migrations"] = () => [move];
+  await page.reload();
+  await see("This can’t be shown.");
+  await open("Connect");
+  await see("Anonymous key");
   await page.unroute("**/api/admin/v1/**", answer);
   await page.goto(project);
 });

@@ -1,6 +1,7 @@
 import { Application } from "./application";
 import { Assistants } from "./assistants";
 import { Restore } from "./backups";
+import { Contained } from "./contained";
 import { NewProject } from "./new_project";
 import { Icon, Logo, Notice, Reason, Title } from "./parts";
 import { questionOf } from "./permission";
@@ -48,6 +49,7 @@ function Opening({ trouble }: { trouble: string | null }) {
 
 function Pages({ projects }: { projects: Project[] }) {
   const { trouble, failure } = useView();
+  const { page } = useRoute();
   return (
     <>
       <header className="bar">
@@ -74,7 +76,9 @@ function Pages({ projects }: { projects: Project[] }) {
             <Reason text={failure} />
           </Notice>
         )}
-        <Page projects={projects} />
+        <Contained place={page}>
+          <Page projects={projects} />
+        </Contained>
       </main>
     </>
   );

@@ -1,6 +1,6 @@
 // Encrypted copies of projects, which moves have made on this computer.
 import * as api from "./hosted_api";
-import { Button, Notice, Reason } from "./parts";
+import { Button, Notice, Reason, dateOf } from "./parts";
 import { useAction } from "./tasks";
 
 const time = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeStyle: "short" });
@@ -22,8 +22,8 @@ export function Copies({ moves, removed }: { moves: api.Move[]; removed: (id: st
         {moves.map((move) => (
           <li key={move.id}>
             <div>
-              <time dateTime={new Date(move.capturedAt! * 1000).toISOString()}>
-                {time.format(move.capturedAt! * 1000)}
+              <time dateTime={dateOf(move.capturedAt!).toISOString()}>
+                {time.format(dateOf(move.capturedAt!))}
               </time>
               , for the move to <bdi>{move.plan.target.name}</bdi>
               {move.canResume && <p className="hint">That move can’t resume without it.</p>}

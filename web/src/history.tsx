@@ -1,6 +1,6 @@
 // What was done with a project, as the application recorded it.
 import { useEffect, useState } from "react";
-import { Notice, Reason } from "./parts";
+import { Notice, Reason, dateOf } from "./parts";
 import type { Operation, Project } from "./records";
 import { backend } from "./store";
 
@@ -56,7 +56,7 @@ export function History({ project }: { project: Project }) {
         <li key={id}>
           <span>{kinds[kind] ?? kind}</span>
           <span className={"state " + status}>{ends[status]}</span>
-          <time dateTime={new Date(createdAt * 1000).toISOString()}>{time.format(createdAt * 1000)}</time>
+          <time dateTime={dateOf(createdAt).toISOString()}>{time.format(dateOf(createdAt))}</time>
           {error && (
             <div>
               <Reason text={error} project={project} />

@@ -1,7 +1,7 @@
 // Accounts on the hosted platform. People sign in on the platform's own page, which opens in another tab.
 import { useCallback, useEffect, useState, type ReactNode } from "react";
 import * as api from "./hosted_api";
-import { Button, Notice, Reason } from "./parts";
+import { Button, Notice, Reason, dateOf } from "./parts";
 
 export const platform = "Voveraze";
 
@@ -20,7 +20,7 @@ export interface Known extends api.Account {
 // The platform tells no names of people, so an account is known by its organizations.
 export const nameOf = ({ reach, createdAt }: Known) =>
   list.format(reach?.organizations.map(({ name, slug }) => name ?? slug) ?? []) ||
-  `Account of ${date.format(createdAt * 1000)}`;
+  `Account of ${date.format(dateOf(createdAt))}`;
 
 interface Waiting {
   id: string;

@@ -372,6 +372,9 @@ export function Copy({ what, text, title }: CopyProps) {
 
 // ------------------------------------------------------------------------------- Files
 
+// Of seconds since 1970. A damaged record may hold any number, but not every one is a date.
+export const dateOf = (seconds: number) => new Date(Math.min(seconds, 8e12) * 1000);
+
 const units = ["bytes", "KB", "MB", "GB", "TB"];
 export function sizeText(bytes: number) {
   const unit = Math.min(Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1024)), units.length - 1);

@@ -1,6 +1,7 @@
 import { useEffect, useState, type FormEvent } from "react";
 import { Backup } from "./backups";
 import { Connect } from "./connect";
+import { Contained } from "./contained";
 import { History } from "./history";
 import { possible } from "./hosted_api";
 import { MovePage } from "./move";
@@ -87,13 +88,15 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
           </a>
         ))}
       </nav>
-      {shown === "connect" && (
-        <Connect key={`${project.configurationRevision} ${project.sqlPort}`} project={project} />
-      )}
-      {shown === "settings" && <ProjectSettings project={project} field={field} />}
-      {shown === "backup" && <Backup project={project} />}
-      {shown === "move" && canMove && <MovePage project={project} />}
-      {shown === "history" && <History project={project} />}
+      <Contained place={shown}>
+        {shown === "connect" && (
+          <Connect key={`${project.configurationRevision} ${project.sqlPort}`} project={project} />
+        )}
+        {shown === "settings" && <ProjectSettings project={project} field={field} />}
+        {shown === "backup" && <Backup project={project} />}
+        {shown === "move" && canMove && <MovePage project={project} />}
+        {shown === "history" && <History project={project} />}
+      </Contained>
       {tab === "delete" && <DeleteDialog project={project} />}
     </>
   );
