@@ -172,7 +172,6 @@ Task<std::string> account_token(std::shared_ptr<Manager> manager, std::string id
 }  // namespace
 
 Task<std::vector<Account>> list_accounts(std::shared_ptr<Manager> manager) {
-  const auto guard = co_await manager->hosted_lock().read();
   co_return co_await blocking([&] { return read_accounts(*manager); });
 }
 

@@ -107,7 +107,6 @@ std::string primary_database(const Json& pools) {
 }  // namespace
 
 Task<std::vector<Connection>> list_connections(std::shared_ptr<Manager> manager) {
-  const auto guard = co_await manager->hosted_lock().read();
   co_return co_await blocking([&] { return read_connections(*manager); });
 }
 

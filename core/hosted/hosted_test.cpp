@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "common/async/runtime.h"
+#include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -17,6 +18,7 @@ namespace kivo::hosted {
 namespace {
 
 using testing::ElementsAre, testing::HasSubstr, testing::StartsWith;
+using namespace std::chrono_literals;
 
 const std::string ref = "abcdefghij0123456789";
 
@@ -231,7 +233,11 @@ TEST_F(Hosted, ConnectsProjectsThatAreReady) {
   const std::string damaged = R"([{"id":5},)" + record::to_text(made) + "]";
   files::atomic_write(list, damaged);
   files::atomic_write(hosted::folder(*manager) / "pending.json", std::string(200, '\0'));
-  EXPECT_EQ(loop.run(list_connections(manager)).size(), 1);
+  {
+    const auto guard = loop.run(manager->hosted_lock().write());  // as while the platform is slow to answer
+    EXPECT_EQ(loop.run(at_most(10s, list_connections(manager))).size(), 1);
+    EXPECT_EQ(loop.run(at_most(10s, list_accounts(manager))).size(), 0);
+  }
   EXPECT_EQ(loop.run(connect(manager, request)).id, made.id);
   EXPECT_EQ(files::read_if_present(list.string() + ".damaged", 1000), damaged);
   EXPECT_EQ(files::read_if_present(list, 1000), "[" + record::to_text(made) + "]");

@@ -1,4 +1,5 @@
-// Short lists that lie in files as JSON. No file is an empty list.
+// Short lists that lie in files as JSON. No file is an empty list. Who changes one holds the lock of hosted
+// accounts and connections, maybe for as long as the platform takes to answer; who only looks needs none.
 #pragma once
 
 #include <filesystem>
@@ -50,7 +51,7 @@ template <class T>
 void write_list(const std::filesystem::path& file, const std::vector<T>& list) {
   files::private_dir(file.parent_path());
   if (const auto known = files::read_if_present(file, 1 << 20); known && !List<T>(*known).whole) {
-    std::filesystem::rename(file, file.string() + ".damaged");
+    files::atomic_write(file.string() + ".damaged", *known);
     print_line(file.string() + " was damaged; it is kept as " + file.filename().string() + ".damaged");
   }
   files::atomic_write(file, record::to_text(list));

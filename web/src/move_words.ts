@@ -84,6 +84,17 @@ const messages: [part: string, words: Words][] = [
       mend: choose,
     },
   ],
+  [
+    "without wildcards, commas",
+    { text: "Enter each redirect URL in full, without wildcards or commas.", mend: choose },
+  ],
+  [
+    "HTTP(S) URL",
+    {
+      text: "The site URL or a redirect URL can’t be used. Each must be complete, such as https://example.com.",
+      mend: choose,
+    },
+  ],
   ["SMTP password unavailable", { text: "The mail server needs a password.", mend: choose }],
   [
     "OAuth provider credential unavailable",

@@ -167,6 +167,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["access token lacks permission", "Voveraze doesn’t let this account or access token do that."],
   ["Voveraze account disconnected", "You have signed out of the account that this needs. Sign in again."],
   ["Voveraze account credentials", "The account’s credentials can’t be read. Sign in again."],
+  [
+    "Invalid Voveraze account credentials",
+    "What Voveraze answered can’t be used. Check that this computer’s date and time are right, then sign in again.",
+  ],
   ["Cannot refresh Voveraze account", "Your access to Voveraze has ended. Sign in again."],
   [
     "unused Voveraze account",
@@ -222,6 +226,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "root certificate is missing",
     "Kivo Desktop doesn’t know yet how Voveraze’s databases prove who they are. Its README says how to tell it.",
   ],
+  ["Invalid migration selections", "Something you entered can’t be used, such as a port above 65535."],
   ["Start the local project to inspect", "Start the project first."],
   ["Start the source before", "The project has been stopped. Start it, then resume the move."],
   [
