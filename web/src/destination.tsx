@@ -54,6 +54,15 @@ const states: Record<string, string> = {
 const stateOf = ({ status }: api.HostedProject) =>
   !status || status === "ACTIVE_HEALTHY" ? "" : (states[status] ?? "not running");
 
+// With its organization, where there are several.
+function titleOf(project: api.HostedProject, organizations: api.Reach["organizations"]) {
+  const organization = organizations.find(({ slug }) => slug === project.organizationSlug);
+  const place =
+    organizations.length > 1 && organization ? ` in ${organization.name ?? organization.slug}` : "";
+  const state = stateOf(project);
+  return (project.name ?? project.projectRef) + place + (state && ` (${state})`);
+}
+
 interface ChooseProps {
   owner: Project;
   access: api.Access;
@@ -73,14 +82,11 @@ function ChooseProject({ owner, access, reach, onConnected }: ChooseProps) {
           onChange={choose}
           options={[
             ["", "Create a new one"],
-            ...reach.projects.map((project): [string, string, boolean] => {
-              const state = stateOf(project);
-              return [
-                project.projectRef,
-                (project.name ?? project.projectRef) + (state && ` (${state})`),
-                !!state,
-              ];
-            }),
+            ...reach.projects.map((project): [string, string, boolean] => [
+              project.projectRef,
+              titleOf(project, reach.organizations),
+              !!stateOf(project),
+            ]),
           ]}
         />
       )}
