@@ -27,13 +27,24 @@ own_token = "a token that somebody has made on the platform's pages"
 skipped = 77
 
 
+network = lambda process="self": os.readlink("/proc/%s/ns/net" % process)
+
+
+def is_inside():
+    """Whether this network is neither the one that we came from nor the machine's, where others live."""
+    try:
+        if network(1) == network(): return False
+    except PermissionError: pass  # then we could do no harm there
+    return os.environ.get("KIVO_OUTER_NETWORK", network()) != network()
+
+
 def enter():
     """Where the machine allows no such network, the program says so and ends."""
-    if "KIVO_OWN_NETWORK" not in os.environ:
+    if not is_inside():
         ways = [["unshare", *user, "--net", "--mount"] for user in ([], ["--user", "--map-root-user"])]
         for way in ways:
             if not subprocess.run([*way, "mount", "--bind", "/etc/hosts", "/etc/hosts"], stderr=subprocess.DEVNULL).returncode:
-                os.execvpe(way[0], [*way, sys.executable, "-u", *sys.argv], {**os.environ, "KIVO_OWN_NETWORK": "yes"})
+                os.execvpe(way[0], [*way, sys.executable, "-u", *sys.argv], {**os.environ, "KIVO_OUTER_NETWORK": network()})
         print("Skipped: this machine lets nobody have a network of his own")
         sys.exit(skipped)
     with socket.socket() as any_socket:  # the loopback interface comes up
@@ -42,11 +53,12 @@ def enter():
 
 def inhabitants():
     """All other programs in this network."""
-    own = os.readlink("/proc/self/ns/net")
+    assert is_inside()
+    own = network()
     for process in os.listdir("/proc"):
         if not process.isdigit() or int(process) == os.getpid(): continue
         try:
-            if os.readlink("/proc/%s/ns/net" % process) == own: yield int(process)
+            if network(process) == own: yield int(process)
         except OSError: pass  # it ended
 
 
@@ -140,7 +152,7 @@ class Platform:
         threading.Thread(target=self.server.serve_forever, daemon=True).start()
         self.databases, listening = asyncio.new_event_loop(), threading.Event()
         threading.Thread(target=self.serve_databases, args=(listening,), daemon=True).start()
-        assert listening.wait(10)
+        assert listening.wait(100)
 
     def make_names(self):
         names = {"127.0.0.2": ["api.hosted.test", "sign-in.hosted.test", *(

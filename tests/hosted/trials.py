@@ -1,7 +1,7 @@
 #!/usr/bin/python3 -u
 """Breaks moves in every phase and at every call, and tells what became of them. Takes long, so no test runs it.
 
-    trials.py [kill|quit|cut|silent|full|calls|large]...
+    trials.py [kill|worker|quit|cut|silent|full|calls|large]...
 
 Whatever happens, the local project stays as it was, and the record says what happened. A move that can go on sends
 nothing twice; any other says that it can't, and its destination isn't taken for an empty one."""
@@ -86,6 +86,17 @@ class Trials:
             self.mover.end(signal.SIGKILL)
             self.mover.start()
         for phase in phases: self.attempt("killed while " + phase, lambda run: die(run, phase), lambda: None)
+
+    def worker(self):
+        """The captured project dies, which runs beside the others."""
+        def end(run, phase):
+            self.reach(run, phase)
+            for process in stand_in.inhabitants():
+                try:
+                    with open("/proc/%d/cmdline" % process) as arguments: belongs = "migration-workers" in arguments.read()
+                    if belongs: os.kill(process, signal.SIGKILL)
+                except OSError: pass  # it ended
+        for phase in phases[3:]: self.attempt("worker ended while " + phase, lambda run: end(run, phase), lambda: None)
 
     def quit(self):
         """People quit the application, and don't wait for ever."""
