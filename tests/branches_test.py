@@ -83,6 +83,24 @@ class Branches(unittest.TestCase):
         cost = self.call("confirm_cost", **self.call("get_cost", type="branch", organization_id="1"))["confirmation_id"]
         self.assertIn("complete migration baseline", self.call("create_branch", project_id=self.project, confirm_cost_id=cost))
 
+    def test_functions_go_along(self):
+        ask, do = self.application.ask, self.application.do
+        ask("POST", "functions/addon")
+        while (state := ask("GET", "functions/addon")["state"]) != "ready":
+            self.assertNotEqual(state, "failed")
+            time.sleep(0.05)
+        functions = "projects/%s/functions"
+        do("PUT", functions % self.project + "/settings", {"enabled": True, "revision": 0})
+        do("POST", functions % self.project, {"name": "hello", "entrypoint_path": "index.ts", "files": [
+            {"name": "index.ts", "content": "Deno.serve(() => new Response('hi'))"}]})
+        branch = self.branch()
+        self.assertEqual(self.application.function({"id": branch}), "hi")
+        known = {"expectedSourceHash": ask("GET", functions % branch + "/hello")["sourceHash"]}
+        do("DELETE", functions % branch + "/hello", known)
+        self.assertIn("must be resolved", self.call("merge_branch", branch_id=branch))
+        do("DELETE", functions % self.project + "/hello", known)
+        self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+
     def test_a_death_at_any_time_leaves_one_of_two_databases(self):
         self.migrate(self.project, "films", "create table films (id int primary key)")
         branch = self.branch()

@@ -24,7 +24,7 @@ constexpr size_t most_ready = 16;
 
 // A process that was killed ends as soon as its code, or a function of the host, looks. One that doesn't
 // within this time will never do so, unless the machine is too busy: then it has a minute.
-constexpr auto grace = 5s, busy_check = 1s;
+constexpr std::chrono::milliseconds grace = 5s, busy_check = 1s;
 constexpr int busy_checks = 55;
 constexpr int stuck_status = 70;
 

@@ -145,11 +145,11 @@ void compare_functions(Sides& sides, const Json& before) {
   for (const std::string& name : names) {
     const Json old = before.value(name, Json()), parent = sides.parent_functions.value(name, Json()),
                branch = sides.branch_functions.value(name, Json());
+    if (branch == parent) continue;  // whoever has changed it
     if (branch == old) {
-      if (parent == old) continue;
       if (parent.is_null()) throw Error("Parent function deletion requires explicit resolution");
       sides.from_parent.push_back(name);
-    } else if (parent == old || parent == branch) {
+    } else if (parent == old) {
       if (branch.is_null()) throw Error("Function deletion must be resolved explicitly before merge");
       sides.from_branch.push_back(name);
     } else {
