@@ -311,16 +311,15 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
 // Into a third project, whose owner is no superuser, with an end in the middle.
 TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   const std::string
+      password = "password: \\target " + new_uuid(),
       source =
           app->loop.run(app->manager->create({.name = "Source", .database_password = "password: \\source"}))
               .id,
-      target =
-          app->loop.run(app->manager->create({.name = "Target", .database_password = "password: \\target"}))
-              .id;
+      target = app->loop.run(app->manager->create({.name = "Target", .database_password = password})).id;
   const auto run_sql = [&](const std::string& id, const std::string& text) {
     return app->loop.run(app->queries->run(id, text, studio::Access::write));
   };
-  const std::string secret = "the secret of a function";
+  const std::string secret = "of a function: " + new_uuid();
   app->loop.run(app->manager->update(source, {.function_secrets = {{{"MAIL_KEY", secret}}}}));
   lay_out_function(app->manager->functions(source), "hello",
                    Json::array({{{"name", "it's \"ü\".ts"}, {"content", "--\r\nDeno.serve"}}}));
@@ -478,7 +477,7 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   ASSERT_EQ(move.run.status, "cancelled") << record::to_pretty_text(move.run);
   EXPECT_TRUE(move.run.can_resume());
   move.check_stop = [&] {
-    for (const std::string& hidden : {secret, std::string("password: \\target")})
+    for (const std::string& hidden : {secret, password})
       if (is_in_arguments(hidden)) was_seen = true;
   };
   // As if we had been killed before the record said that the file is there

@@ -151,8 +151,7 @@ std::vector<std::string> make_checklist(const Plan& plan, const std::string& add
                                         std::size_t omitted_functions) {
   std::vector<std::string> list = {
       ("Switch application Voveraze URL and public key only after testing the hosted copy. Update "
-       "server-side "
-       "credentials separately."),
+       "server-side credentials separately."),
       ("Test anonymous and signed-in RLS permissions, fresh login, and private/public file access with your "
        "application."),
       ("Configure domains, DNS, network restrictions, backups, billing and external integrations in the "
