@@ -114,7 +114,7 @@ int Cluster::start(Launch launch) try {
     process.environment = std::move(launch.environment);
   });
 } catch (Errno error) {
-  throw Error("cannot start a process (" + std::to_string(int(error)) + ")");
+  throw Error("cannot start a process: " + text(error));
 }
 
 int Cluster::start_child(Process& parent, std::vector<std::string> arguments,

@@ -104,7 +104,8 @@ TEST(Cluster, FailsInPlaceIfTheProgramHasMoreToDo) {
   EXPECT_EQ(cluster.failure(), std::nullopt);
   EXPECT_EQ(cluster.wait(stuck), std::nullopt);
   EXPECT_THAT(cluster.failure().value_or(""), HasSubstr("(main) did not end within 5s of SIGKILL"));
-  EXPECT_THROW(cluster.start(launch("family")), Error);
+  EXPECT_THAT([&] { cluster.start(launch("family")); },
+              ThrowsMessage<Error>("cannot start a process: Resource temporarily unavailable"));
   EXPECT_FALSE(cluster.end());
   while (cluster.wait(other) != SIGKILL) std::this_thread::yield();
   file->answers = true;
