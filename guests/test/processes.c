@@ -110,8 +110,8 @@ EXPORT int twice(int number) { return 2 * number; }
 EXPORT int shared_number = 20;
 
 static void libraries(void) {
-  const char path[] = "/lib/library.wasm", missing[] = "/lib/none.wasm", outside[] = "/lib/../else/library.wasm",
-             second[] = "/lib/../lib/second_library.wasm";
+  const char path[] = "/lib/library.wasm", missing[] = "/lib/none.wasm",
+             outside[] = "/lib/../else/library.wasm", second[] = "/lib/../lib/second_library.wasm";
   check(dl_open(second, sizeof second - 1) < 0);  // as the first isn't there yet
   char text[100];
   for (int i = 0; i < 2; i++) {
