@@ -142,6 +142,18 @@ TEST_F(GuestTest, ReachesNoFileOfTheMachineAndNoProgram) {
   EXPECT_TRUE(served.stop().success());
 }
 
+TEST_F(GuestTest, GivesClientsWhatTheyExpect) {
+  Served served(listener_, data_);
+  Client client = connect(port_);
+  EXPECT_EQ(ask(client, "select inet_send('1.2.3.4')"), "\\x0220000401020304");
+  EXPECT_EQ(ask(client, "select inet_send('::1')"), "\\x0380001000000000000000000000000000000001");
+  ask(client, "create extension moddatetime");
+  ask(client, "create table changed (id int, at timestamptz default '2000-01-01')");
+  ask(client, "create trigger at before update on changed for each row execute function moddatetime(at)");
+  ask(client, "insert into changed values (1)");
+  EXPECT_EQ(ask(client, "update changed set id = 2 returning at = now()"), "t");
+}
+
 // Both sides of it are here, so that the server is a client of its own.
 TEST_F(GuestTest, FollowsOtherDatabases) {
   Served served(listener_, data_);
