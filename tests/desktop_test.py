@@ -163,7 +163,7 @@ class Application:
 class InTerminal(Application):
     def launch(self):
         with open(self.folder + "/said", "w") as said:
-            self.process = start("script", "-qfec", shlex.quote(program), "/dev/null", env=self.environment,
+            self.process = start("script", "-qfec", "exec " + shlex.quote(program), "/dev/null", env=self.environment,
                                  stdin=subprocess.PIPE, stdout=said, stderr=said)
 
     def type(self, keys): self.process.stdin.write(keys), self.process.stdin.flush()
