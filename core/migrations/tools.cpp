@@ -67,9 +67,10 @@ fs::path find_tools(const fs::path& runtime) {
 Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string program,
                 std::vector<std::string> arguments, const Fd* output) {
   const fs::path password = stage / "password", said = stage / "said";
-  if (program == "psql")
+  if (program == "psql")  // which would wait for hours where the network has gone
     arguments.insert(arguments.begin(),
-                     {"-X", "-A", "-t", "-q", "-v", "ON_ERROR_STOP=1", "-v", "VERBOSITY=sqlstate"});
+                     {"-X", "-A", "-t", "-q", "-v", "ON_ERROR_STOP=1", "-v", "VERBOSITY=sqlstate", "-d",
+                      "keepalives_idle=10 keepalives_interval=5 keepalives_count=3 tcp_user_timeout=60000"});
   Fd errors;
   const Child child = co_await blocking([&] {
     files::atomic_write(password, escaped(database.host) + ":" + std::to_string(database.port) +
