@@ -22,14 +22,7 @@ const stages: [title: string, phases: Record<string, string>, applies?: Applies]
     },
   ],
   ["Copy this project", { capturing: "Copying this project, while it’s stopped" }],
-  [
-    "Open the copy",
-    {
-      opening_capture: "Opening the copy",
-      inspecting_capture: "Checking the copy",
-      destination_revalidation: "Checking the hosted project once more",
-    },
-  ],
+  ["Open the copy", { opening_capture: "Opening the copy", inspecting_capture: "Checking the copy" }],
   [
     "Move the database",
     {

@@ -235,7 +235,7 @@ const steps: [pattern: RegExp, text: string, applies?: (selection: Selection) =>
   [/^Local gateway .*/, "Saved SQL, allowed origins and backups stay here."],
   [
     /^The local project remains .*/,
-    "This project goes on as before. What has changed here since it was copied hasn’t moved.",
+    "This project stays here. What has changed in it since it was copied hasn’t moved.",
   ],
 ];
 
