@@ -3,6 +3,7 @@
 #include <boost/asio/any_completion_handler.hpp>
 #include <boost/asio/associated_executor.hpp>
 #include <boost/asio/async_result.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/execution_context.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/query.hpp>
@@ -12,6 +13,7 @@
 #include <deque>
 #include <mutex>
 
+#include "common/async/abortable.h"
 #include "common/error.h"
 #include "common/thread.h"
 
@@ -113,7 +115,9 @@ Task<> run_on_blocking_thread(std::function<void()> work) {
   auto& pending = asio::use_service<Pending>(asio::query(executor, asio::execution::context));
   co_await asio::async_initiate<const asio::use_awaitable_t<>&, void()>(
       [&](auto handler) {
-        auto resume = std::make_shared<asio::any_completion_handler<void()>>(std::move(handler));
+        // Whoever wants to notice an abortion has the slot for it.
+        auto resume = std::make_shared<asio::any_completion_handler<void()>>(
+            asio::bind_cancellation_slot(asio::cancellation_slot(), std::move(handler)));
         pending.begin();
         Pool::instance().run([&work, &pending, resume, executor]() mutable {
           work();
@@ -121,6 +125,13 @@ Task<> run_on_blocking_thread(std::function<void()> work) {
         });
       },
       asio::use_awaitable);
+}
+
+Task<std::shared_ptr<void>> notice_abortion(std::atomic<bool>& aborted) {
+  auto slot = (co_await asio::this_coro::cancellation_state).slot();
+  if (!slot.is_connected()) co_return nullptr;
+  slot.assign([&aborted](asio::cancellation_type) { aborted = true; });
+  co_return std::shared_ptr<void>(nullptr, [slot](void*) mutable { slot.clear(); });
 }
 
 }  // namespace kivo

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "common/async/blocking.h"
+#include "common/async/abortable.h"
 #include "common/error.h"
 #include "common/version.h"
 
@@ -84,7 +84,11 @@ Lines header_lines(const Request& request) {
   return lines;
 }
 
-Answer send_now(const Request& request) {
+int check_wanted(void* unwanted, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  return *static_cast<const std::atomic<bool>*>(unwanted);
+}
+
+Answer send_now(const Request& request, const std::atomic<bool>& unwanted) {
   const Line handle = request.line ? request.line : open_line();
   const Lines lines = header_lines(request);
   const std::string agent = "kivo-desktop-client/" + std::string(version);
@@ -114,6 +118,9 @@ Answer send_now(const Request& request) {
   set(CURLOPT_HEADERDATA, &incoming);
   set(CURLOPT_WRITEFUNCTION, take_body);
   set(CURLOPT_WRITEDATA, &incoming);
+  set(CURLOPT_NOPROGRESS, 0L);  // asked at least once a second
+  set(CURLOPT_XFERINFOFUNCTION, check_wanted);
+  set(CURLOPT_XFERINFODATA, &unwanted);
   if (request.method == "HEAD") set(CURLOPT_NOBODY, 1L);
   if (!request.body.empty() || request.method == "POST") {  // which tells its length even when it has none
     set(CURLOPT_POST, 1L);
@@ -146,7 +153,8 @@ Line open_line() {
 }
 
 Task<Answer> send(Request request) {
-  co_return co_await blocking([&] { return send_now(request); });
+  co_return co_await abortable_blocking(
+      [&](const std::atomic<bool>& unwanted) { return send_now(request, unwanted); });
 }
 
 }  // namespace kivo::https

@@ -118,6 +118,12 @@ TEST_F(Hosted, AsksAgainOnlyWhereNothingCanHappenTwice) {
     EXPECT_EQ(refused(client.post("/projects", nullptr)), message) << answer.status;
     EXPECT_EQ(platform.asked().size(), 1);
   }
+  // Whoever gives up, as when the application ends, doesn't wait any longer.
+  const http::Listener silent({"127.0.0.1", 0});
+  const ManagementClient waiting({.management_url = "http://" + silent.address().text()}, "token");
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(refused(at_most(100ms, waiting.post("/projects", nullptr))), "Timed out");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
   const ManagementClient nowhere({.management_url = "http://127.0.0.1:1"}, "token");
   EXPECT_EQ(refused(nowhere.post("/projects", nullptr)), "Hosted request failed; check network connectivity");
   for (const std::string& token : {std::string(" "), std::string(8193, 'x'), std::string("a\tb")})

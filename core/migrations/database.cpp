@@ -5,7 +5,7 @@
 
 #include <boost/url.hpp>
 
-#include "common/async/blocking.h"
+#include "common/async/abortable.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 #include "core/hosted/rules.h"
@@ -37,24 +37,31 @@ void check(const Result& result) {
               "); SQL and row contents were not logged");
 }
 
-void wait_for(PGconn* connection, short events, std::chrono::steady_clock::time_point end) {
+// How long somebody waits: not at all once the task has been aborted.
+struct Patience {
+  const std::atomic<bool>& unwanted;
+  std::chrono::seconds time = 70s;
+  std::chrono::steady_clock::time_point end = std::chrono::steady_clock::now() + time;
+};
+
+void wait_for(PGconn* connection, short events, const Patience& patience) {
   pollfd socket = {.fd = PQsocket(connection), .events = events, .revents = 0};
-  const auto left =
-      std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
-  if (left <= 0 || ::poll(&socket, 1, int(left)) == 0) throw Error("Migration database operation timed out");
+  do {
+    if (patience.unwanted || std::chrono::steady_clock::now() >= patience.end)
+      throw Error("Migration database operation timed out");
+  } while (::poll(&socket, 1, 500) == 0);
 }
 
 // The last result, or the first error. Servers end what takes too long, but one that hangs doesn't.
-Result send(PGconn* connection, const std::string& statements, std::chrono::seconds patience) {
-  const auto end = std::chrono::steady_clock::now() + patience;
+Result send(PGconn* connection, const std::string& statements, const Patience& patience) {
   PQsendQuery(connection, statements.c_str());
   while (PQflush(connection) == 1) {
-    wait_for(connection, POLLIN | POLLOUT, end);
+    wait_for(connection, POLLIN | POLLOUT, patience);
     if (!PQconsumeInput(connection)) break;
   }
   for (Result last(nullptr, PQclear);;) {
     while (PQisBusy(connection)) {
-      wait_for(connection, POLLIN, end);
+      wait_for(connection, POLLIN, patience);
       if (!PQconsumeInput(connection)) break;
     }
     Result next(PQgetResult(connection), PQclear);
@@ -63,11 +70,11 @@ Result send(PGconn* connection, const std::string& statements, std::chrono::seco
   }
 }
 
-void run(PGconn* connection, const std::string& statements, std::chrono::seconds patience = 70s) {
+void run(PGconn* connection, const std::string& statements, const Patience& patience) {
   check(send(connection, statements, patience));
 }
 
-std::shared_ptr<PGconn> connect(const Database& database) {
+std::shared_ptr<PGconn> connect(const Database& database, const std::atomic<bool>& unwanted) {
   const std::string port = std::to_string(database.port), certificate = database.root_certificate;
   const bool local = certificate.empty();
   const std::pair<const char*, const char*> settings[] = {
@@ -96,11 +103,11 @@ std::shared_ptr<PGconn> connect(const Database& database) {
   PQsetNoticeProcessor(
       connection.get(), [](void*, const char*) {}, nullptr);
   PQsetnonblocking(connection.get(), 1);
-  run(connection.get(), preparation);
+  run(connection.get(), preparation, {unwanted});
   return connection;
 }
 
-Json read(PGconn* connection, const std::string& select, std::chrono::seconds patience) {
+Json read(PGconn* connection, const std::string& select, const Patience& patience) {
   // Measured over there, so that no answer can fill our memory.
   const std::string text =
       "WITH answer(value) AS MATERIALIZED (" + select +
@@ -139,18 +146,18 @@ Database hosted_database(projects::Manager& manager, const std::string& project_
 }
 
 Task<> change(Database database, std::string statements) {
-  co_await blocking([&] {
-    const std::shared_ptr<PGconn> connection = connect(database);
-    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT", 600s);
+  co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
+    const std::shared_ptr<PGconn> connection = connect(database, unwanted);
+    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT", {unwanted, 600s});
   });
 }
 
 Task<Reader> Reader::open(Database database) {
   for (int attempt = 1;; attempt++) {
     try {
-      co_return Reader(co_await blocking([&] {
-        auto connection = connect(database);
-        run(connection.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY");
+      co_return Reader(co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
+        auto connection = connect(database, unwanted);
+        run(connection.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", {unwanted});
         return connection;
       }));
     } catch (const Error&) {
@@ -161,7 +168,9 @@ Task<Reader> Reader::open(Database database) {
 }
 
 Task<Json> Reader::ask(std::string select, std::chrono::seconds patience) const {
-  co_return co_await blocking([&] { return read(connection_.get(), select, patience); });
+  co_return co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
+    return read(connection_.get(), select, {unwanted, patience});
+  });
 }
 
 }  // namespace kivo::migrations
