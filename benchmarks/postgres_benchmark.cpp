@@ -1,6 +1,9 @@
 // The database, which runs as a guest, against the same PostgreSQL built for this machine, side by side.
 //
 //   build/postgres_benchmark [seconds]
+//
+// Needs a machine with nothing else to do. On a busy one Linux gives each session of processes its share, and the
+// native server makes one for each client: it then seems up to twice as quick as it is.
 
 #include <unistd.h>
 
