@@ -49,8 +49,10 @@ test("a project moves, stops halfway, and goes on after the application has ende
   await press("Include the users");
   await press("Move now");
   await copied();
-  await press("Cancel the move");
-  await see("was cancelled");
+  // With the keyboard: whatever changes above the button could move it out of a click
+  await page.getByRole("button", { name: "Cancel the move" }).press("Enter");
+  const ends = page.getByRole("heading", { name: /was cancelled|wasn’t finished|is complete/ });
+  assert.match(await ends.innerText(), /was cancelled/);
   await press("Start it again");
   await see("Running");
 

@@ -77,7 +77,8 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
         )}
         <Toggle project={project} primary />
       </header>
-      {isBusy(project) && !project.lastError && (
+      {/* A move shows its own progress, and nothing may push its buttons around meanwhile. */}
+      {isBusy(project) && !project.lastError && shown !== "move" && (
         <Progress key={project.state} text={explanations[project.state] ?? ""} />
       )}
       <Trouble project={project} />
