@@ -4,7 +4,11 @@
 #
 #   compute/runtimes/pack.sh FOLDER/deno FILE.tar FILE.json
 set -eu
-tar --format=ustar --sort=name --mtime=@0 --owner=0 --group=0 --numeric-owner --mode=0700 -cf "$2.part" -C "$1" .
+# Other trees link to the same files, by which these change for tar.
+files=$(mktemp -d "$2.XXXXXX")
+trap 'rm -rf "$files"' EXIT
+cp -r "$1/." "$files"
+tar --format=ustar --sort=name --mtime=@0 --owner=0 --group=0 --numeric-owner --mode=0700 -cf "$2.part" -C "$files" .
 mv "$2.part" "$2"
 version=$(node -p 'Object.values(require(process.argv[1]).dependencies)[0]' "$(cd "$(dirname "$0")" && pwd)/deno/package.json")
 cat >"$3" <<END
