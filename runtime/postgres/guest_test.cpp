@@ -7,6 +7,7 @@
 #include <csignal>
 #include <fstream>
 #include <string>
+#include <vector>
 
 #include "common/error.h"
 #include "common/files.h"
@@ -88,6 +89,28 @@ TEST_F(GuestTest, LosesNothingThatWasAcknowledged) {
   }
   Served served(listener_, data_);
   EXPECT_EQ(ask(connect(port_), "select count(*) from kept"), std::to_string(rows));
+  EXPECT_TRUE(served.stop().success());
+}
+
+// What sessions share is guarded by atomic instructions. A server that was built without them passes
+// everything else.
+TEST_F(GuestTest, LetsManyWriteAtATime) {
+  Served served(listener_, data_);
+  ask(connect(port_), R"(
+    create table lines (writer int, n int, primary key (writer, n));
+    create table total (n int);
+    insert into total values (0))");
+  std::vector<Client> writers;
+  for (int i = 0; i < 8; ++i) {
+    writers.push_back(connect(port_));
+    const std::string row = "insert into lines values (" + std::to_string(i) + ", i)";
+    const std::string text =
+        "do $$ begin for i in 1..2000 loop " + row +
+        "; if i % 20 = 0 then update total set n = n + 1; end if; commit; end loop; end $$";
+    PQsendQuery(writers.back().get(), text.c_str());
+  }
+  for (const Client& writer : writers) ask(writer, "select 1");  // waits for what was sent before
+  EXPECT_EQ(ask(writers[0], "select (select count(*) from lines) || ' ' || n from total"), "16000 800");
   EXPECT_TRUE(served.stop().success());
 }
 

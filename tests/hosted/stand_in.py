@@ -16,7 +16,7 @@ import time, urllib.parse
 
 sys.path.append(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 from accounts_test import Project, people, secret, service
-from own_network import end_inhabitants, enter, inhabitants
+from own_network import end_inhabitants, enter, inhabitants, is_inside
 from platform_calls import calls, pooler
 
 addresses = {"managementUrl": "https://api.hosted.test/v1",
@@ -109,6 +109,7 @@ class Platform:
         assert listening.wait(100)
 
     def make_names(self):
+        assert is_inside()  # these files are everybody's
         names = {"127.0.0.2": ["api.hosted.test", "sign-in.hosted.test", *(
                      reference + part + ".projects.test" for reference in references for part in ("", ".storage"))],
                  "127.0.0.3": [pooler]}
