@@ -81,39 +81,18 @@ void *memset(void *to, int value, size_t size) {
   return to;
 }
 
-// Which of two words that differ comes first, by the first byte that does.
-static inline int order(uint64_t one, uint64_t other) {
-  const int shift = __builtin_ctzll(one ^ other) & ~7;
-  return (int)(one >> shift & 0xff) - (int)(other >> shift & 0xff);
-}
-
 int memcmp(const void *one, const void *other, size_t size) {
   const uint8_t *a = one, *b = other;
-  uint64_t left, right;
-  if (size >= 8) {
-    for (; size > 8; a += 8, b += 8, size -= 8)
-      if ((left = *(word *)a) != (right = *(word *)b)) return order(left, right);
-    left = *(word *)(a + size - 8), right = *(word *)(b + size - 8);
-    return left == right ? 0 : order(left, right);
+  for (; size >= 8; a += 8, b += 8, size -= 8) {
+    const uint64_t left = *(word *)a, right = *(word *)b;
+    if (left != right) return __builtin_bswap64(left) < __builtin_bswap64(right) ? -1 : 1;
   }
   if (size >= 4) {
-    left = *(half *)a | (uint64_t) * (half *)(a + size - 4) << 32;
-    right = *(half *)b | (uint64_t) * (half *)(b + size - 4) << 32;
-    return left == right ? 0 : order(left, right);
+    const uint32_t left = *(half *)a, right = *(half *)b;
+    if (left != right) return __builtin_bswap32(left) < __builtin_bswap32(right) ? -1 : 1;
+    a += 4, b += 4, size -= 4;
   }
   for (; size; a++, b++, size--)
     if (*a != *b) return *a - *b;
   return 0;
-}
-
-// Looks at whole blocks, which no memory ends within.
-size_t strlen(const char *text) {
-  const size_t before = (uintptr_t)text % 16;
-  const v128_t *at = (const v128_t *)(text - before);
-  const v128_t zero = wasm_i8x16_splat(0);
-  uint32_t ends = wasm_i8x16_bitmask(wasm_i8x16_eq(*at, zero)) >> before;
-  if (ends) return __builtin_ctz(ends);
-  do ends = wasm_i8x16_bitmask(wasm_i8x16_eq(*++at, zero));
-  while (!ends);
-  return (const char *)at - text + __builtin_ctz(ends);
 }
