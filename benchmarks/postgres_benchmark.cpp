@@ -2,8 +2,8 @@
 //
 //   build/postgres_benchmark [seconds]
 //
-// Needs a machine with nothing else to do. On a busy one Linux gives each session of processes its share, and the
-// native server makes one for each client: it then seems up to twice as quick as it is.
+// Needs a machine with nothing else to do. On a busy one Linux gives each session of processes its share, and
+// the native server makes one for each client: it then seems up to twice as quick as it is.
 
 #include <unistd.h>
 
