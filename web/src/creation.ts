@@ -2,15 +2,7 @@
 // while the user looks at other pages.
 import { pause } from "./browser";
 import * as api from "./hosted_api";
-import { show } from "./store";
-
-export interface Creation {
-  name: string;
-  password: string;
-  ready?: api.HostedConnection;
-  failure?: string;
-  again?: () => void; // looks once more whether it is ready, where it exists
-}
+import { type Creation, show } from "./store";
 
 const mayTake = 15 * 60_000; // until it can be used
 

@@ -3,8 +3,8 @@
 import { useSyncExternalStore } from "react";
 import { SignedOut, Unavailable } from "./request";
 import { browser } from "./browser";
-import type { Creation } from "./creation";
 import type { Edits } from "./edits";
+import type { HostedConnection } from "./hosted_api";
 import type { Project, State } from "./records";
 import { inWindow, ownWindow } from "./window";
 
@@ -29,6 +29,15 @@ export interface Draft {
   saving?: boolean;
   saved?: boolean;
   failure?: string;
+}
+
+// A new project on the hosted platform, on its way.
+export interface Creation {
+  name: string;
+  password: string;
+  ready?: HostedConnection;
+  failure?: string;
+  again?: () => void; // looks once more whether it is ready, where it exists
 }
 
 let view: View = {
