@@ -1,7 +1,7 @@
 // A database server in this process.
 //
-//   Server server(Package(cache_dir), {.statements = provision_roles_sql(password), .listener =
-//   std::move(socket)}); server.run([] { say("ready"); });  // until another thread calls server.stop()
+//   Server server(Package(cache_dir), {.statements = sql, .listener = std::move(socket)});
+//   server.run([] { say("ready"); });  // until another thread calls server.stop()
 #pragma once
 
 #include <functional>
