@@ -3,6 +3,7 @@
 // pgbench).
 //
 //   build/rest_benchmark [seconds]
+#include <boost/asio/io_context.hpp>
 #include <iostream>
 
 #include "benchmarks/median.h"
@@ -13,6 +14,9 @@
 #include "common/http/server.h"
 #include "common/password.h"
 #include "common/temporary.h"
+#include "runtime/services/artifacts.h"
+#include "runtime/services/guest_thread.h"
+#include "runtime/services/spread.h"
 
 namespace kivo {
 namespace {
@@ -43,15 +47,18 @@ std::string url_of_database(std::uint16_t port) {
   return "postgres://authenticator:" + encoded + "@127.0.0.1:" + std::to_string(port) + "/postgres";
 }
 
-// The guest without the run around it.
-Child start_service(std::uint16_t port, std::uint16_t database, const Temporary& folder) {
-  return start(
-      {.program = RUN_GUEST,
-       .arguments = {"--listen", "127.0.0.1:" + std::to_string(port), "--cache", folder / "cache", "--env",
-                     "PGRST_DB_URI=" + url_of_database(database), "--env", "PGRST_JWT_SECRET=" + secret,
-                     "--env", "PGRST_DB_ANON_ROLE=anon", GUESTS "/rest.wasm"},
-       .descriptors = {{2, 2}},
-       .dies_with_us = true});
+// The service without the run around it.
+std::unique_ptr<services::GuestRun> start_service(boost::asio::io_context& loop, const Fd& listener,
+                                                  std::uint16_t database) {
+  return services::spread(services::on_thread(
+      loop.get_executor(), {.name = "rest",
+                            .program = services::load_module(*services::find_artifact("postgrest.wasm"),
+                                                             engine::with_exceptions, {}),
+                            .arguments = {"rest"},
+                            .environment = {{"PGRST_DB_URI", url_of_database(database)},
+                                            {"PGRST_JWT_SECRET", secret},
+                                            {"PGRST_DB_ANON_ROLE", "anon"}},
+                            .listeners = {listener.get()}}))([](services::End) {});
 }
 
 void compare(const Case& one, const std::string& service, const std::string& port, std::uint16_t database,
@@ -93,13 +100,14 @@ void run(int seconds) {
       from generate_series(1, 100000) i;
     analyze films)");
   if (!made.empty()) throw Error(made);
-  const std::uint16_t free = http::Listener({"127.0.0.1", 0}).address().port;
-  Child service = start_service(free, database, folder);
+  http::Listener listener(http::Address{});
+  const std::string address = listener.address().text();
+  const Fd socket = listener.release();
+  boost::asio::io_context loop;
+  const auto service = start_service(loop, socket, database);
   for (const Case& one : cases)
-    compare(one, "http://127.0.0.1:" + std::to_string(free) + "/films",
+    compare(one, "http://" + address + "/films",
             "http://127.0.0.1:" + std::to_string(port) + "/rest/v1/films", database, folder, seconds);
-  service.kill();
-  service.wait();
   program.end();
 }
 

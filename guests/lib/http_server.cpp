@@ -238,6 +238,7 @@ struct Server {
       const int socket = sys::accept(listener);
       if (socket >= 0) {
         start(talk(socket, number));
+        co_await next_turn();  // others may listen here too
       } else if (socket == -EAGAIN) {
         co_await readable(listener);
       } else if (socket != -EINTR && socket != -ECONNABORTED) {  // the machine has no more of something

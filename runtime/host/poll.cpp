@@ -1,6 +1,7 @@
 // The one function through which a guest waits: for time to pass, for descriptors to
 // become ready, or for whichever comes first.
 #include <poll.h>
+#include <sched.h>
 
 #include <algorithm>
 #include <unordered_map>
@@ -113,6 +114,24 @@ int until(Clock::time_point deadline) {
   return int(std::max<int64_t>(left, 0));
 }
 
+// To put a thread to sleep and wake it again takes longer than many a wait. So the wait after a short one
+// begins by looking again and again, for as long as a short one lasts. Others may have the processor
+// meanwhile.
+int poll_soon(std::vector<pollfd>& entries, int timeout) {
+  constexpr std::chrono::microseconds short_wait(100);
+  static thread_local bool soon = false;
+  if (!timeout) return poll(entries.data(), entries.size(), 0);
+  const Clock::time_point begin = Clock::now();
+  auto is_short = [&] { return Clock::now() < begin + short_wait; };
+  for (; soon; soon = is_short()) {
+    if (int reported = poll(entries.data(), entries.size(), 0)) return reported;
+    sched_yield();
+  }
+  int reported = poll(entries.data(), entries.size(), timeout);
+  soon = is_short();
+  return reported;
+}
+
 // Waits for the first of `awaited`, and returns whether it was the earliest clock. What the host
 // reports is left in `entries`.
 bool wait(Latch& latch, std::vector<Awaited>& awaited, std::vector<pollfd>& entries) {
@@ -139,7 +158,7 @@ bool wait(Latch& latch, std::vector<Awaited>& awaited, std::vector<pollfd>& entr
   entries.push_back({ready ? -1 : latch.wake_channel(), POLLIN, 0});
   for (;;) {
     int timeout = ready ? 0 : deadline == Clock::time_point::max() ? -1 : until(deadline);
-    int reported = poll(entries.data(), entries.size(), timeout);
+    int reported = poll_soon(entries, timeout);
     if (reported < 0 && errno == EINTR) continue;
     if (reported < 0) throw from_errno(errno);
     // With other news beside it, an interruption stays for the next call.

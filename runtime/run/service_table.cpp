@@ -11,6 +11,7 @@
 #include "runtime/services/artifacts.h"
 #include "runtime/services/child.h"
 #include "runtime/services/say.h"
+#include "runtime/services/spread.h"
 
 namespace kivo::run {
 namespace {
@@ -192,7 +193,7 @@ void ServiceTable::add_postgrest(const Settings& settings, engine::Module module
       return readiness;
     };
   }
-  plan.launch = services::on_thread(loop_, program);
+  plan.launch = services::spread(services::on_thread(loop_, program));
   add(std::move(plan), {{.prefix = "/rest/v1", .replacement = "", .port = port.number}}, settings);
 }
 
