@@ -31,6 +31,18 @@ std::string_view next_pattern(std::string_view& list) {
   return pattern;
 }
 
+// Whether the page fits, and its host alone too where the pattern's has a star: else "https://1234#.x.com"
+// would lead to machine 1234 where "https://*.x.com" is allowed.
+bool fits_page(std::string_view pattern, std::string_view page) {
+  auto up_to_host = [](std::string_view address, const char* ends) {
+    const size_t begin = address.find("://");
+    return begin == address.npos ? "" : address.substr(0, address.find_first_of(ends, begin + 3));
+  };
+  const std::string_view wanted = up_to_host(pattern, "/"), host = up_to_host(page, "/?#");
+  if (host.find('@') != host.npos) return false;
+  return fits(pattern, page) && (wanted.find('*') == wanted.npos || fits(wanted, host));
+}
+
 }  // namespace
 
 Settings read_settings() {
@@ -94,7 +106,7 @@ bool may_lead_to(const Settings& settings, std::string_view page) {
       return true;
   }
   for (std::string_view list = settings.allowed; !list.empty();)
-    if (const std::string_view pattern = next_pattern(list); !pattern.empty() && fits(pattern, page))
+    if (const std::string_view pattern = next_pattern(list); !pattern.empty() && fits_page(pattern, page))
       return true;
   return false;
 }

@@ -8,9 +8,10 @@ namespace kivo::guests::auth {
 namespace {
 
 TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
-  const Settings settings{
-      .site = "http://app.test:3000/shop",
-      .allowed = R"(my-app://back,https://*.x.test/in\?a,https://y.test/**,,https://a\,b.test/)"};
+  const Settings settings{.site = "http://app.test:3000/shop",
+                          .allowed =
+                              R"(my-app://back,https://*.x.test/in\?a,https://y.test/**,,https://a\,b.test/,)"
+                              "http://localhost:*/**,https://**.z.test/**"};
   const std::pair<const char*, bool> cases[] = {
       {"http://app.test:3000/shop", true},
       {"http://app.test:3000/shop/cart?x=1#y", true},
@@ -34,6 +35,14 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
       {"https://y.test/a/b.c", true},
       {"https://y.test.evil.test/", false},
       {"https://a,b.test/", true},
+      {"http://localhost:5173/a/b?c#d", true},
+      {"https://a.b.z.test/a/b", true},
+      // Browsers take a number for an address.
+      {"https://3221226219#.x.test/in?a", false},
+      {"https://3221226219?.x.test/in?a", false},
+      {"http://localhost:x@3221226219/", false},
+      {"https://evil.test/.z.test/", false},
+      {"https://evil.test#.z.test/", false},
   };
   for (const auto& [page, allowed] : cases) EXPECT_EQ(may_lead_to(settings, page), allowed) << page;
 }
