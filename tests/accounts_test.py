@@ -303,6 +303,13 @@ class Accounts(unittest.TestCase):
         self.assertIn("#message=", ask("GET", mails["evil@x.test"]["link"].split("/auth/v1")[1])[1])
         self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "new@x.test")
 
+    def test_links_to_an_old_address_are_over(self):
+        ask = self.open.ask
+        key = ask("POST", "/signup", {"email": "sold@x.test", "password": "secret1"})[1]["access_token"]
+        made = ask("POST", "/admin/generate_link", {"type": "recovery", "email": "sold@x.test"}, service)[1]
+        self.assertEqual(ask("PUT", "/user", {"email": "kept@x.test"}, key)[1]["email"], "kept@x.test")
+        self.assertEqual(ask("POST", "/verify", {"type": "recovery", "token_hash": made["hashed_token"]})[0], 403)
+
     def test_a_code_goes_to_the_page_that_began(self):
         ask, error = self.strict.ask, self.strict.error
         kept = "k" * 43

@@ -21,8 +21,10 @@ bool may_change(const Call& call) {
 Task<bool> ask_for_address(Call& call, std::string email) {
   const Settings& settings = call.service.settings;
   Batch batch;
-  batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type = 'email_change'",
-            {call.account.id});
+  // What the old address was sent lets nobody in any more once it has changed.
+  batch.add(
+      "delete from auth.one_time_tokens where user_id = $1 and (token_type = 'email_change' or $2::bool)",
+      {call.account.id, settings.trusts_addresses});
   if (settings.trusts_addresses) {
     batch.add(
         "update auth.identities set identity_data = identity_data || jsonb_build_object('email', $2::text)"
