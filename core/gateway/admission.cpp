@@ -135,7 +135,7 @@ void check_bearer(const Request& request, const std::string& jwt_secret) {
 std::optional<std::string> accepted_origin(const Request& request, const Route& route,
                                            const std::string& own_origin) {
   const auto origin = request.headers.find("origin");
-  if (!origin) return std::nullopt;
+  if (!origin || is_provider_form(request.method, request.path())) return std::nullopt;
   const auto& allowed = route.allowed_origins;
   const bool known = *origin == own_origin || *origin == route.public_api_url ||
                      std::find(allowed.begin(), allowed.end(), *origin) != allowed.end();

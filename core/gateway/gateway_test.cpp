@@ -144,6 +144,7 @@ TEST_F(GatewayTest, LetsInOnlyWhoMayPass) {
       {"GET", "/auth/v1/health", {}, "200"},
       {"GET", "/auth/v1/health", {{"authorization", "x"}}, "401 invalid_bearer_token"},
       {"POST", "/auth/v1/health", {}, "401 invalid_api_key"},
+      {"POST", "/auth/v1/callback", {{"origin", "https://provider.example"}}, "200"},
       {"GET", "/storage/v1/object/public/b/o", {}, "200"},
       {"GET", "/storage/v1/object/public/../b/o", {}, "400 invalid_path"},
       {"GET", "/storage/v1/object/public/%2e%2E/b/o", {}, "400 invalid_path"},
@@ -207,6 +208,8 @@ TEST_F(GatewayTest, OpensItsAnswersToAllowedPagesAlone) {
   for (const Answer& answer : {preflight, refused}) {
     EXPECT_EQ(answer.headers.get("access-control-allow-origin"), "http://localhost:3000");
     EXPECT_EQ(answer.headers.get("vary"), "Origin");
+    // Without it no page can go on with an upload that was cut off.
+    EXPECT_NE(answer.headers.get("access-control-expose-headers").find("upload-length"), std::string::npos);
   }
   EXPECT_EQ(ask("GET", "/rest/v1/t", with_key).headers.count("access-control-allow-origin"), 0u);
   EXPECT_EQ(

@@ -17,8 +17,9 @@ constexpr std::pair<const char*, const char*> cors_headers[] = {
      "x-voveraze-client-platform-version, x-voveraze-client-runtime, x-voveraze-client-runtime-version, "
      "prefer, range, "
      "accept-profile, content-profile, x-upsert, cache-control, tus-resumable, upload-length, upload-offset, "
-     "upload-metadata, x-signature"},
-    {"access-control-expose-headers", "content-range, range, location, upload-offset, tus-resumable, etag"}};
+     "upload-metadata, x-metadata, x-signature"},
+    {"access-control-expose-headers",
+     "content-range, range, location, upload-offset, upload-length, tus-resumable, etag"}};
 
 std::string lower(std::string_view text) {
   std::string result(text);
@@ -54,7 +55,12 @@ std::optional<std::string> authority(const http::Request& request, std::uint16_t
   return host;
 }
 
+bool is_provider_form(std::string_view method, std::string_view path) {
+  return method == "POST" && path == "/auth/v1/callback";
+}
+
 bool is_public(std::string_view method, std::string_view path) {
+  if (is_provider_form(method, path)) return true;
   if (method != "GET" && method != "HEAD") return false;
   for (std::string_view open :
        {"/auth/v1/health", "/auth/v1/verify", "/auth/v1/callback", "/auth/v1/authorize"})

@@ -14,6 +14,9 @@ namespace kivo::gateway {
 // when the request names another port, several hosts or something that is no host.
 std::optional<std::string> authority(const http::Request& request, std::uint16_t port);
 
+// Whether this is how a sign-in provider answers: with a form that its own page sends, without a key.
+bool is_provider_form(std::string_view method, std::string_view path);
+
 // Whether anyone may ask for this, as a browser does that follows a link.
 bool is_public(std::string_view method, std::string_view path);
 
