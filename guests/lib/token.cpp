@@ -45,6 +45,10 @@ Token read_token(std::string_view token, std::string_view secret) {
   if (!claims || !read || (*read)["alg"].text() != "HS256" || (*read)["crit"]) return invalid;
   const auto parsed = Json::read(*claims);
   if (!parsed) return invalid;
+  // These roles would mean the service itself.
+  if (const Json role = (*parsed)["role"];
+      role && (role.text().value_or("").empty() || role.text() == "none"))
+    return invalid;
   Token result{.claims = std::string(parsed->source()), .refusal = refusal_of(*parsed)};
   return result;
 }
@@ -79,11 +83,7 @@ Identity identify(const Request& request, std::string_view secret, std::string_v
 
   Token read = read_token(token, secret);
   if (!read.refusal.empty()) return {{}, std::move(read.refusal)};
-  if (const Json role = (*Json::read(read.claims))["role"]) {
-    identity.caller.role = role.text().value_or("");
-    // These would mean the service itself.
-    if (identity.caller.role.empty() || identity.caller.role == "none") return {{}, "Invalid token"};
-  }
+  if (const Json role = (*Json::read(read.claims))["role"]) identity.caller.role = role.text().value_or("");
   identity.caller.claims = std::move(read.claims);
   known[next++ % std::size(known)] = {std::string(token), identity};
   return identity;
