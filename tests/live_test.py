@@ -73,6 +73,8 @@ class Live(unittest.TestCase):
         self.assertEqual(one.ask("phoenix", "heartbeat", {})["status"], "ok")
         self.assertEqual(one.ask("realtime:room", "broadcast", {})["status"], "error")  # not there yet
         self.assertIn("Unknown", one.ask("realtime:room", "phx_join", {"config": {"x": 1}})["response"]["reason"])
+        for config in {"private": "true"}, {"postgres_changes": {}}, {"postgres_changes": [1]}:
+            self.assertEqual(one.ask("realtime:room", "phx_join", {"config": config})["status"], "error")
         one.join("room", broadcast={"self": True, "ack": True}, presence={"key": "ann"})
         two.join("room", presence={"key": "ben"})
         deaf.join("other")
@@ -82,7 +84,13 @@ class Live(unittest.TestCase):
         self.assertEqual([client.hear("broadcast") for client in (one, two)], [said, said])
 
         one.ask("realtime:room", "presence", {"type": "presence", "event": "track", "payload": {"mood": "good"}})
-        self.assertEqual(two.hear("presence_diff")["joins"]["ann"]["metas"][0]["mood"], "good")
+        shown = two.hear("presence_diff")["joins"]["ann"]["metas"][0]
+        self.assertEqual(shown["mood"], "good")
+        deaf.join("room", presence={"key": "ann"})  # who can take her name, but not her place
+        deaf.ask("realtime:room", "presence", {"event": "track", "payload": {"phx_ref": shown["phx_ref"]}})
+        self.assertNotEqual(two.hear("presence_diff")["joins"]["ann"]["metas"][0]["phx_ref"], shown["phx_ref"])
+        deaf.ask("realtime:room", "phx_leave", {})
+        two.hear("presence_diff")
         late = Socket(self.project.port, anyone)
         late.join("room")
         self.assertEqual(list(late.hear("presence_state")), ["ann"])
@@ -114,6 +122,8 @@ class Live(unittest.TestCase):
         for change, why in (({"table": "none"}, "no table"), ({"table": "open", "filter": "year=eq.x"}, "no sense"),
                             ({"table": "open", "filter": "x=eq.1"}, "no column")):
             self.assertIn(why, boss.join(why, postgres_changes=[change])["system"]["message"])
+        guess = two.join("guess", postgres_changes=[{"table": "notes", "filter": "hidden=eq.secret"}])
+        self.assertIn("may not read", guess["system"]["message"])
 
         mine = "'00000000-0000-0000-0000-000000000001'"
         self.sql("insert into notes values (1, %s, 'ä', '{a,\"b,c\",NULL}', '{\"x\":[1]}', 1.50, 'secret')" % mine)
@@ -133,6 +143,25 @@ class Live(unittest.TestCase):
         self.sql("insert into open values (1, 1900), (2, 1950), (3, 2)")
         ids = [change["id"] for change in answer["response"]["postgres_changes"]]
         self.assertEqual([two.hear("postgres_changes")["ids"] for _ in range(2)], [ids[:1], ids[1:]])
+
+    def test_filters_tell_nothing_of_hidden_rows(self):
+        self.sql("""create type mood as enum ('good', 'bad');
+                    create table diary (id int primary key, owner uuid, text text, at timestamptz, moods mood[]);
+                    alter table diary replica identity full;
+                    alter table diary enable row level security;
+                    create policy own on diary using (owner = auth.uid());
+                    alter publication voveraze_realtime add table diary""")
+        one, two = (Socket(self.project.port, user(number)) for number in (1, 2))
+        one.join("mine", postgres_changes=[{"table": "diary", "filter": "text=eq.secret"}])
+        two.join("guess", postgres_changes=[{"table": "diary", "filter": "text=eq.secret"},
+                                            {"table": "diary", "filter": "id=eq.2"}])
+        for number in 1, 2:
+            self.sql("insert into diary values (%d, '00000000-0000-0000-0000-000000000001', 'secret', '2020-01-01Z',"
+                     " '{good,bad}')" % number)
+            record = one.hear("postgres_changes")["data"]["record"]
+            self.sql("delete from diary")
+        self.assertEqual((record["at"], record["moods"]), ("2020-01-01T00:00:00+00:00", ["good", "bad"]))
+        self.assertEqual(two.hear("postgres_changes")["data"]["old_record"], {"id": 2})
 
     def test_no_change_is_lost(self):
         self.sql("""create table quick (id int primary key); alter table quick enable row level security;

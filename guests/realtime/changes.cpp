@@ -78,6 +78,7 @@ Task<std::string> check_wish(Database& database, Caller caller, Wish& wish) {
       "   not c.relrowsecurity or exists(select from pg_index i where i.indrelid = c.oid and i.indisprimary)"
       " from pg_class c join pg_namespace n on n.oid = relnamespace"
       " left join pg_attribute a on a.attrelid = c.oid and a.attname = $4 and a.attnum > 0 and not attisdropped"
+      "   and has_column_privilege($3, c.oid, a.attnum, 'select')"
       " where nspname = $1 and relname = $2",
       {wish.schema, wish.table, caller.role, wish.column});
   const std::string name = wish.schema + "." + wish.table;
@@ -88,7 +89,8 @@ Task<std::string> check_wish(Database& database, Caller caller, Wish& wish) {
   if (row.text(0, 3) != "t")
     co_return "Changes of " + name + " can't be told: its policies need a primary key";
   if (wish.column.empty()) co_return "";
-  if (!row.at(0, 2)) co_return "There is no column " + wish.column + " in " + name;
+  if (!row.at(0, 2))
+    co_return "There is no column " + wish.column + " in " + name + ", or you may not read it";
   wish.type = row.text(0, 2);
   const Rows trial = co_await database.ask(comparison(wish), {std::nullopt, wish.value});
   co_return trial.failed() ? "The filter makes no sense: " + trial.message : "";
@@ -236,20 +238,28 @@ Task<> Follower::deliver(Change change) {
     if (judged && !rights.sees_all && (seen == callers.end() || !questions[seen->second].rows.count()))
       continue;
     if (std::ranges::none_of(rights.may_read, [](bool may) { return may; })) continue;
+    // Of a row as it was, only the key is sure to have been visible. A filter mustn't tell more either.
+    const bool bound = known->has_policies && !rights.sees_all, only_key = bound || change.kind == 'D';
+    auto is_key = [&](size_t at) { return std::ranges::find(known->key, at) != known->key.end(); };
+    auto may_judge = [&](const std::string& column) {
+      for (size_t at = 0; at < table.columns.size(); ++at)
+        if (table.columns[at].name == column)
+          return rights.may_read[at] && (!bound || change.kind != 'D' || is_key(at));
+      return false;
+    };
     std::string ids;
     for (const Wish& wish : member->wishes) {
       if (!wants(wish)) continue;
       const auto filter = filters.find(filter_name(wish));
-      if (!wish.column.empty() && (filter == filters.end() || !questions[filter->second].rows.count() ||
-                                   questions[filter->second].rows.text(0) != "t"))
+      if (!wish.column.empty() &&
+          (!may_judge(wish.column) || filter == filters.end() || !questions[filter->second].rows.count() ||
+           questions[filter->second].rows.text(0) != "t"))
         continue;
       ids += (ids.empty() ? "" : ",") + std::to_string(wish.id);
     }
     if (ids.empty()) continue;
     std::string& data = told[member->caller.role];
     if (data.empty()) {
-      // Of a row as it was, only the key is sure to have been visible.
-      const bool only_key = (known->has_policies && !rights.sees_all) || change.kind == 'D';
       std::string columns;
       for (size_t at = 0; at < table.columns.size(); ++at)
         if (rights.may_read[at])
@@ -258,10 +268,10 @@ Task<> Follower::deliver(Change change) {
       auto shown = [&](const Row& cells, bool key_alone) {
         std::string members_text;
         for (size_t at = 0; at < cells.size(); ++at) {
-          const bool in_key = std::ranges::find(known->key, at) != known->key.end();
-          if (!rights.may_read[at] || cells[at].kind == Cell::unchanged || (key_alone && !in_key)) continue;
+          if (!rights.may_read[at] || cells[at].kind == Cell::unchanged || (key_alone && !is_key(at)))
+            continue;
           members_text += (members_text.empty() ? "" : ",") + json::quoted(table.columns[at].name) + ":" +
-                          to_json(cells[at], table.columns[at].type);
+                          to_json(cells[at], table.columns[at].type, known->types[at]);
         }
         return "{" + members_text + "}";
       };
@@ -347,6 +357,7 @@ Task<> Follower::run() {
     }
     Login login = login_;
     login.settings.push_back({"replication", "database"});
+    login.settings.push_back({"datestyle", "ISO"});
     const auto session = std::make_shared<Session>(login);
     if (co_await session->open()) {
       if (lost) tell_all("ok", "Changes are told again");

@@ -67,12 +67,24 @@ std::string owner_of(const Caller& caller) {
   return caller.role + ' ' + (*Json::read(caller.claims))["sub"].text().value_or("");
 }
 
-// Refuses what isn't understood: the name of the first such member, or "".
-std::string unknown(Json object, std::string_view known) {
+// What isn't understood of an object, or "". Behind each name that it may have stands the first sign of its
+// value: { [ " or, for true and false, ? and for anything a star. Null is like a missing member.
+std::string misunderstood(Json object, std::string_view known) {
+  if (object && !object.is_object() && !object.is_null())
+    return "This has to be an object: " + std::string(object.source().substr(0, 100));
   for (const auto& [name, value] : object.members()) {
-    bool found = false;
-    for (std::string_view rest = known; !rest.empty();) found |= cut(rest, ' ') == name;
-    if (!found) return name;
+    char kind = 0;
+    for (std::string_view rest = known; !rest.empty();)
+      if (const std::string_view one = cut(rest, ' '); one.substr(0, one.size() - 1) == name)
+        kind = one.back();
+    if (!kind) return "Unknown member: " + name;
+    if (kind == '*' || value.is_null() || (kind == '?' ? value.is_bool() : value.source()[0] == kind))
+      continue;
+    return name + " has to be " +
+           (kind == '{'   ? "an object"
+            : kind == '[' ? "a list"
+            : kind == '?' ? "true or false"
+                          : "a text");
   }
   return "";
 }
@@ -99,18 +111,19 @@ std::string read_config(Service& service, Json config, Member& member, std::stri
   const Json broadcast = config["broadcast"], presence = config["presence"],
              changes = config["postgres_changes"];
   for (const auto& [object, known] :
-       {std::pair<Json, const char*>{config, "broadcast presence postgres_changes private"},
-        {broadcast, "ack self"},
-        {presence, "key"}})
-    if (const std::string name = unknown(object, known); !name.empty()) return "Unknown setting: " + name;
+       {std::pair<Json, const char*>{config, "broadcast{ presence{ postgres_changes[ private?"},
+        {broadcast, "ack? self?"},
+        {presence, "key\""}})
+    if (const std::string why = misunderstood(object, known); !why.empty()) return why;
   member.closed_topic = config["private"].is_true();
   member.wants_answers = broadcast["ack"].is_true();
   member.hears_itself = broadcast["self"].is_true();
   member.key = presence["key"].text().value_or("");
   if (member.key.empty()) member.key = random_uuid();
   for (Json one : changes) {
-    if (const std::string name = unknown(one, "event schema table filter"); !name.empty())
-      return "Unknown setting: " + name;
+    if (!one.is_object()) return "postgres_changes is a list of objects";
+    if (const std::string why = misunderstood(one, R"(event" schema" table" filter")"); !why.empty())
+      return why;
     auto text = [&](const char* name, const char* otherwise) { return one[name].text().value_or(otherwise); };
     Wish wish{.id = ++service.wishes,
               .event = text("event", "*"),
@@ -164,8 +177,8 @@ Task<> join(Client& client, const Message& message, Json payload) {
   Service& service = client.service;
   if (!message.topic.starts_with("realtime:") || message.topic.size() == 9)
     co_return client.refuse(message, "A topic is realtime:NAME");
-  if (const std::string name = unknown(payload, "config access_token"); !name.empty())
-    co_return client.refuse(message, "Unknown member: " + name);
+  if (const std::string why = misunderstood(payload, "config{ access_token\""); !why.empty())
+    co_return client.refuse(message, why);
   const auto member = std::make_shared<Member>();
   member->size = 1024 + message.topic.size() + message.join.size() + message.payload.size();
   if (client.remembered() + member->size > most_remembered)
@@ -190,6 +203,15 @@ Task<> join(Client& client, const Message& message, Json payload) {
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
   if (member->sees) member->tell("presence_state", service.hub.everyone(*member));
   if (!member->wishes.empty()) start(begin_changes(service, member));
+}
+
+// What a member wants to show, without the reference by which others know it: that is ours to give.
+std::string without_reference(Json shown) {
+  std::string members;
+  for (const auto& [name, value] : shown.members())
+    if (name != "phx_ref")
+      members += (members.empty() ? "" : ",") + json::quoted(name) + ":" + std::string(value.source());
+  return "{" + members + "}";
 }
 
 Task<> take(Client& client, const Message& message) {
@@ -233,7 +255,7 @@ Task<> take(Client& client, const Message& message) {
       co_return client.refuse(message, "presence is track, with an object, or untrack");
     if (shown.source().size() > most_shown)
       co_return client.refuse(message, "What a client shows has at most 16 KiB");
-    client.service.hub.show(member, event == "untrack" ? "" : shown ? std::string(shown.source()) : "{}");
+    client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
     co_return client.reply(message, true, "{}");
   }
   client.refuse(message, "Unknown event: " + message.event);
@@ -299,9 +321,11 @@ Task<> send_all(Service& service, Request& request, Response& response) {
   const auto body = Json::read(*text);
   const Json messages = body ? (*body)["messages"] : Json();
   if (!messages.is_array()) co_return answer_error(response, 422, "messages is a list");
+  if (const std::string why = misunderstood(*body, "messages["); !why.empty())
+    co_return answer_error(response, 422, why);
   for (Json one : messages) {
-    const std::string name = unknown(one, "topic event payload private");
-    if (!name.empty()) co_return answer_error(response, 422, "Unknown member: " + name);
+    const std::string why = misunderstood(one, "topic\" event\" payload* private?");
+    if (!why.empty()) co_return answer_error(response, 422, why);
     if (one["topic"].text().value_or("").empty() || !one["event"].is_text())
       co_return answer_error(response, 422, "A message has a topic and an event");
   }

@@ -8,7 +8,7 @@
 namespace kivo::guests::realtime {
 namespace {
 
-enum class Kind { text, boolean, number, json };
+enum class Kind { text, boolean, number, json, time };
 
 Kind kind_of(std::uint32_t type) {
   switch (type) {
@@ -25,6 +25,9 @@ Kind kind_of(std::uint32_t type) {
     case 114:
     case 3802:
       return Kind::json;
+    case 1114:
+    case 1184:
+      return Kind::time;
     default:
       return Kind::text;
   }
@@ -52,6 +55,14 @@ std::string plain(std::string_view text, std::uint32_t type) {
     }
     case Kind::json:
       return std::string(text);
+    case Kind::time: {  // as JSON has it elsewhere: "2020-01-31T10:20:30+01:00"
+      std::string time(text);
+      const size_t space = time.find(' '),
+                   zone = space == time.npos ? space : time.find_first_of("+-", space);
+      if (zone != time.npos && time.find(':', zone) == time.npos) time.insert(zone + 3, ":00");
+      if (space != time.npos) time[space] = 'T';
+      return json::quoted(time);
+    }
     case Kind::text:
       break;
   }
@@ -86,9 +97,10 @@ std::string read_array(std::string_view& text, std::uint32_t element) {
 
 }  // namespace
 
-std::string to_json(const Cell& cell, std::uint32_t type) {
+std::string to_json(const Cell& cell, std::uint32_t type, std::string_view type_name) {
   if (cell.kind != Cell::text) return "null";
-  const std::uint32_t element = element_of(type);
+  std::uint32_t element = element_of(type);
+  if (!element && type_name.starts_with('_')) element = 25;  // an array of a type that a user has made
   if (!element || !cell.value.starts_with('{')) return plain(cell.value, type);
   std::string_view text = cell.value;
   return read_array(text, element);

@@ -5,7 +5,7 @@
 
 namespace kivo::guests::realtime {
 
-std::string to_json(const Cell& cell, std::uint32_t type);
+std::string to_json(const Cell& cell, std::uint32_t type, std::string_view type_name);
 
 std::string time_text(std::int64_t microseconds);  // since 2000, as "2026-01-02T03:04:05.678Z"
 
