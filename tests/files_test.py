@@ -107,6 +107,17 @@ class Files(unittest.TestCase):
         self.assertEqual(self.ask("HEAD", place, Tus_Resumable="1.0.0")[0], 404)
         self.assertEqual(begin()[0], 409)  # there is one now
 
+    def test_a_bucket_takes_its_uploads_along(self):
+        files = lambda: {file for _, _, names in os.walk(self.work + "files/uploads") for file in names}
+        before = files()
+        self.ask("POST", "/bucket", {"name": "brief"})
+        about = ",".join("%s %s" % (name, base64.b64encode(b"brief").decode()) for name in ("bucketName", "objectName"))
+        self.assertEqual(self.ask("POST", "/upload/resumable", Tus_Resumable="1.0.0", Upload_Length="9",
+                                  Upload_Metadata=about)[0], 201)
+        self.assertEqual(len(files() - before), 1)
+        self.assertEqual(self.ask("DELETE", "/bucket/brief")[0], 200)
+        self.assertEqual(files() - before, set())
+
     def test_objects(self):
         ask = lambda *call, **more: self.ask(*call, **more)[::2]
         self.assertEqual(ask("POST", "/bucket", {"name": "docs", "allowed_mime_types": ["text/*"], "file_size_limit": "1KB"}),

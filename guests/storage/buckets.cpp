@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "guests/storage/calls.h"
-#include "guests/storage/files.h"
+#include "guests/storage/objects.h"
 
 namespace kivo::guests::storage {
 namespace {
@@ -131,8 +131,7 @@ Task<> change_bucket(Call& call) {
 }
 
 Task<> delete_bucket(Call& call) {
-  const Rows done = co_await call.service.database.ask(
-      call.caller, "delete from storage.buckets where id = $1", {call.bucket});
+  const Rows done = co_await drop_bucket(call.service, call.caller, call.bucket);
   if (done.failed()) co_return call.refuse(done);
   if (!done.affected) co_return call.refuse(404, "Bucket not found", "Bucket not found");
   call.answer(json::object({{"message", "Successfully deleted"}}));

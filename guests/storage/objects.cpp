@@ -176,6 +176,24 @@ Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, s
   co_return std::move(rows);
 }
 
+Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
+  Transaction change(service.database);
+  const Rows begun = co_await change.ask(
+      "select u.id, p.version from storage.uploads u left join storage.upload_parts p on p.upload_id = u.id"
+      " where u.bucket_id = $1",
+      {bucket});
+  Batch batch = as(caller);
+  batch.add("delete from storage.buckets where id = $1", {bucket});
+  Rows gone = co_await change.run(std::move(batch));
+  const Rows done = co_await change.commit();
+  if (done.failed()) co_return done;
+  for (size_t row = 0; gone.affected && row < begun.count(); ++row) {
+    Growing::remove(begun.text(row));
+    remove_version(begun.text(row, 1));
+  }
+  co_return std::move(gone);
+}
+
 Task<Page> list_page(Service& service, Caller caller, Listing listing) {
   // A folder that was shown last stands for all that lies in it.
   const Rows rows = co_await service.database.ask(

@@ -41,6 +41,9 @@ Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, st
 // Deletes what the caller may delete of these names (a JSON array), and gives the rows, as JSON.
 Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names);
 
+// Deletes a bucket, if it is empty and the caller may, and with it the uploads to it that are under way.
+Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket);
+
 // A page of names in their order, from behind `after`. What has the delimiter behind the prefix is shown
 // once, up to there.
 struct Listing {

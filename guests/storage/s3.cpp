@@ -130,8 +130,7 @@ Task<> show_bucket_there(Call& call, SignedBody&) { co_await has_bucket(call); }
 
 Task<> remove_bucket(Call& call, SignedBody&) {
   if (!co_await has_bucket(call)) co_return;
-  const Rows gone = co_await call.service.database.ask(
-      service_role, "delete from storage.buckets where id = $1", {call.bucket});
+  const Rows gone = co_await drop_bucket(call.service, service_role, call.bucket);
   if (gone.code == "23503") co_return refuse(call, "BucketNotEmpty");
   if (gone.failed()) co_return refuse(call, refusal_of(gone));
   call.response.status = 204;

@@ -27,7 +27,7 @@ void read_range(std::string_view text, std::int64_t size, std::int64_t& first, s
 
 bool is_known(const Call& call, const Found& found) {
   const std::string tags = call.header("if-none-match");
-  if (!tags.empty()) return tags == "*" || tags.find(found.etag) != tags.npos;
+  if (!tags.empty()) return tags == "*" || (!found.etag.empty() && tags.find(found.etag) != tags.npos);
   return !found.date.empty() && call.header("if-modified-since") == found.date;
 }
 
