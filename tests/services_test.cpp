@@ -82,6 +82,8 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create function add(a int, b int default 1) returns int language sql as 'select a + b';
     create function films_of(who text) returns setof films language sql
       as 'select f.* from films f join people p on p.id = director where name = who';
+    create function longest(variadic words text[]) returns text language sql
+      as 'select w from unnest(words) w order by length(w) desc limit 1';
     create function note(text text) returns void language sql as 'insert into notes values (default, text)';
     create table blank (id serial, x int);
     create schema api; create view api.titles as select title from films;
@@ -149,7 +151,9 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       // Functions
       {{"GET", "/rest/v1/rpc/add?a=5"}, "200 6"},
       {{"POST", "/rest/v1/rpc/add", R"({"a":5,"b":7})", anon_key}, "200 12"},
-      {{"POST", "/rest/v1/rpc/add", R"({"a":5,"c":7})"}, AllOf(StartsWith("404 "), HasSubstr("PGRST129"))},
+      {{"POST", "/rest/v1/rpc/add", R"({"a":5,"c":7})"},
+       AllOf(StartsWith("404 "), HasSubstr("PGRST129"), HasSubstr("There is add(a, b)"))},
+      {{"POST", "/rest/v1/rpc/longest", R"({"words":["a","bcd"]})"}, R"(200 "bcd")"},
       {{"GET", "/rest/v1/rpc/films_of?who=Fritz&title=eq.M&select=title"}, R"(200 [{"title":"M"}])"},
       {{"GET", "/rest/v1/rpc/note?text=x"}, AllOf(StartsWith("405 "), HasSubstr("25006"))},
       {{"POST", "/rest/v1/rpc/note", R"({"text":"x"})"}, "204 "},
@@ -161,6 +165,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", films, "", service_key, {{"Prefer", "speed"}}}, AllOf(StartsWith("400 "), HasSubstr("speed"))},
       {{"PATCH", films + "?id=eq.3&select=title", R"({"title":"N"})", service_key, {back}},
        R"(200 [{"title":"N"}])"},
+      {{"GET", films + "?id=5"}, AllOf(StartsWith("400 "), HasSubstr("id=eq.5"))},
       {{"GET", films + "?limit=1&limit=2"}, AllOf(StartsWith("400 "), HasSubstr("limit"))},
       {{"POST", films + "?select=id", R"({"title":"N"})"}, AllOf(StartsWith("400 "), HasSubstr("select"))},
       {{"POST", films, R"({"title":"N"})", service_key, {{"Accept-Profile", "api"}}}, StartsWith("400 ")},

@@ -69,7 +69,23 @@ void refuse(Response& response, int status, std::string code, std::string messag
 }
 
 void refuse_parameter(Call& call, const std::string& name) {
-  refuse(call.response, 400, "PGRST100", "The parameter \"" + name + "\" is not understood");
+  static constexpr std::pair<std::string_view, std::string_view> forms[] = {
+      {"select", "id,title,other_table(name)"},
+      {"order", "year.desc,title"},
+      {"limit", "10"},
+      {"offset", "20"},
+      {"or", "(id.eq.1,year.gt.1930)"},
+      {"and", "(id.eq.1,year.gt.1930)"},
+      {"columns", "id,title"},
+      {"on_conflict", "id,title"}};
+  const size_t dot = name.rfind('.');
+  std::string_view form = "eq.5";
+  for (const auto& [word, usual] : forms)
+    if (name.substr(dot + 1) == word) form = usual;
+  Rows why = Rows::refused("PGRST100", "The parameter \"" + name + "\" is not understood");
+  why.hint = "It looks like " + name + "=" + std::string(form);
+  if (dot != name.npos) why.hint += ", and \"select\" has to embed \"" + name.substr(0, dot) + "\"";
+  refuse(call.response, 400, why);
 }
 
 void refuse(Call& call, const Missing& missing) {
@@ -83,8 +99,9 @@ void refuse_rows(Response& response, const Rows& rows, const Caller& caller) {
   static constexpr struct {
     std::string_view code;  // the beginning of it
     int status;
-  } statuses[] = {{"08", 503},    {"53", 503},    {"57", 503},    {"23503", 409}, {"23505", 409}, {"40", 409},
-                  {"25006", 405}, {"42P01", 404}, {"3F000", 404}, {"54", 413},    {"XX", 500}};
+  } statuses[] = {{"08", 503},    {"53", 503},    {"57", 503},    {"23503", 409},
+                  {"23505", 409}, {"40", 409},    {"25006", 405}, {"55P03", 503},
+                  {"42P01", 404}, {"3F000", 404}, {"54", 413},    {"XX", 500}};
   int status = 400;
   for (const auto& known : statuses)
     if (rows.code.starts_with(known.code)) status = known.status;
@@ -480,10 +497,20 @@ Task<> call_function(Call& call, const std::string& name) {
 
   const Function* function = find_function(*call.schema, call.chosen, name, given, !post);
   if (!function) {
-    std::string list;
-    for (const std::string& one : given) list += (list.empty() ? "" : ", ") + one;
+    auto list = [](const Names& names) {
+      std::string text;
+      for (const std::string& one : names) text += (text.empty() ? "" : ", ") + one;
+      return text;
+    };
+    Names others;
+    for (const Function& one : call.schema->functions) {
+      Names arguments;
+      for (const Argument& argument : one.arguments) arguments.push_back(argument.name);
+      if (one.schema == call.chosen && one.name == name) others.push_back(name + "(" + list(arguments) + ")");
+    }
     co_return refuse(
-        call, Missing{"PGRST129", "There is no function \"" + name + "\" that takes (" + list + ")", ""});
+        call, Missing{"PGRST129", "There is no function \"" + name + "\" that takes (" + list(given) + ")",
+                      others.empty() ? "" : "There is " + list(others)});
   }
   Statement statement(*call.schema, call.chosen);
   std::string before, types, arguments;
@@ -493,11 +520,12 @@ Task<> call_function(Call& call, const std::string& name) {
                                         [&](const Parameter& one) { return one.name == argument.name; });
     if (std::find(given.begin(), given.end(), argument.name) == given.end()) continue;
     if (!post && std::count(given.begin(), given.end(), argument.name) > 1)
-      co_return refuse_parameter(call, argument.name);
+      co_return refuse(call.response, 400, "PGRST100", "\"" + argument.name + "\" stands there twice");
     taken.push_back(argument.name);
     const std::string quoted = quoted_name(argument.name);
     types += (types.empty() ? "" : ", ") + quoted + ' ' + argument.type;
-    arguments += (arguments.empty() ? "" : ", ") + quoted + " => " +
+    arguments += (arguments.empty() ? "" : ", ") + std::string(argument.variadic ? "variadic " : "") +
+                 quoted + " => " +
                  (post ? "(select " + quoted + " from arguments)"
                        : statement.value(parameter->value) + "::" + argument.type);
   }
@@ -514,8 +542,10 @@ Task<> call_function(Call& call, const std::string& name) {
   if (!unclear.empty()) co_return refuse_parameter(call, unclear);
   if (!read_range(call)) co_return;
   if (function->result == Function::row) {
-    if (!function->many && !call.wishes.one) call.wishes.one = true;
-    co_return co_await read_rows(call, statement, {called, function->table}, before);
+    const bool asked = std::exchange(call.wishes.one, call.wishes.one || !function->many);
+    co_await read_rows(call, statement, {called, function->table}, before);
+    if (!asked) call.response.headers.set("Content-Type", std::string(json_type));
+    co_return;
   }
 
   const Query& query = call.query;

@@ -53,7 +53,7 @@ constexpr char functions_sql[] = R"(
     left join pg_namespace rn on rn.oid = r.relnamespace
     left join lateral (
       select count(*), json_agg(json_build_array(name, format_type(proargtypes[place - 1], null),
-          place > pronargs - pronargdefaults) order by place) as list
+          place > pronargs - pronargdefaults, place = pronargs and provariadic <> 0) order by place) as list
       from (select name, row_number() over (order by number) as place
           from unnest(proargnames, proargmodes) with ordinality _(name, mode, number)
           where coalesce(mode, 'i') in ('i', 'b', 'v')) arguments
@@ -165,7 +165,8 @@ Task<Rows> Knowledge::read() {
       for (Json argument : *list) {
         auto part = argument.begin();
         const std::string name = (*part).text().value_or(""), type = (*++part).text().value_or("");
-        function.arguments.push_back({name, type, (*++part).is_true()});
+        const bool optional = (*++part).is_true();
+        function.arguments.push_back({name, type, optional, (*++part).is_true()});
       }
     schema->functions.push_back(std::move(function));
   }

@@ -27,7 +27,7 @@ struct ForeignKey {
 
 struct Argument {
   std::string name, type;  // as SQL has it
-  bool optional;
+  bool optional, variadic;
 };
 
 struct Function {
