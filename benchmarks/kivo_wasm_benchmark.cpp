@@ -50,18 +50,18 @@ void start_and_wake(const Temporary& folder) {
     auto begin = Clock::now();
     Program program = run(folder, "1s");
     const std::uint16_t port = port_in(program.wait_for("postgres listening on "));
-    program.wait_for("listening on http://");
-    starts.push_back(milliseconds_since(begin));
+    auto ask = [&] {
+      if (const std::string answer = sql(port, "select 1"); answer != "1") throw Error(answer);
+      return milliseconds_since(begin);
+    };
+    starts.push_back(ask());
     program.wait_for("the database is asleep");
     begin = Clock::now();
-    if (const std::string answer = sql(port, "select 1"); answer != "1") throw Error(answer);
-    wakes.push_back(milliseconds_since(begin));
+    wakes.push_back(ask());
     program.end();
   }
-  std::cout << "ready on an existing directory after " << long(median(starts))
-            << " ms (at most 1000 are asked)\n"
-            << "a query to the sleeping database is answered after " << long(median(wakes))
-            << " ms (at most 500 are asked)" << std::endl;
+  std::cout << "a query is answered " << long(median(starts)) << " ms after the start, and after "
+            << long(median(wakes)) << " ms by a sleeping database (at most 350 each are asked)" << std::endl;
 }
 
 // In megabytes: of the program and its children, but not of the database that it runs.

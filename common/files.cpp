@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -87,6 +88,18 @@ std::optional<std::string> read_if_present(const fs::path& path, size_t limit) {
     if (error.number() == ENOENT) return std::nullopt;
     throw;
   }
+}
+
+Mapping map(const fs::path& path) {
+  const Fd file = open(path, O_RDONLY);
+  struct stat status;
+  if (fstat(file.get(), &status) < 0) throw Error::system("cannot open " + path.string());
+  const size_t size = status.st_size;
+  if (size == 0) return {};
+  void* start = mmap(nullptr, size, PROT_READ, MAP_SHARED, file.get(), 0);
+  if (start == MAP_FAILED) throw Error::system("cannot map " + path.string());
+  return {{static_cast<const char*>(start), size},
+          {start, [size](const void* mapped) { munmap(const_cast<void*>(mapped), size); }}};
 }
 
 std::string read(const Fd& file, size_t limit) { return read_all(file, limit, "the input"); }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -44,6 +45,14 @@ std::string read(const std::filesystem::path& path, size_t limit);
 
 // The same, but nothing where no file is. Any other failure is an error.
 std::optional<std::string> read_if_present(const std::filesystem::path& path, size_t limit);
+
+// The whole file without a copy of it, for one that is only ever replaced as a whole: then the content stays
+// as it is for as long as `owner` lives.
+struct Mapping {
+  std::string_view content;
+  std::shared_ptr<const void> owner;
+};
+Mapping map(const std::filesystem::path& path);
 
 // All of the bytes, through pipes and sockets too.
 void write(const Fd& file, std::string_view bytes);

@@ -19,6 +19,7 @@
 #include <array>
 #include <cstddef>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -70,6 +71,11 @@ class Module {
   // what can't be saved now.
   static Module compile(std::span<const uint8_t> bytes, const Settings& settings = plain,
                         const std::filesystem::path& cache = {});
+
+  // The same for a large module that is only made where the cache lacks its code. `digest` is its SHA-256 in
+  // hexadecimal.
+  static Module load(const std::string& digest, const std::function<std::string()>& make,
+                     const Settings& settings, const std::filesystem::path& cache);
 
   const Settings& settings() const;
   const std::vector<ImportType>& imports() const;

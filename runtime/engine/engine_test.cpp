@@ -7,6 +7,7 @@
 #include <csignal>
 #include <fstream>
 
+#include "common/crypto.h"
 #include "common/files.h"
 #include "common/thread.h"
 
@@ -242,6 +243,15 @@ TEST(CacheTest, KeepsCodeForItsOwnerAndTrustsNoDamage) {
   auto saved = [&] { return files::read(file(), 1 << 20); };
   load();
   EXPECT_EQ(std::filesystem::status(file()).permissions(), std::filesystem::perms(0600));
+
+  // Whoever knows a module's digest needs no more than the code.
+  auto no_module = []() -> std::string { throw Error("it isn't needed"); };
+  const std::string digest =
+      crypto::to_hex(crypto::sha256({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
+  const Module known = Module::load(digest, no_module, plain, folder), whole = Module::compile(bytes);
+  EXPECT_EQ(known.exports().size(), whole.exports().size());
+  EXPECT_EQ(known.imports().size(), whole.imports().size());
+  EXPECT_THROW(Module::load(digest, no_module, with_exceptions, folder), Error);
 
   const std::string code = saved();
   std::string changed = code;

@@ -6,7 +6,7 @@ namespace kivo::engine {
 namespace {
 
 struct Section {
-  enum { custom = 0, types = 1, imports = 2, exports = 7, start = 8, elements = 9 };
+  enum { custom = 0, types = 1, imports = 2, exports = 7, start = 8, elements = 9, code = 10, data = 11 };
 };
 enum Kind { function, table, memory, global, tag, kinds };
 
@@ -163,7 +163,9 @@ void append_section(std::vector<uint8_t>& module, int id, std::span<const uint8_
 }
 
 // Keeps debug data, which may be larger than all the rest, out of memory.
-constexpr size_t largest_custom_section = 64 << 10;
+bool is_kept(std::string_view name, std::span<const uint8_t> content) {
+  return content.size() <= (64 << 10) && !name.starts_with(".debug");
+}
 
 }  // namespace
 
@@ -177,7 +179,7 @@ Interface::Interface(std::span<const uint8_t> module) {
     Reader reader(content);
     if (id == Section::custom) {
       std::string name = reader.text();
-      if (content.size() <= largest_custom_section && !name.starts_with(".debug"))
+      if (is_kept(name, content))
         custom_sections.try_emplace(name, content.begin() + (content.size() - reader.left()), content.end());
     } else if (id == Section::types) {
       for (uint32_t left = reader.number(); left; --left) definitions.read_signature(reader);
@@ -238,6 +240,16 @@ std::vector<uint8_t> with_start_exported(std::span<const uint8_t> module, uint32
     } else {
       append_section(made, id, content);
     }
+  });
+  return made;
+}
+
+std::vector<uint8_t> without_code(std::span<const uint8_t> module) {
+  std::vector<uint8_t> made(module.begin(), module.begin() + 8);
+  for_each_section(module, [&](int id, std::span<const uint8_t> content) {
+    if (id == Section::code || id == Section::data) return;
+    if (id == Section::custom && !is_kept(Reader(content).text(), content)) return;
+    append_section(made, id, content);
   });
   return made;
 }

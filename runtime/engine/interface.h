@@ -32,4 +32,7 @@ extern const std::string_view start_export;
 // The module with its start function exported instead of started.
 std::vector<uint8_t> with_start_exported(std::span<const uint8_t> module, uint32_t start);
 
+// What is left of the module when only its interface is of interest: the same one.
+std::vector<uint8_t> without_code(std::span<const uint8_t> module);
+
 }  // namespace kivo::engine

@@ -3,6 +3,8 @@
 #include <js/Promise.h>
 #include <js/StreamConsumer.h>
 
+#include <cstring>
+
 #include "common/crypto.h"
 #include "common/files.h"
 
@@ -60,9 +62,15 @@ RefPtr<JS::WasmModule> compile_stream(const Settings& settings, Bytes bytes, Rec
   return code;
 }
 
-// A file of compiled code: its digest, then the code. The digest covers the key too, so
-// that no file can stand in for another.
-constexpr size_t digest_size = 32, largest_file = size_t(4) << 30;  // more than the engine ever makes
+// What the engine gets of a module.
+struct Source {
+  explicit Source(Bytes module) : interface(module), bytes(module) {
+    if (interface.start) bytes = changed = with_start_exported(module, *interface.start);
+  }
+  Interface interface;
+  std::vector<uint8_t> changed;
+  Bytes bytes;
+};
 
 // False on a disk that is full or read only, which keeps no guest from running.
 bool make_private(const std::filesystem::path& folder) try {
@@ -82,41 +90,52 @@ void remove_drafts(const std::filesystem::path& path) {
   }
 }
 
-RefPtr<JS::WasmModule> compile_cached(const Settings& settings, Bytes bytes,
-                                      const std::filesystem::path& cache) {
-  crypto::Sha256 digest;
-  digest.add(build_id());
-  digest.add(settings.threads ? "threads" : "");
-  digest.add(settings.exceptions ? "exceptions" : "");
-  digest.add(as_text(bytes));
-  const std::string key = digest.finish();
-  const auto path = cache / (crypto::to_hex(key) + ".code");
-  auto digest_of = [&](std::string_view code) {
-    crypto::Sha256 digest;
-    digest.add(key);
-    digest.add(code);
-    return digest.finish();
-  };
+// A file of compiled code begins with its digest, which covers the key too: no file can stand in for another.
+// Then comes what the module says of itself, behind the size of that, and the code.
+class CodeFile {
+ public:
+  CodeFile(std::filesystem::path path, std::string key) : path_(std::move(path)), key_(std::move(key)) {}
 
-  std::optional<std::string> saved;
-  try {
-    saved = files::read_if_present(path, largest_file);
+  // False when there is none, or only a damaged one.
+  bool read() try {
+    saved_ = files::map(path_);
+    const std::string_view all = saved_.content, rest = all.substr(std::min(digest_size, all.size()));
+    uint32_t size;
+    if (rest.size() < sizeof size || digest_of(rest) != all.substr(0, digest_size)) return false;
+    memcpy(&size, rest.data(), sizeof size);
+    module = as_bytes(rest.substr(sizeof size, size));
+    code = as_bytes(rest.substr(sizeof size + size));
+    return true;
   } catch (const Error&) {  // as good as damaged
+    return false;
   }
-  if (saved && saved->size() > digest_size) {
-    auto code = std::string_view(*saved).substr(digest_size);
-    if (digest_of(code) == std::string_view(*saved).substr(0, digest_size))
-      return compile_stream(settings, as_bytes(code), nullptr);
-  }
-  Receiver receiver;
-  auto code = compile_stream(settings, bytes, &receiver);
-  try {
-    remove_drafts(path);
-    if (!receiver.code.empty()) files::atomic_write(path, digest_of(receiver.code) + receiver.code);
+
+  void write(Bytes module, std::string_view code) const try {
+    remove_drafts(path_);
+    if (code.empty()) return;
+    const uint32_t size = uint32_t(module.size());
+    std::string rest(reinterpret_cast<const char*>(&size), sizeof size);
+    rest.append(as_text(module)).append(code);
+    files::atomic_write(path_, digest_of(rest) + rest);
   } catch (const std::exception&) {  // a full disk keeps no guest from running
   }
-  return code;
-}
+
+  Bytes module, code;  // as read
+
+ private:
+  static constexpr size_t digest_size = 32;
+
+  std::string digest_of(std::string_view content) const {
+    crypto::Sha256 digest;
+    digest.add(key_);
+    digest.add(content);
+    return digest.finish();
+  }
+
+  const std::filesystem::path path_;
+  const std::string key_;
+  files::Mapping saved_;
+};
 
 }  // namespace
 
@@ -132,29 +151,45 @@ RefPtr<JS::WasmModule> compile_here(JSContext* cx, Bytes bytes) {
 
 Module Module::compile(std::span<const uint8_t> bytes, const Settings& settings,
                        const std::filesystem::path& cache) {
-  Interface interface(bytes);
-  std::vector<uint8_t> changed;
-  if (interface.start) bytes = changed = with_start_exported(bytes, *interface.start);
+  if (!cache.empty())
+    return load(
+        crypto::to_hex(crypto::sha256(as_text(bytes))), [&] { return std::string(as_text(bytes)); }, settings,
+        cache);
+  Source source(bytes);
   RefPtr<JS::WasmModule> code;
+  on_new_thread(settings, [&](JSContext* cx) {
+    // Code that nobody saves may be compiled twice: a large module starts at once, and runs at
+    // full speed when the optimising compiler is through with it.
+    JS::ContextOptionsRef(cx).setWasmBaseline(true);
+    code = compile_here(cx, source.bytes);
+  });
+  return Module(std::make_shared<Code>(settings, std::move(source.interface), std::move(code)));
+}
+
+Module Module::load(const std::string& digest, const std::function<std::string()>& make,
+                    const Settings& settings, const std::filesystem::path& cache) {
   if (cache.empty() || !make_private(cache)) {
-    on_new_thread(settings, [&](JSContext* cx) {
-      // Code that nobody saves may be compiled twice: a large module starts at once, and runs at
-      // full speed when the optimising compiler is through with it.
-      JS::ContextOptionsRef(cx).setWasmBaseline(true);
-      code = compile_here(cx, bytes);
-    });
-  } else {
-    code = compile_cached(settings, bytes, cache);
+    const std::string module = make();
+    return compile(as_bytes(module), settings);
   }
-  return Module(std::make_shared<Code>(settings, std::move(interface), std::move(code)));
+  const std::string key = crypto::sha256(build_id() + (settings.threads ? "threads" : "") +
+                                         (settings.exceptions ? "exceptions" : "") + digest);
+  CodeFile file(cache / (crypto::to_hex(key) + ".code"), key);
+  if (file.read())
+    return Module(std::make_shared<Code>(settings, Interface(file.module),
+                                         compile_stream(settings, file.code, nullptr)));
+  const std::string module = make();
+  Source source(as_bytes(module));
+  Receiver receiver;
+  auto code = compile_stream(settings, source.bytes, &receiver);
+  file.write(without_code(as_bytes(module)), receiver.code);
+  return Module(std::make_shared<Code>(settings, std::move(source.interface), std::move(code)));
 }
 
 Module Store::compile(std::span<const uint8_t> bytes) {
-  Interface interface(bytes);
-  std::vector<uint8_t> changed;
-  if (interface.start) bytes = changed = with_start_exported(bytes, *interface.start);
-  return Module(
-      std::make_shared<Module::Code>(settings_, std::move(interface), compile_here(context_->cx(), bytes)));
+  Source source(bytes);
+  return Module(std::make_shared<Module::Code>(settings_, std::move(source.interface),
+                                               compile_here(context_->cx(), source.bytes)));
 }
 
 const Settings& Module::settings() const { return code_->settings; }

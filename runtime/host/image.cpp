@@ -1,15 +1,11 @@
 #include "runtime/host/image.h"
 
-#include <fcntl.h>
-#include <sys/mman.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cstring>
 #include <limits>
 
 #include "common/error.h"
-#include "common/fd.h"
+#include "common/files.h"
 #include "common/utf8.h"
 
 namespace kivo::host {
@@ -89,15 +85,8 @@ std::shared_ptr<const Image> Image::open(std::string bytes) {
 }
 
 std::shared_ptr<const Image> Image::map(const std::filesystem::path& file) {
-  Fd fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-  struct stat status;
-  if (!fd || fstat(fd.get(), &status)) throw Error::system("cannot open " + file.string());
-  size_t size = status.st_size;
-  if (size == 0) return open("");  // nothing to map, and refused
-  void* start = mmap(nullptr, size, PROT_READ, MAP_SHARED, fd.get(), 0);
-  if (start == MAP_FAILED) throw Error::system("cannot map " + file.string());
-  std::shared_ptr<const void> owner(start, [size](void* mapped) { munmap(mapped, size); });
-  return open({static_cast<const char*>(start), size}, owner);
+  const files::Mapping mapping = files::map(file);
+  return open(mapping.content, mapping.owner);
 }
 
 Image::Image(std::string_view bytes, std::shared_ptr<const void> owner) : owner_(std::move(owner)) {

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 
+#include <future>
+
 #include "common/error.h"
 #include "common/files.h"
 #include "runtime/host/host_file.h"
@@ -47,7 +49,7 @@ void bring_code(const std::filesystem::path& cache_dir) {
   files::private_dir(cache_dir);
   const auto image = services::load_image(*code, std::nullopt);
   for (uint32_t i = 1; i < image->count(); ++i)
-    files::atomic_write(cache_dir / image->entry(i).path, image->contents(i));
+    if (image->entry(i).is_file) files::atomic_write(cache_dir / image->entry(i).name(), image->contents(i));
   files::atomic_write(mark, "");
 }
 
@@ -60,6 +62,15 @@ const std::optional<std::filesystem::path>& with_code(const std::optional<std::f
   return cache_dir;
 }
 
+std::shared_ptr<cluster::Program> load_program(const std::optional<std::filesystem::path>& cache_dir) {
+  const services::Artifact& server = artifact(module);
+  return within("loading " + std::string(server.name), [&] {
+    return std::make_shared<cluster::Program>(engine::Module::load(
+        std::string(server.digest), [&] { return services::unpack(server); }, cluster::settings,
+        cache_dir.value_or("")));
+  });
+}
+
 }  // namespace
 
 bool bundled() { return find_artifact(module) && find_artifact(installed) && find_artifact(new_database); }
@@ -68,12 +79,13 @@ std::shared_ptr<const host::Image> load_template() {
   return services::load_image(artifact(new_database), std::nullopt);
 }
 
-Package::Package(const std::optional<std::filesystem::path>& cache_dir)
-    : cache_dir_(with_code(cache_dir)),
-      program_(std::make_shared<cluster::Program>(
-          services::load_module(artifact(module), cluster::settings, cache_dir))),
-      files_(services::load_image(artifact(installed), cache_dir)),
-      installed_(as<host::Directory>(host::image_directory(files_, installation))) {}
+Package::Package(const std::optional<std::filesystem::path>& cache_dir) : cache_dir_(with_code(cache_dir)) {
+  auto files =
+      std::async(std::launch::async, [&] { return services::load_image(artifact(installed), cache_dir); });
+  program_ = load_program(cache_dir);
+  files_ = files.get();
+  installed_ = as<host::Directory>(host::image_directory(files_, installation));
+}
 
 Package Package::with_extensions(const std::vector<std::filesystem::path>& directories) const {
   Package more = *this;
