@@ -119,9 +119,13 @@ test("rows are found by filters and sorted", async () => {
   for (const key of ["Control+Home", "Shift+ArrowDown", "Shift+ArrowDown", "Control+c"])
     await page.keyboard.press(key);
   assert.match(await clipboard(), /^id\ttitle\t.*(\r\n\d+\tFilm .*){3}\r\n$/);
+  await page.getByRole("columnheader", { name: "year" }).click(); // other rows are chosen then
+  await cell("Film 779").waitFor();
+  await page.waitForFunction(() => document.querySelector('[role="gridcell"]').textContent === "77");
   await press("Delete 3 rows…");
   await press("Delete");
   await see("8 rows");
+  assert.deepEqual([await cell("Film 77").count(), await cell("Film 779").count()], [0, 1]);
   await press("Remove filter");
 });
 

@@ -377,6 +377,7 @@ export const dateOf = (seconds: number) => new Date(Math.min(seconds, 8e12) * 10
 
 const units = ["bytes", "KB", "MB", "GB", "TB"];
 export function sizeText(bytes: number) {
+  if (bytes === 1) return "1 byte";
   const unit = Math.min(Math.floor(Math.log(Math.max(bytes, 1)) / Math.log(1024)), units.length - 1);
   return `${(bytes / 1024 ** unit).toLocaleString(undefined, { maximumFractionDigits: unit ? 1 : 0 })} ${units[unit]}`;
 }

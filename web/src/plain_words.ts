@@ -158,6 +158,14 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "Enabled SMTP requires",
     "To send email through an SMTP server, fill in all of its fields: server, port, username, password, and the sender’s address and name.",
   ],
+  ["The resource already exists", "This name is already taken."],
+  ["object can't have this name", "A file can’t have this name."],
+  ["exceeded the maximum allowed size", "The file is larger than the bucket allows."],
+  ["file_size_limit is a number", "Enter the maximum size as a number with its unit, such as 20 MB."],
+  [
+    "A bucket's name has",
+    "A bucket’s name can have up to 100 letters, digits and simple signs, such as hyphens.",
+  ],
   // ------------------------------------------------------------- The hosted platform and its sign-in
   [
     "access token expired or invalid",

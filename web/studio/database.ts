@@ -28,8 +28,10 @@ export class Refusal extends Error {
   }
 }
 
+export const tooLarge = "The result is larger than 32 MB. Select fewer rows or columns.";
+
 const meanings: Record<string, string> = {
-  "result limit": "The result is larger than 32 MB. Select fewer rows or columns.",
+  "result limit": tooLarge,
   "SQL query timed out": "This took longer than 30 seconds, so it was stopped.",
   "A running project is required": "The project isn’t running.",
 };

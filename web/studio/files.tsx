@@ -1,6 +1,7 @@
 // The files that the project's storage keeps, in buckets and folders.
 import { useState, type DragEvent } from "react";
 import { Button, Icon, Notice, Title } from "../src/parts";
+import { inPlainWords } from "../src/plain_words";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, type Entry } from "./file_dialog";
 import { Failure, Split, Time, sizeText } from "./parts";
@@ -16,7 +17,9 @@ function UploadLine({ upload }: { upload: Upload }) {
     <li>
       <span>{name}</span>
       {state === "failed" ? (
-        <span className="trouble">{exists ? "There is already a file with this name." : failure}</span>
+        <span className="trouble">
+          {exists ? "There is already a file with this name." : (inPlainWords(failure!) ?? failure)}
+        </span>
       ) : (
         <progress
           aria-label={name}

@@ -129,7 +129,7 @@ function Trial({ name }: { name: string }) {
   return (
     <details>
       <summary>Try it</summary>
-      <form onSubmit={submit}>
+      <form className="form" onSubmit={submit}>
         <Choice
           label="Method"
           value={method}

@@ -121,7 +121,7 @@ function SecretsPage() {
           </li>
         ))}
       </ul>
-      <form onSubmit={submit}>
+      <form className="form" onSubmit={submit}>
         <Field label="Name" value={name} onChange={setName} required pattern="[A-Za-z_][A-Za-z0-9_]*" />
         <Field
           label="Value"

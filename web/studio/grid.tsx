@@ -1,6 +1,7 @@
 // A table that stays quick with hundreds of thousands of rows, since it draws only those in view.
 import {
   memo,
+  useEffect,
   useId,
   useLayoutEffect,
   useMemo,
@@ -29,7 +30,7 @@ interface GridProps {
   editable?: boolean;
   onSort?: (column: number) => void;
   onOpen: (row: number, column: number) => void; // column -1: the whole row
-  onSelect?: (rows: Row[]) => void; // those from where Shift was held on
+  onSelect?: (first: number, last: number) => void; // the rows that are chosen, with Shift several
 }
 
 const height = 30; // of a row, as in studio.css
@@ -98,21 +99,20 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
   const template = useMemo(() => {
     const step = Math.ceil(rows.length / 200);
     const some = rows.filter((_, index) => index % step === 0 || index === rows.length - 1);
+    const room = columns.length > 1 ? 48 : longest; // for a query's plan
     const widths = columns.map(({ member, title, icon }) => {
       const lengths = some.map((row) => (textOf(row[member]) ?? "null").length);
       const widest = Math.max(4, title.length + (icon ? 5 : 2), ...lengths);
-      return `calc(${Math.min(widest, 48)}ch + 1.5rem)`;
+      return `calc(${Math.min(widest, room)}ch + 1.5rem)`;
     });
     return `${editable ? 2.2 : 1.4 + String(count).length * 0.55}rem ${widths.join(" ")} 1fr`;
   }, [columns, rows]);
 
   const first = Math.min(active.from, active.row);
   const last = Math.max(active.from, active.row);
-  const choose = (row: number, column: number, more: boolean) => {
-    const from = more ? Math.max(0, active.from) : row;
-    setActive({ row, column, from });
-    onSelect?.(rows.slice(Math.max(0, Math.min(from, row)), Math.max(from, row) + 1));
-  };
+  useEffect(() => onSelect?.(first, last), [first, last]);
+  const choose = (row: number, column: number, more: boolean) =>
+    setActive({ row, column, from: more ? Math.max(0, active.from) : row });
   const go = (row: number, column: number, more: boolean) => {
     const to = {
       row: Math.max(onSort && !more ? -1 : 0, Math.min(row, count - 1)),

@@ -8,6 +8,7 @@ import { send } from "../src/request";
 import { Editor, markFault, takeText } from "./editor";
 import { Failure, Fault, Time } from "./parts";
 import { project, type SectionProps } from "./place";
+import { draftOf, keepDraft } from "./queries";
 import { ask, signedIn, useLoaded } from "./tasks";
 
 const address = `/api/v1/projects/${project}/database/migrations`;
@@ -53,11 +54,21 @@ function Applied({ migration }: { migration: Migration }) {
   );
 }
 
+// A text that stays while somebody looks something up elsewhere.
+function useDraft(id: string) {
+  const [text, setText] = useState(() => draftOf(id) ?? "");
+  const change = (text: string) => {
+    setText(text);
+    keepDraft(id, text || null);
+  };
+  return [text, change] as const;
+}
+
 export default function Migrations(_: SectionProps) {
   const { value, failure, reload } = useLoaded(() => ask<Migration[]>("GET", address), []);
   const view = useRef<EditorView | null>(null);
-  const [name, setName] = useState("");
-  const [sql, setSql] = useState("");
+  const [name, setName] = useDraft("migration name");
+  const [sql, setSql] = useDraft("migration");
   const [busy, setBusy] = useState(false);
   const [fault, setFault] = useState<Refusal | null>(null);
 
@@ -74,14 +85,15 @@ export default function Migrations(_: SectionProps) {
         }),
       );
       if (!answer.ok) throw refusal(await answer.text(), sql);
-      view.current!.dispatch({ changes: { from: 0, to: view.current!.state.doc.length } });
+      view.current?.dispatch({ changes: { from: 0, to: view.current.state.doc.length } });
       setName("");
+      setSql("");
       reload();
       readCatalogue();
     } catch (error) {
       const { position, message } = error as Refusal;
       setFault(error as Refusal);
-      if (position !== undefined) markFault(view.current!, position, message);
+      if (position !== undefined && view.current) markFault(view.current, position, message);
     }
     setBusy(false);
   };
@@ -97,12 +109,12 @@ export default function Migrations(_: SectionProps) {
         A migration changes the structure of the database and is recorded, so that you can make the same
         change elsewhere. If any part fails, nothing is changed.
       </p>
-      <form className="migration" onSubmit={submit}>
+      <form className="form" onSubmit={submit}>
         <Field label="Name" placeholder="add directors" value={name} onChange={setName} />
         <Editor
           view={view}
           label="SQL of the new migration"
-          text=""
+          text={sql}
           onChange={setSql}
           keys={{ "Mod-Enter": apply }}
         />

@@ -87,8 +87,8 @@ export const useQueries = queries.use;
 export const isChanged = ({ saved, text }: Query) => text !== (saved?.content.sql ?? "");
 
 let last = 0;
-const draftOf = (id: string) => sessionStorage.getItem(`query ${project} ${id}`);
-function keepDraft(id: string, text: string | null) {
+export const draftOf = (id: string) => sessionStorage.getItem(`query ${project} ${id}`);
+export function keepDraft(id: string, text: string | null) {
   try {
     if (text === null) sessionStorage.removeItem(`query ${project} ${id}`);
     else sessionStorage.setItem(`query ${project} ${id}`, text);

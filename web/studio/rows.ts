@@ -1,9 +1,9 @@
 // Reading and writing the rows of one table. All values are texts here, as the database writes them, so that
 // nothing gets lost on the way.
 import { isKey, type Column, type Table } from "./catalogue";
-import { Refusal, literal, name, run, type Row } from "./database";
+import { Refusal, literal, name, run, tooLarge, type Row } from "./database";
 
-const nameOf = (table: Table) => name(table.schema) + "." + name(table.name);
+export const nameOf = (table: Table) => name(table.schema) + "." + name(table.name);
 
 // ----------------------------------------------------------------------------------------- Reading
 
@@ -29,7 +29,7 @@ export interface Filter {
 export interface Wanted {
   filters: Filter[];
   order: { column: string; descending: boolean } | null;
-  page: number; // from 0 on
+  starts: number[]; // the first rows of the pages up to the one to show
 }
 
 const conditions = (filters: Filter[]) => {
@@ -42,11 +42,12 @@ const conditions = (filters: Filter[]) => {
 
 export interface Page {
   rows: Row[]; // with the members "0", "1"… for the columns, and those that find the row again
-  first: number;
+  starts: number[];
+  first: number; // the last of those
   more: boolean; // rows behind these
 }
 
-const usual = 500; // rows of a page
+const usual = 500; // rows of a page, which has fewer where they are very large
 export const member = (index: number) => "c" + index;
 
 export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal): Promise<Page> {
@@ -61,9 +62,15 @@ export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal
   const text =
     `select ${values.join(", ") || "1 as nothing"} from ${nameOf(table)} t${conditions(wanted.filters)}` +
     (order.length ? ` order by ${order.join(", ")}` : "");
-  const first = wanted.page * usual;
-  const { rows } = await run(`${text} limit ${usual + 1} offset ${first}`, signal);
-  return { rows: rows.slice(0, usual), first, more: rows.length > usual };
+  const { starts } = wanted;
+  const first = starts.at(-1)!;
+  for (let count = usual; ; count = Math.ceil(count / 10))
+    try {
+      const { rows } = await run(`${text} limit ${count + 1} offset ${first}`, signal);
+      return { rows: rows.slice(0, count), starts, first, more: rows.length > count };
+    } catch (error) {
+      if ((error as Error).message !== tooLarge || count === 1) throw error;
+    }
 }
 
 // ----------------------------------------------------------------------------------------- Writing

@@ -6,6 +6,7 @@ import { database, run } from "./database";
 import { Failure, Loading } from "./parts";
 import { link } from "./place";
 import { begin } from "./queries";
+import { nameOf } from "./rows";
 import { ask, useLoaded } from "./tasks";
 
 interface Policy {
@@ -50,6 +51,14 @@ const List = ({ titles, rows }: { titles: string[]; rows: ReactNode[][] }) => (
 );
 
 const Code = ({ text }: { text: string | null }) => (text ? <code>{text}</code> : null);
+
+const securityOf = ({ rls_enabled }: Table, hasPolicies: boolean) =>
+  rls_enabled
+    ? hasPolicies
+      ? "Row-level security is on: the API returns only what these policies allow."
+      : "Row-level security is on, and no policy allows anything: only the service key opens this table."
+    : "Row-level security is off: whoever has a key can read and change every row" +
+      (hasPolicies ? ", whatever these policies say." : ".");
 
 async function readMore(table: Table) {
   const below = (list: string) =>
@@ -114,7 +123,7 @@ export function Structure({ table }: { table: Table }) {
           <a
             className="button"
             href={link("sql", "new")}
-            onClick={() => begin(`alter table "${table.schema}"."${table.name}"\n  add column `)}
+            onClick={() => begin(`alter table ${nameOf(table)}\n  add column `)}
           >
             Change with SQL
           </a>
@@ -144,11 +153,7 @@ export function Structure({ table }: { table: Table }) {
           </Section>
           <Section
             title="Policies"
-            hint={
-              table.rls_enabled
-                ? "Row-level security is on: the API returns only what these policies allow."
-                : "Row-level security is off: these policies don’t apply, and whoever has a key can read and change every row."
-            }
+            hint={securityOf(table, value.policies.length > 0)}
           >
             {value.policies.length ? (
               <List

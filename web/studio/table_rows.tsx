@@ -83,13 +83,13 @@ function DeleteDialog({ table, rows, onClose }: DeleteDialogProps) {
 }
 
 export function TableRows({ table, filter }: { table: Table; filter?: Filter }) {
-  const [wanted, want] = useState<Wanted>({ filters: filter ? [filter] : [], order: null, page: 0 });
+  const [wanted, want] = useState<Wanted>({ filters: filter ? [filter] : [], order: null, starts: [0] });
   const [edited, edit] = useState<{ row: Row | null; column: number } | null>(null);
   const [shown, show] = useState<{ row: Row; column: number } | null>(null); // of a view
-  const [selected, select] = useState<Row[]>([]);
-  const [asks, setAsks] = useState(false); // whether to delete them
+  const [[from, to], select] = useState([0, 0]); // the rows that are chosen
+  const [leaving, setLeaving] = useState<Row[] | null>(null); // once somebody agrees
   const [deleted, setDeleted] = useState(0);
-  const { filters, order, page } = wanted;
+  const { filters, order } = wanted;
   const { value, failure, loading, reload } = useLoaded(
     async (signal) => {
       await new Promise((resolve) => setTimeout(resolve, filters.length ? 150 : 0)); // somebody may still type
@@ -124,7 +124,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
         : order.descending
           ? null
           : { column, descending: true };
-    want({ ...wanted, order: next, page: 0 });
+    want({ ...wanted, order: next, starts: [0] });
   };
   const guess = table.live_rows_estimate ?? 0;
   const refresh = () => {
@@ -132,6 +132,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
     reload();
   };
   const last = value ? value.first + value.rows.length : 0;
+  const selected = value?.rows.slice(from, to + 1) ?? [];
 
   return (
     <>
@@ -164,25 +165,25 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
           <Icon name="again" />
         </button>
         {editable && selected.length > 1 && (
-          <button className="danger" onClick={() => setAsks(true)}>
+          <button className="danger" onClick={() => setLeaving(selected)}>
             Delete {selected.length} rows…
           </button>
         )}
         {value && (
           <div className="pages">
             <span role="status">
-              {page || value.more
+              {value.first || value.more
                 ? `Rows ${(value.first + 1).toLocaleString()} to ${last.toLocaleString()}`
                 : (["No rows", "1 row"][last] ?? `${last} rows`)}
               {value.more && !filters.length && guess > last && ` of about ${guess.toLocaleString()}`}
             </span>
-            {(page > 0 || value.more) && (
+            {(value.first > 0 || value.more) && (
               <>
                 <button
                   className="quiet"
                   aria-label="Previous rows"
-                  disabled={!page}
-                  onClick={() => want({ ...wanted, page: page - 1 })}
+                  disabled={!value.first}
+                  onClick={() => want({ ...wanted, starts: value.starts.slice(0, -1) })}
                 >
                   <Icon name="back" />
                 </button>
@@ -190,7 +191,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
                   className="quiet"
                   aria-label="Next rows"
                   disabled={!value.more}
-                  onClick={() => want({ ...wanted, page: page + 1 })}
+                  onClick={() => want({ ...wanted, starts: [...value.starts, last] })}
                 >
                   <Icon name="next" />
                 </button>
@@ -202,7 +203,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
       <Filters
         table={table}
         filters={filters}
-        onChange={(filters) => want({ ...wanted, filters, page: 0 })}
+        onChange={(filters) => want({ ...wanted, filters, starts: [0] })}
       />
       <Failure text={loading ? "" : failure} />
       {value && (
@@ -213,19 +214,18 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
           rows={value.rows}
           editable={editable}
           onSort={sort}
-          onSelect={select}
+          onSelect={(first, last) => select([first, last])}
           onOpen={(row, column) => (editable ? edit : show)({ row: value.rows[row]!, column })}
         />
       )}
       {loading && <Loading />}
-      {asks && (
+      {leaving && (
         <DeleteDialog
           table={table}
-          rows={selected}
+          rows={leaving}
           onClose={(changed) => {
-            setAsks(false);
+            setLeaving(null);
             if (!changed) return;
-            select([]);
             setDeleted(deleted + 1);
             reload();
           }}

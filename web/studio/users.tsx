@@ -209,7 +209,14 @@ export default function Users(_: SectionProps) {
             setPage(0);
           }}
         />
-        <select aria-label="Order" value={order} onChange={(event) => setOrder(event.target.value)}>
+        <select
+          aria-label="Order"
+          value={order}
+          onChange={(event) => {
+            setOrder(event.target.value);
+            setPage(0);
+          }}
+        >
           {Object.keys(orders).map((order) => (
             <option key={order}>{order}</option>
           ))}
