@@ -1,11 +1,12 @@
 // Projects leave in one encrypted file, and come back as new ones.
-import { useRef, useState, type DragEvent, type FormEvent } from "react";
+import { useEffect, useRef, useState, type DragEvent, type FormEvent } from "react";
+import { useHistory } from "./history";
 import { PasswordField, newPassword } from "./new_project";
-import { Back, Button, Field, Notice, Reason, Title } from "./parts";
+import { Back, Button, Field, Notice, Reason, Title, dateOf } from "./parts";
 import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
 import { Progress } from "./state";
-import { backend, refresh } from "./store";
+import { backend, refresh, show } from "./store";
 
 const doing: Record<string, string> = {
   waiting_for_project: "Waiting until nothing else is under way",
@@ -17,49 +18,70 @@ const doing: Record<string, string> = {
   starting: "Starting the project again",
 };
 
+const time = new Intl.DateTimeFormat(undefined, { timeStyle: "short" });
+
 const textOf = (phase: string) => (doing[phase] ?? phase) + "…";
 
 const megabytes = (size: number) =>
   size < 1e6 ? "less than 1 MB" : Math.round(size / 1e6).toLocaleString("en") + " MB";
 
+// The newest one that can still be downloaded, and one that is being made, even if this page was left meanwhile.
+function useBackups(project: Project) {
+  const { value, loading, reload } = useHistory(project);
+  const all = value?.filter(({ kind }) => kind === "export") ?? [];
+  const current = all.find(({ status }) => status === "pending" || status === "running");
+  useEffect(() => {
+    const timer = current && !loading ? setTimeout(reload, 1000) : 0;
+    return () => clearTimeout(timer);
+  }, [loading]);
+  return { current, ready: all.find(({ downloadAvailable }) => downloadAvailable), reload };
+}
+
+const stay = (event: Event) => event.preventDefault();
+
 export function Backup({ project }: { project: Project }) {
   const [passphrase, setPassphrase] = useState("");
   const [again, setAgain] = useState("");
-  const [phase, setPhase] = useState("");
-  const [failure, setFailure] = useState("");
-  const [url, setUrl] = useState("");
+  const [step, setStep] = useState("");
+  const [failure, setFailure] = useState({ title: "", text: "" });
+  const { current, ready, reload } = useBackups(project);
+  const phase = step || (current && (doing[current.phase] ? current.phase : "encrypting"));
   const runs = project.state === "running";
+  const fail = (title: string) => (error: Error) => setFailure({ title, text: error.message });
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    if (again !== passphrase) return setFailure("The two passphrases are different.");
-    setFailure("");
-    setUrl("");
+    const failed = fail("The project wasn’t backed up.");
+    if (again !== passphrase) return failed(new Error("The two passphrases are different."));
+    setFailure({ title: "", text: "" });
+    if (runs) addEventListener("beforeunload", stay); // else the project stays stopped
     try {
       if (runs) {
-        setPhase("stopping");
+        setStep("stopping");
         await backend.stop(project.id);
+        void refresh();
       }
-      const { downloadUrl } = await backend.backups!.save(project.id, passphrase, setPhase);
-      setUrl(downloadUrl);
+      await backend.backups!.save(project.id, passphrase, setStep);
       setPassphrase("");
       setAgain("");
     } catch (error) {
-      setFailure((error as Error).message);
+      failed(error as Error);
     }
     if (runs) {
-      setPhase("starting");
-      await backend.start(project.id).catch((error) => setFailure((error as Error).message));
+      setStep("starting");
+      await backend.start(project.id).catch(fail("The project didn’t start again."));
+      removeEventListener("beforeunload", stay);
     }
-    setPhase("");
-    refresh();
+    await refresh();
+    reload();
+    setStep("");
   };
 
   return (
     <form onSubmit={save} className="card">
       <p>
-        A backup is one encrypted file with the project’s database, users, files, settings and keys. You can restore it
-        on this computer or another one.
+        A backup is one encrypted file with the project’s database, users, files, settings and keys. You can
+        restore it on this computer or another one.
       </p>
       <Field
         label="Passphrase"
@@ -79,18 +101,18 @@ export function Backup({ project }: { project: Project }) {
         value={again}
         onChange={setAgain}
       />
-      {failure && (
-        <Notice tone="bad" title={url ? "The project didn’t start again." : "The project wasn’t backed up."}>
-          <Reason text={failure} project={project} />
+      {failure.text && (
+        <Notice tone="bad" title={failure.title}>
+          <Reason text={failure.text} project={project} />
         </Notice>
       )}
-      {url && (
-        <Notice tone="good" title="The backup is ready.">
+      {ready && !phase && (
+        <Notice tone="good" title={`The backup of ${time.format(dateOf(ready.createdAt))} is ready.`}>
           <p>
-            <a href={url} download>
+            <a href={(ready.result as { downloadUrl: string }).downloadUrl} download>
               Download the backup
             </a>{" "}
-            within the next hour. After that, it’s removed from here.
+            soon. It’s removed from here after an hour.
           </p>
         </Notice>
       )}
@@ -99,7 +121,9 @@ export function Backup({ project }: { project: Project }) {
         <Button className="primary" busy={!!phase}>
           Back up
         </Button>
-        {runs && !phase && <span className="hint">The project stops meanwhile, and starts again afterwards.</span>}
+        {runs && !phase && (
+          <span className="hint">The project stops meanwhile, and starts again afterwards.</span>
+        )}
       </footer>
     </form>
   );
@@ -129,13 +153,18 @@ export function Restore() {
       setPhase("Uploading the backup");
       const uploadId = await backend.backups!.upload(file, setSent);
       setSent(undefined);
-      const { id } = await backend.backups!.restore({ uploadId, name, passphrase, databasePassword: password }, setPhase);
+      const { id } = await backend.backups!.restore(
+        { uploadId, name, passphrase, databasePassword: password },
+        setPhase,
+      );
       await refresh();
-      goOn(linkTo(id));
+      if (input.current) goOn(linkTo(id)); // else the user is elsewhere
     } catch (error) {
+      const { message: failure } = error as Error;
+      if (!input.current) show({ failure });
       setSent(undefined);
       setPhase("");
-      setFailure((error as Error).message);
+      setFailure(failure);
     }
   };
 
@@ -180,7 +209,14 @@ export function Restore() {
             value={passphrase}
             onChange={setPassphrase}
           />
-          <Field label="Name of the new project" required dir="auto" maxLength={80} value={name} onChange={setName} />
+          <Field
+            label="Name of the new project"
+            required
+            dir="auto"
+            maxLength={80}
+            value={name}
+            onChange={setName}
+          />
           <PasswordField
             value={password}
             onChange={setPassword}

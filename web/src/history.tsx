@@ -1,18 +1,24 @@
 // What was done with a project, as the application recorded it.
-import { useEffect, useState } from "react";
 import { Notice, Reason, dateOf } from "./parts";
 import type { Operation, Project } from "./records";
 import { backend } from "./store";
+import { useLoaded } from "./tasks";
 
 const kinds: Record<string, string> = {
   create: "Create",
   start: "Start",
   stop: "Stop",
+  restart: "Restart",
   update: "Change settings",
   delete: "Delete",
   export: "Back up",
   restore: "Restore from a backup",
+  transfer: "Change the organization",
   "migration.plan": "Review a move",
+  "functions.configure": "Turn edge functions on or off",
+  "functions.deploy": "Deploy an edge function",
+  "functions.delete": "Delete an edge function",
+  "functions.secret": "Change a secret",
 };
 
 const ends: Record<Operation["status"], string> = {
@@ -26,18 +32,14 @@ const ends: Record<Operation["status"], string> = {
 const concerns = (project: Project) => (operation: Operation) =>
   operation.projectId === project.id || (operation.result as Project | null)?.id === project.id;
 
+// Read again whenever the project changes, which it does with whatever is done.
+export const useHistory = (project: Project) =>
+  useLoaded(async () => (await backend.history!()).filter(concerns(project)), [project]);
+
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 export function History({ project }: { project: Project }) {
-  const [operations, setOperations] = useState<Operation[] | null>(null);
-  const [failure, setFailure] = useState("");
-  useEffect(() => {
-    backend.history!().then(
-      (all) => setOperations(all.filter(concerns(project))),
-      (error: Error) => setFailure(error.message),
-    );
-  }, [project]); // which changes with whatever is done
-
+  const { value: operations, failure } = useHistory(project);
   if (failure)
     return (
       <Notice tone="bad">

@@ -95,8 +95,8 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
           {list(warnings)}
           <p>
             This project keeps everything. It stops while it’s copied, and then{" "}
-            {selection.keepSourceStopped ? "stays stopped" : "starts again"}. Its saved SQL, allowed origins and
-            backups aren’t moved.
+            {selection.keepSourceStopped ? "stays stopped" : "starts again"}. Its saved SQL, allowed origins
+            and backups aren’t moved.
           </p>
         </>
       )}

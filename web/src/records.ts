@@ -120,4 +120,5 @@ export interface Operation {
   updatedAt: number;
   result?: unknown;
   error?: string | null;
+  downloadAvailable?: boolean; // of a backup
 }

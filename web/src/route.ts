@@ -16,7 +16,8 @@ const tabs: Tab[] = ["connect", "settings", "backup", "move", "history", "delete
 
 export function parse(hash: string): Route {
   const [page, id, tab, field] = hash.replace(/^#\/?/, "").split("/");
-  if (page === "new" || page === "application" || page === "assistants" || page === "restore") return { page };
+  if (page === "new" || page === "application" || page === "assistants" || page === "restore")
+    return { page };
   if (page === "project" && id)
     return { page, id, tab: tabs.find((known) => known === tab) ?? "connect", field };
   return { page: "projects" };

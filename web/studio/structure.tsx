@@ -151,10 +151,7 @@ export function Structure({ table }: { table: Table }) {
               <p className="hint">None.</p>
             )}
           </Section>
-          <Section
-            title="Policies"
-            hint={securityOf(table, value.policies.length > 0)}
-          >
+          <Section title="Policies" hint={securityOf(table, value.policies.length > 0)}>
             {value.policies.length ? (
               <List
                 titles={["Name", "For", "Roles", "Rows", "New rows"]}
