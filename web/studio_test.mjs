@@ -120,8 +120,10 @@ test("rows are found by filters and sorted", async () => {
     await page.keyboard.press(key);
   assert.match(await clipboard(), /^id\ttitle\t.*(\r\n\d+\tFilm .*){3}\r\n$/);
   await page.getByRole("columnheader", { name: "year" }).click(); // other rows are chosen then
-  await cell("Film 779").waitFor();
-  await page.waitForFunction(() => document.querySelector('[role="gridcell"]').textContent === "77");
+  await page
+    .locator(".row", { has: cell("Film 77") })
+    .and(page.locator('[aria-rowindex="2"]'))
+    .waitFor();
   await press("Delete 3 rows…");
   await press("Delete");
   await see("8 rows");
