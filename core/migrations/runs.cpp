@@ -1,5 +1,7 @@
 #include "core/migrations/runs.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <fstream>
 
@@ -37,6 +39,27 @@ std::uint64_t measure(const fs::path& project) {
   return total;
 }
 
+std::uint64_t time_of(const fs::path& folder) {  // seconds since 1970
+  struct stat status = {};
+  ::stat(folder.c_str(), &status);
+  return std::uint64_t(status.st_mtime);
+}
+
+// What can be said of a move in any case.
+Run read_somehow(Manager& manager, const std::string& id) {
+  try {
+    return read_run(manager, id);
+  } catch (const Error& error) {
+    Run run;
+    run.id = id;
+    run.status = "damaged";
+    run.error = error.message();
+    run.created_at = run.updated_at = time_of(run_folder(manager, id));
+    run.captured_at = run.created_at;
+    return run;
+  }
+}
+
 }  // namespace
 
 fs::path run_folder(Manager& manager, const std::string& id) {
@@ -66,6 +89,10 @@ bool Run::can_resume() const {
   const bool stopped = status == "interrupted" || status == "cancelled" || status == "failed";
   return stopped && !bucket_intent && !function_intent && (!database_started || database_done) &&
          (!settings_started || settings_done) && (!function_secrets_started || function_secrets_done);
+}
+
+void Run::note_verified(std::string what) {
+  if (!std::ranges::count(verified, what)) verified.push_back(std::move(what));
 }
 
 Json view(const Run& run) {
@@ -98,13 +125,11 @@ std::vector<Run> list_runs(Manager& manager, const std::string& project) {
   std::vector<Run> runs;
   if (!fs::exists(folder(manager))) return runs;
   for (const fs::directory_entry& entry : fs::directory_iterator(folder(manager))) {
-    if (!fs::is_regular_file(entry.path() / "run.json")) continue;
-    try {
-      Run run = read_run(manager, entry.path().filename());
-      if (project.empty() || run.plan.source_id == project) runs.push_back(std::move(run));
-    } catch (const Error& error) {  // the others can still be seen
-      print_line(error.what());
-    }
+    const std::string id = entry.path().filename();
+    if (!records::is_id(id) || !fs::is_directory(entry.symlink_status())) continue;
+    Run run = read_somehow(manager, id);
+    if (!fs::exists(entry.path())) continue;  // it was removed just now
+    if (project.empty() || run.plan.source_id == project) runs.push_back(std::move(run));
     if (runs.size() > 1000) throw Error("Migration history exceeds limit; remove old reports");
   }
   std::ranges::sort(runs, std::greater(), &Run::created_at);
@@ -112,8 +137,11 @@ std::vector<Run> list_runs(Manager& manager, const std::string& project) {
 }
 
 void remove_run(Manager& manager, const std::string& id) {
-  const Run run = read_run(manager, id);
+  if (!fs::exists(run_folder(manager, id))) throw Error("Migration not found");
+  const Run run = read_somehow(manager, id);
   if (run.status == "running") throw Error("Cancel and wait for the migration before removing its capture");
+  if (run.status == "damaged")
+    print_line("Credentials given for the move " + id + " may stay in the secret store: " + *run.error);
   manager.secrets().remove_migration_passphrase(id);
   if (run.replacement_settings_ref)
     manager.secrets().remove_migration_passphrase(*run.replacement_settings_ref);

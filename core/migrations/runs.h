@@ -20,7 +20,7 @@ struct Run {
   std::uint64_t created_at = 0;  // seconds since 1970
   std::optional<std::uint64_t> captured_at;
   std::uint64_t updated_at = 0;
-  std::string status;  // "prepared", "running", "complete", "failed", "cancelled" or "interrupted"
+  std::string status;  // "prepared", "running", "complete", "failed", "cancelled", "interrupted" or "damaged"
   std::string phase;
   std::optional<std::string> error;
   Plan plan;
@@ -36,7 +36,7 @@ struct Run {
   std::vector<Json> deployed_functions;
   std::vector<std::string> buckets_created;
   std::optional<std::string> bucket_intent;
-  std::vector<Receipt> uploaded;
+  std::vector<Receipt> uploaded;  // always empty: see add_receipt()
   std::optional<Receipt> upload_intent;
   std::vector<std::string> verified, checklist;
   bool source_was_running = false, source_resumed = false;
@@ -44,6 +44,9 @@ struct Run {
 
   // Whether it can go on where it stopped, without doing anything twice.
   bool can_resume() const;
+
+  // Adds to `verified` what isn't there yet: an earlier attempt may have come as far.
+  void note_verified(std::string what);
 
   static constexpr record::Rules rules = {.unknown = record::Unknown::ignored};
 };
@@ -69,7 +72,10 @@ std::string hash_baseline(const Json& settings);
 
 void save_run(Manager& manager, const Run& run);
 Run read_run(Manager& manager, const std::string& id);
-std::vector<Run> list_runs(Manager& manager, const std::string& project = "");  // the newest first
+
+// The newest first. Of all projects, it also has those whose record can't be read: nothing but their
+// identifiers and times is known, but their copies take room until somebody removes them.
+std::vector<Run> list_runs(Manager& manager, const std::string& project = "");
 void remove_run(Manager& manager, const std::string& id);
 std::filesystem::path run_folder(Manager& manager, const std::string& id);
 

@@ -25,7 +25,13 @@ export function Copies({ moves, removed }: { moves: api.Move[]; removed: (id: st
               <time dateTime={dateOf(move.capturedAt!).toISOString()}>
                 {time.format(dateOf(move.capturedAt!))}
               </time>
-              , for the move to <bdi>{move.plan.target.name}</bdi>
+              {move.status === "damaged" ? (
+                ", for a move whose record is damaged"
+              ) : (
+                <>
+                  , for the move to <bdi>{move.plan.target.name}</bdi>
+                </>
+              )}
               {move.canResume && <p className="hint">That move can’t resume without it.</p>}
             </div>
             <Button busy={busy} onClick={() => act(async () => (await api.remove(move), removed(move.id)))}>

@@ -79,7 +79,7 @@ export function HostedPlatform() {
         </Section>
       )}
       {orphans.length > 0 && (
-        <Section title="Copies of deleted projects" hint={aboutCopies}>
+        <Section title="Leftover copies" hint={aboutCopies}>
           <Copies moves={orphans} removed={(removed) => setMoves(moves.filter(({ id }) => id !== removed))} />
         </Section>
       )}
