@@ -72,6 +72,20 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
               "Migration database operation failed (SQLSTATE 42P01); SQL and row contents were not logged");
   }
   EXPECT_FALSE(fs::exists(folder / "password"));
+
+  // And however it answers, we neither drown nor wait for ever.
+  const auto refusal = [&](const std::string& statements) -> std::string {
+    try {
+      loop.run(change(database, statements));
+    } catch (const Error& error) {
+      return error.message();
+    }
+    return "taken";
+  };
+  EXPECT_EQ(refusal("do $$ begin raise notice '%', repeat('x', 200000000); end $$;"),
+            "The database sends more than a move can take in");
+  EXPECT_THAT(refusal("create temporary table t (); copy t from stdin;"),
+              HasSubstr("connection or tool operation failed"));
 }
 
 // A function as a deployment leaves it, without what it imports.
@@ -518,6 +532,11 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   files::atomic_write(move.folder() / "run.json", "{");
   recover(*app->manager);
   EXPECT_FALSE(std::filesystem::exists(move.stage()));
+  const auto is_damaged = AllOf(Field(&Run::id, move.run.id), Field(&Run::status, "damaged"));
+  EXPECT_THAT(list_runs(*app->manager), Contains(is_damaged));
+  remove_run(*app->manager, move.run.id);
+  EXPECT_THAT(list_runs(*app->manager), Not(Contains(is_damaged)));
+  EXPECT_FALSE(std::filesystem::exists(move.folder()));
 }
 
 }  // namespace

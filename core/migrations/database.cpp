@@ -1,7 +1,10 @@
 #include "core/migrations/database.h"
 
 #include <libpq-fe.h>
+#include <linux/tcp.h>
+#include <netinet/in.h>
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <boost/url.hpp>
 
@@ -37,40 +40,57 @@ void check(const Result& result) {
               "); SQL and row contents were not logged");
 }
 
-// How long somebody waits: not at all once the task has been aborted.
-struct Patience {
-  const std::atomic<bool>& unwanted;
-  std::chrono::seconds time = 70s;
-  std::chrono::steady_clock::time_point end = std::chrono::steady_clock::now() + time;
-};
-
-void wait_for(PGconn* connection, short events, const Patience& patience) {
-  pollfd socket = {.fd = PQsocket(connection), .events = events, .revents = 0};
-  do {
-    if (patience.unwanted || std::chrono::steady_clock::now() >= patience.end)
-      throw Error("Migration database operation timed out");
-  } while (::poll(&socket, 1, 500) == 0);
+std::uint64_t received(PGconn* connection) {
+  tcp_info info = {};
+  socklen_t size = sizeof info;
+  ::getsockopt(PQsocket(connection), IPPROTO_TCP, TCP_INFO, &info, &size);
+  return info.tcpi_bytes_received;
 }
 
+// How long somebody waits for a server, and for how much: the library keeps whatever that sends. Not at all
+// once the task has been aborted.
+class Patience {
+ public:
+  explicit Patience(const std::atomic<bool>& unwanted, std::chrono::seconds time = 70s)
+      : unwanted_(unwanted), end_(std::chrono::steady_clock::now() + time) {}
+
+  void wait(PGconn* connection, short events) {
+    if (!most_) most_ = received(connection) + 2 * largest_answer;
+    pollfd socket = {.fd = PQsocket(connection), .events = events, .revents = 0};
+    do {
+      if (unwanted_ || std::chrono::steady_clock::now() >= end_)
+        throw Error("Migration database operation timed out");
+      if (received(connection) > *most_) throw Error("The database sends more than a move can take in");
+    } while (::poll(&socket, 1, 500) == 0);
+  }
+
+ private:
+  const std::atomic<bool>& unwanted_;
+  const std::chrono::steady_clock::time_point end_;
+  std::optional<std::uint64_t> most_;  // that may have been received by then
+};
+
 // The last result, or the first error. Servers end what takes too long, but one that hangs doesn't.
-Result send(PGconn* connection, const std::string& statements, const Patience& patience) {
+Result send(PGconn* connection, const std::string& statements, Patience patience) {
   PQsendQuery(connection, statements.c_str());
   while (PQflush(connection) == 1) {
-    wait_for(connection, POLLIN | POLLOUT, patience);
+    patience.wait(connection, POLLIN | POLLOUT);
     if (!PQconsumeInput(connection)) break;
   }
   for (Result last(nullptr, PQclear);;) {
     while (PQisBusy(connection)) {
-      wait_for(connection, POLLIN, patience);
+      patience.wait(connection, POLLIN);
       if (!PQconsumeInput(connection)) break;
     }
     Result next(PQgetResult(connection), PQclear);
     if (!next) return last;
+    const ExecStatusType status = PQresultStatus(next.get());
+    if (status == PGRES_COPY_IN || status == PGRES_COPY_OUT) return next;  // which nobody here takes part in
     if (PQresultStatus(last.get()) != PGRES_FATAL_ERROR || !last) last = std::move(next);
   }
 }
 
-void run(PGconn* connection, const std::string& statements, const Patience& patience) {
+void run(PGconn* connection, const std::string& statements, Patience patience) {
   check(send(connection, statements, patience));
 }
 
@@ -87,10 +107,10 @@ std::shared_ptr<PGconn> connect(const Database& database, const std::atomic<bool
       {"sslrootcert", local ? nullptr : certificate.c_str()},
       {"gssencmode", "disable"},
       {"client_encoding", "UTF8"},
-      {"connect_timeout", "20"},
       {"keepalives_idle", "10"},
       {"keepalives_interval", "5"},
       {"keepalives_count", "3"},
+      {"tcp_user_timeout", "20000"},  // then the next address has its turn
   };
   std::vector<const char*> names, values;
   for (const auto& [name, value] : settings) {
@@ -99,15 +119,20 @@ std::shared_ptr<PGconn> connect(const Database& database, const std::atomic<bool
   }
   names.push_back(nullptr);
   values.push_back(nullptr);
-  const std::shared_ptr<PGconn> connection(PQconnectdbParams(names.data(), values.data(), 0), PQfinish);
+  const std::shared_ptr<PGconn> connection(PQconnectStartParams(names.data(), values.data(), 0), PQfinish);
   PQsetNoticeProcessor(
       connection.get(), [](void*, const char*) {}, nullptr);
+  Patience patience(unwanted);
+  for (auto next = PGRES_POLLING_WRITING; next != PGRES_POLLING_OK; next = PQconnectPoll(connection.get())) {
+    if (PQstatus(connection.get()) == CONNECTION_BAD) check({nullptr, PQclear});
+    patience.wait(connection.get(), next == PGRES_POLLING_READING ? POLLIN : POLLOUT);
+  }
   PQsetnonblocking(connection.get(), 1);
-  run(connection.get(), preparation, {unwanted});
+  run(connection.get(), preparation, Patience(unwanted));
   return connection;
 }
 
-Json read(PGconn* connection, const std::string& select, const Patience& patience) {
+Json read(PGconn* connection, const std::string& select, Patience patience) {
   // Measured over there, so that no answer can fill our memory.
   const std::string text =
       "WITH answer(value) AS MATERIALIZED (" + select +
@@ -148,7 +173,7 @@ Database hosted_database(projects::Manager& manager, const std::string& project_
 Task<> change(Database database, std::string statements) {
   co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
     const std::shared_ptr<PGconn> connection = connect(database, unwanted);
-    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT", {unwanted, 600s});
+    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT", Patience(unwanted, 600s));
   });
 }
 
@@ -157,7 +182,7 @@ Task<Reader> Reader::open(Database database) {
     try {
       co_return Reader(co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
         auto connection = connect(database, unwanted);
-        run(connection.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", {unwanted});
+        run(connection.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", Patience(unwanted));
         return connection;
       }));
     } catch (const Error&) {
@@ -169,7 +194,7 @@ Task<Reader> Reader::open(Database database) {
 
 Task<Json> Reader::ask(std::string select, std::chrono::seconds patience) const {
   co_return co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
-    return read(connection_.get(), select, {unwanted, patience});
+    return read(connection_.get(), select, Patience(unwanted, patience));
   });
 }
 
