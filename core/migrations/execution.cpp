@@ -43,14 +43,14 @@ Task<> check_both_sides(Move& move) {
   co_await move.begin("source_revalidation");
   const Reader reader =
       co_await Reader::open(local_database(co_await move.manager->internal_connections(project.id)));
-  const Inventory inventory = co_await take_inventory(reader);
+  const Inventory inventory = co_await move.promptly(take_inventory(reader));
   co_await move.begin("destination_revalidation");
   const Destination destination = co_await move.reach();
   if (destination.connection.project_ref != plan.target.project_ref)
     throw Error("Destination identity changed");
-  const HostedSettings settings = co_await read_settings(destination, plan.selection);
-  check_unchanged(plan, project.configuration_revision, inventory.fingerprint,
-                  co_await inspect(destination, settings));
+  const HostedSettings settings = co_await move.promptly(read_settings(destination, plan.selection));
+  const Target target = co_await move.promptly(inspect(destination, settings));
+  check_unchanged(plan, project.configuration_revision, inventory.fingerprint, target);
 }
 
 Task<> restart_source(Move& move) {

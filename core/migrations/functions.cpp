@@ -115,7 +115,7 @@ Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::s
   if (names.empty() || run.function_secrets_done) co_return;
   co_await move.begin("function_secrets");
   const Destination destination = co_await move.reach();
-  const HostedSettings before = co_await read_settings(destination, run.plan.selection);
+  const HostedSettings before = co_await move.promptly(read_settings(destination, run.plan.selection));
   if (hash_baseline(before.function_secrets) != run.function_secret_baseline_hash)
     throw Error("Selected hosted function secrets changed since review");
   const secrets::Secrets secrets = co_await blocking(
@@ -154,7 +154,7 @@ Task<> copy_functions(Move& move, std::shared_ptr<Manager> worker, std::string c
   for (const auto& [name, hash] : run.function_sources) {
     move.check_stop();
     const Destination destination = co_await move.reach();
-    const Json listed = co_await destination.client.get(url_of(run) + "/functions");
+    const Json listed = co_await move.promptly(destination.client.get(url_of(run) + "/functions"));
     if (!listed.is_array()) throw Error("Hosted function inventory unavailable");
     const auto there = std::ranges::find_if(listed, is(name));
     const auto deployed = std::ranges::find_if(run.deployed_functions, is(name));
@@ -179,7 +179,7 @@ Task<> copy_functions(Move& move, std::shared_ptr<Manager> worker, std::string c
     run.function_intent.reset();
     co_await move.save();
   }
-  run.verified.push_back(
+  run.note_verified(
       "Selected function source deployments and JWT settings accepted; application invocation tests remain "
       "on the cutover checklist.");
 }

@@ -15,7 +15,7 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
   co_await move.begin("settings");
   const Destination destination = co_await move.reach();
   const std::string path = "/projects/" + run.plan.target.project_ref + "/config/auth";
-  const Json before = co_await destination.client.get(path);
+  const Json before = co_await move.promptly(destination.client.get(path));
   const Json patch = co_await blocking([&] {
     const records::Project project = worker->registry().get(captured);
     records::AuthConfig config = project.auth;
@@ -46,7 +46,7 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
         throw Error("Hosted Auth settings have not converged; inspect the destination before retrying");
       co_await sleep_for(2s);
     }
-    run.verified.push_back(
+    run.note_verified(
         "Selected Auth configuration accepted; non-secret fields verified. SMTP delivery and OAuth login "
         "require separate tests.");
   }

@@ -12,6 +12,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "core/functions/watched.h"
 #include "core/migrations/accounts.h"
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
@@ -59,7 +60,7 @@ struct Transfer {
   Task<> copy_files();
   Task<> customize(const Database& target);
   Task<> publish_buckets();
-  Task<> compare_all();
+  Task<> compare_all(const Database& target);
 };
 
 Task<> Transfer::inspect_capture() {
@@ -87,8 +88,8 @@ Task<> Transfer::inspect_capture() {
 Task<> Transfer::check_destination() {
   co_await move.begin("destination_revalidation");
   const Destination destination = co_await move.reach();
-  const HostedSettings settings = co_await read_settings(destination, selection());
-  const Target target = co_await inspect(destination, settings);
+  const HostedSettings settings = co_await move.promptly(read_settings(destination, selection()));
+  const Target target = co_await move.promptly(inspect(destination, settings));
   if (target.fingerprint != run().plan.target.fingerprint || !target.empty)
     throw Error("Destination changed since review; prepare a new plan");
 }
@@ -210,8 +211,7 @@ Task<> Transfer::verify_database(const Database& target) {
     throw Error("Unexpected destination accounts appeared during migration");
   if (!selection().application_data && (co_await take_inventory(theirs)).application_rows != 0)
     throw Error("Structure-only destination unexpectedly contains application rows");
-  const std::string entry = "Application schema and selected table contents";
-  if (!std::ranges::count(run().verified, entry)) run().verified.push_back(entry);
+  run().note_verified("Application schema and selected table contents");
   co_await move.save();
 }
 
@@ -234,12 +234,13 @@ Task<> Transfer::copy_files() {
     if (!selection().includes_bucket(object.bucket)) continue;
     move.check_stop();
     if (unix_seconds() > renewed + 600) {
-      target = co_await open_storage(co_await move.reach(), run().plan.inventory.user_owned_files > 0);
+      const Destination destination = co_await move.reach();
+      target = co_await move.promptly(open_storage(destination, run().plan.inventory.user_owned_files > 0));
       target.line = https::open_line();
       renewed = unix_seconds();
     }
     if (const auto known = arrived.find({object.bucket, object.name}); known != arrived.end()) {
-      co_await verify_file(target, object, known->second);
+      co_await move.promptly(verify_file(target, object, known->second));
       if (run().upload_intent == known->second) run().upload_intent.reset();  // we ended before saying so
       continue;
     }
@@ -247,15 +248,15 @@ Task<> Transfer::copy_files() {
     std::optional<Receipt> receipt = run().upload_intent;
     if (receipt && (receipt->bucket != object.bucket || receipt->name != object.name))
       throw Error("Upload checkpoint does not match capture");
-    if (receipt && co_await read_back(target, object))
-      co_await verify_file(target, object, *receipt);
+    if (receipt && co_await move.promptly(read_back(target, object)))
+      co_await move.promptly(verify_file(target, object, *receipt));
     else
-      receipt = co_await copy_file(storage, target, object, copying);
+      receipt = co_await move.promptly(copy_file(storage, target, object, copying));
     co_await blocking([&] { add_receipt(*move.manager, run().id, *receipt); });
     run().upload_intent.reset();  // not before, or the file would be sent again
     co_await move.save();
   }
-  run().verified.push_back("Every selected Storage file downloaded and SHA-256 verified");
+  run().note_verified("Every selected Storage file downloaded and SHA-256 verified");
 }
 
 Task<> Transfer::customize(const Database& target) {
@@ -275,17 +276,12 @@ Task<> Transfer::customize(const Database& target) {
 Task<> Transfer::publish_buckets() {
   if (!selection().buckets) co_return;
   co_await move.begin("publishing_buckets");
-  const Storage target = co_await open_storage(co_await move.reach(), false);
-  for (const Json& bucket : buckets) {
-    move.check_stop();
-    co_await publish_bucket(target, bucket);
-  }
+  const Storage target = co_await move.promptly(open_storage(co_await move.reach(), false));
+  for (const Json& bucket : buckets) co_await move.promptly(publish_bucket(target, bucket));
 }
 
-Task<> Transfer::compare_all() {
-  move.check_stop();
-  const Destination destination = co_await move.reach();
-  const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(destination.database);
+Task<> Transfer::compare_all(const Database& target) {
+  const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(target);
   const Json arrived = co_await read_buckets(theirs);
   if (!selection().buckets && !arrived.empty())
     throw Error("Unexpected destination buckets appeared during transfer");
@@ -317,6 +313,14 @@ Task<> Move::begin(std::string phase) {
   co_await save();
 }
 
+Task<> Move::promptly(Task<> step) const {
+  const functions::Checkpoint wanted = [this]() -> Task<> {
+    check_stop();
+    co_return;
+  };
+  co_await functions::watched(wanted, std::move(step));
+}
+
 Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured) {
   Transfer step = {.move = move,
                    .worker = std::move(worker),
@@ -342,7 +346,7 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
     Storage storage;
     if (!step.buckets.empty()) {
       co_await move.begin("buckets");
-      storage = co_await open_storage(co_await move.reach(), false);
+      storage = co_await move.promptly(open_storage(co_await move.reach(), false));
     }
     run.database_started = true;  // from here on, another attempt needs another project
     co_await move.save();
@@ -352,14 +356,14 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
     run.database_done = true;
     co_await move.save();
   }
-  co_await step.verify_database(target);
+  co_await move.promptly(step.verify_database(target));
   if (run.plan.selection.files) co_await step.copy_files();
   co_await step.customize(target);
   co_await copy_settings(move, step.worker, step.captured);
   co_await copy_function_secrets(move, step.worker, step.captured);
   co_await copy_functions(move, step.worker, step.captured);
   co_await step.publish_buckets();
-  co_await step.compare_all();
+  co_await move.promptly(step.compare_all(target));
 }
 
 }  // namespace kivo::migrations

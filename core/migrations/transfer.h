@@ -21,6 +21,16 @@ struct Move {
   std::filesystem::path stage() const { return folder() / "stage"; }
   Task<> save();
   Task<> begin(std::string phase);  // and checks before whether to stop
+
+  // Awaits what may end anywhere without harm, and so does as soon as the move is to stop: a platform that
+  // hangs would keep it for minutes. Not for reach(): a token that is being renewed would be lost.
+  Task<> promptly(Task<> step) const;
+  template <class T>
+  Task<T> promptly(Task<T> step) const {
+    std::optional<T> result;
+    co_await promptly(store(std::move(step), result));
+    co_return std::move(*result);
+  }
 };
 
 // `captured` runs in `worker` and belongs to nobody else. What a step has done is in the record before the

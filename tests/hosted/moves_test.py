@@ -203,6 +203,15 @@ class Moves(unittest.TestCase):
         before = mover.dump(project)
         run = mover.review(project, connection)
         self.assertEqual(run["plan"]["blockers"], [])
+        platform.trouble("GET .*config/auth", "hang")
+        asked = len(platform.calls)
+        mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
+        while not any("config/auth" in call for call in platform.calls[asked:]): time.sleep(0.01)
+        began = time.monotonic()
+        mover.ask("POST", "migrations/%s/cancel" % run["id"])
+        cancelled = mover.wait(run)
+        self.assertLess(time.monotonic() - began, 40)  # and not as long as we wait for an answer
+        self.assertEqual((cancelled["status"], cancelled["canResume"]), ("cancelled", True))
         spy = Spy(mover, [destination.password, urllib.parse.quote(destination.password, ""), stand_in.service, stand_in.secret,
                           *local_secrets.values()])
         platform.trouble("PATCH .*/resumable/", 0, "late")
