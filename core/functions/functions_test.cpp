@@ -126,6 +126,14 @@ TEST(FunctionTree, ForgetsWhatWasNeverCommitted) {
   EXPECT_EQ(tree.manifest(), names(old_version));
 }
 
+TEST(Prepared, NoLinkHidesFromTheDigest) {
+  const Temporary folder;
+  fs::create_directory(folder / "user");
+  digest_of(folder.path());
+  fs::create_directory_symlink(folder / "user", folder / "link");
+  EXPECT_EQ(refusal([&] { digest_of(folder.path()); }), "Damaged prepared dependency; redeploy the function");
+}
+
 // An archive with the files that the add-on needs, and another entry.
 struct TestArchive {
   TestArchive(const fs::path& path, const std::string& name, unsigned type = AE_IFREG,

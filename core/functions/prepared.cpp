@@ -51,8 +51,9 @@ std::string digest_of(const fs::path& folder) {
        ++entry) {
     const std::string name = entry->path().lexically_relative(folder);
     if (name == ".kivo-deps") entry.disable_recursion_pending();
-    if (name == ".kivo-deps" || name == "deno.lock" || entry->is_directory()) continue;
-    if (!fs::is_regular_file(entry->symlink_status())) throw Error(damaged);
+    const fs::file_status status = entry->symlink_status();
+    if (name == ".kivo-deps" || name == "deno.lock" || fs::is_directory(status)) continue;
+    if (!fs::is_regular_file(status)) throw Error(damaged);
     files[name] = entry->path();
   }
   crypto::Sha256 digest;
