@@ -176,19 +176,18 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
     return manifest;
   });
   client.report("activating");
-  const auto failure = co_await outcome([](Manager& manager, const Manager::Turn& turn, std::string project,
-                                           const Tree& tree, Json next, fs::path version, Client client,
-                                           Checkpoint check, std::function<Task<>()> prove) -> Task<> {
+  const auto activate = [&]() -> Task<> {
     co_await blocking([&] {
       files::private_dir(tree.folder());
-      move_folder(version, tree.folder() / version.filename());
+      move_folder(version, tree.folder() / generation);
     });
-    co_await apply(manager, turn, project, {tree, Tree::Part::functions, std::move(next), std::move(prove)},
-                   client, check);
-  }(*manager, turn, project, tree, std::move(next), version, client, check, [=] {
-                                          return probe(manager, project, source.name, token);
-                                        }));
-  if (failure) {
+    const auto prove = [manager, project, name = source.name, token] {
+      return probe(manager, project, name, token);
+    };
+    co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next), prove}, client,
+                   check);
+  };
+  if (const auto failure = co_await outcome(activate())) {
     co_await outcome(blocking([&] { tree.recover(); }));
     within("Function deployment failed; previous deployment restored", [&] { throw *failure; });
   }
