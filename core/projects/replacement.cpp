@@ -31,7 +31,8 @@ void swap(const Places& target, const fs::path& next) {
 void finish(const Places& target) {
   fs::remove(target.marker);
   files::flush_directory(target.directory);
-  fs::remove_all(target.before);
+  std::error_code ignored;  // what can't go now goes at the next start
+  fs::remove_all(target.before, ignored);
 }
 
 bool is_settled(State state) { return state == State::running || state == State::stopped; }
