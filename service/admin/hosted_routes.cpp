@@ -71,7 +71,7 @@ Task<Response> list_connections(App& app, Request&) {
   co_return answer_text(record::to_text(co_await hosted::list_connections(app.manager)));
 }
 
-// A move keeps the credentials that it began with.
+// Nobody takes away the access that a move works with.
 Task<> check_unused(App& app, std::string project_ref) {
   const auto current = app.moves.current();
   if (!current) co_return;

@@ -14,8 +14,7 @@
 namespace kivo::mcp {
 namespace {
 
-// ------------------------------------------------------------------------------------------ Beginning and
-// ending
+// ------------------------------------------------------------------------------- Beginning and ending
 
 Task<Json> list_branches(Call& call) {
   co_return Json{

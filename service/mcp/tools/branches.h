@@ -48,7 +48,7 @@ class Branches {
   Task<ReadWriteLock::Guard> turn() { co_return co_await lock_.write(); }
 
  private:
-  Json read(const std::string& sql, const std::string& id, const char* missing);
+  Json read(const std::string& column, const std::string& id, const char* missing);
   std::mutex mutex_;
   SQLite::Database database_;
   ReadWriteLock lock_;
