@@ -50,7 +50,7 @@ class Branches(unittest.TestCase):
         return made["id"]
 
     def test_changes_go_from_a_branch_into_its_parent(self):
-        self.migrate(self.project, "films", "create table films (id int primary key, title text)")
+        self.migrate(self.project, "films", """set search_path = ''; create table public.films (id int primary key, title text)""")
         self.sql(self.project, "insert into films values (1, 'kept')")
         branch = self.branch()
         self.assertEqual([one["name"] for one in self.call("list_branches", project_id=self.project)["branches"]], ["develop"])

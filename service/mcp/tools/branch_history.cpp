@@ -61,7 +61,8 @@ std::string replay(const Json& history) {
       texts += (texts.empty() ? "" : ",") + sql::literal(statement.get<std::string>());
     }
     script += "insert into voveraze_migrations.schema_migrations(version,name,statements) values(" +
-              sql::literal(version_of(migration)) + "," + sql::literal(title) + ",array[" + texts + "]);\n";
+              sql::literal(version_of(migration)) + "," + sql::literal(title) + ",array[" + texts + "]);\n" +
+              "reset session authorization; reset all;\n";  // each was written for a session of its own
   }
   if (script.size() > largest_replay) throw Error("Migration replay exceeds 8 MiB");
   return script;

@@ -6,6 +6,7 @@
 #include "common/sql.h"
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
+#include "service/mcp/tools/untrusted.h"
 #include "service/studio/migrations.h"
 
 namespace kivo::mcp {
@@ -121,8 +122,13 @@ Task<std::string> BranchProjects::fingerprint(std::string project) const {
 
 Task<> BranchProjects::apply(std::string project, Json migrations, std::optional<Expected> expected) const {
   const std::string script = co_await blocking([&] { return replay(migrations); });
-  co_await ask(std::move(project), std::string(studio::migration_start) + (expected ? guard(*expected) : "") +
-                                       script + "commit;");
+  try {
+    co_await ask(std::move(project), std::string(studio::migration_start) +
+                                         (expected ? guard(*expected) : "") + script + "commit;");
+  } catch (const projects::DatabaseError& error) {
+    if (error.message() == moved) throw;
+    throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
+  }
 }
 
 Task<std::string> BranchProjects::create(std::string parent, std::string name, Json history) const {
@@ -140,8 +146,7 @@ Task<std::string> BranchProjects::create(std::string parent, std::string name, J
   const auto failure = co_await outcome(apply(project, std::move(history)));
   if (!failure) co_return project;
   co_await outcome(remove(project));
-  within("Branch migration replay failed", [&] { throw *failure; });
-  throw *failure;
+  throw Error("Branch migration replay failed: " + failure->message());
 }
 
 Task<> BranchProjects::remove(std::string project) const {
