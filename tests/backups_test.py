@@ -118,7 +118,9 @@ class Backups(unittest.TestCase):
         os.mkdir(home + "tree")
         subprocess.run(["tar", "-xzf", home + "plain", "-C", home + "tree"], check=True)
         self.assertEqual(json.load(open(home + "tree/manifest.json"))["project"]["name"], "Shop")
-        with open(home + "tree/postgres/pg_hba.conf", "w") as file_of_rules: file_of_rules.write("host all all all trust")
+        for name in "pg_hba.conf", "open.conf":
+            with open(home + "tree/postgres/" + name, "w") as rules: rules.write("host all all all trust")
+        with open(home + "tree/postgres/postgresql.conf", "a") as settings: settings.write("hba_file = '/data/open.conf'")
         subprocess.run(["tar", "-czf", home + "again", "--format=gnu", "-C", home + "tree", "manifest.json", "postgres"]
                        + [part for part in ("storage", "studio") if os.path.exists(home + "tree/" + part)], check=True)
         age("-p", "-o", home + "other", home + "again")

@@ -27,7 +27,7 @@ constexpr const char* state_file = "postmaster.pid";
 std::vector<std::string> with_settings(std::vector<std::string> arguments,
                                        const std::vector<std::string>& more) {
   const std::vector<std::string> always = {"wal_level=logical", "log_line_prefix=postgres: ", "ssl=off",
-                                           "dynamic_shared_memory_type=sysv"};
+                                           "dynamic_shared_memory_type=sysv", "hba_file=/data/pg_hba.conf"};
   for (auto* settings : {&always, &more})
     for (const std::string& setting : *settings) arguments.insert(arguments.end(), {"-c", setting});
   return arguments;
