@@ -96,6 +96,7 @@ Task<Response> download(App& app, Request& request) {
   const auto file = app.transfers->find_download(request.parameter("id"));
   if (!file) throw ApiError(404, "Backup expired; export it again");
   Response response{.body = http::file_body(file->open())};
+  file->downloaded = true;
   response.headers.set("content-type", "application/octet-stream");
   response.headers.set("content-disposition", "attachment; filename=project.kivo-backup.age");
   co_return response;

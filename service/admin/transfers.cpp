@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/error.h"
@@ -53,10 +55,19 @@ void Transfers::prune() {
   std::erase_if(entries_, [now = unix_seconds()](const auto& entry) { return entry.second.end <= now; });
 }
 
+bool Transfers::has_room() {
+  if (entries_.size() < most_kept) return true;
+  const auto done =
+      std::ranges::find_if(entries_, [](const auto& entry) { return entry.second.file->downloaded.load(); });
+  if (done == entries_.end()) return false;
+  entries_.erase(done);
+  return true;
+}
+
 Transfers::Permit Transfers::begin() {
   const std::lock_guard guard(mutex_);
   prune();
-  if (entries_.size() >= most_kept)
+  if (!has_room())
     throw Error("Download or restore your existing transfers first; temporary files expire after one hour");
   if (writing_.use_count() > most_active) throw Error("Two backup transfers are already active");
   return writing_;
@@ -64,8 +75,7 @@ Transfers::Permit Transfers::begin() {
 
 std::string Transfers::keep(std::shared_ptr<TransferFile> file, Kind kind) {
   const std::lock_guard guard(mutex_);
-  if (entries_.size() >= most_kept)
-    throw Error("Too many retained backup transfers; retry after they expire");
+  if (!has_room()) throw Error("Too many retained backup transfers; retry after they expire");
   std::string id = new_uuid();
   entries_[id] = {std::move(file), unix_seconds() + lifetime, kind};
   return id;

@@ -1,7 +1,8 @@
 // Backups on their way: uploaded and not yet restored, or exported and not yet downloaded. They stay for an
-// hour.
+// hour; one that was downloaded makes room for others before.
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -22,6 +23,8 @@ class TransferFile {
   ~TransferFile();
 
   Fd open() const;  // from its beginning, and independent of others who do
+
+  std::atomic<bool> downloaded = false;
 
  private:
   std::filesystem::path path_;
@@ -52,6 +55,7 @@ class Transfers {
     Kind kind;
   };
   void prune();
+  bool has_room();
   Task<> sweep();
 
   const std::filesystem::path folder_;
