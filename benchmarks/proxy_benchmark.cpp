@@ -30,10 +30,11 @@ void serve() {
   const auto guest = services::on_thread(
       loop.get_executor(), auth)([](services::End end) { throw Error("the guest " + end.text()); });
   const std::uint16_t port = http::Listener(Fd(::dup(3))).address().port;
-  const proxy::Proxies proxies({.http = http::Listener(Fd(4)),
-                                .routes = {{.prefix = "/rest/v1", .replacement = "", .port = port}},
-                                .desktop_token = "",
-                                .postgres = {}});
+  const proxy::Proxies proxies(
+      {.http = http::Listener(Fd(4)),
+       .routes = {{.prefix = "/rest/v1", .replacement = "", .service = {.port = port}}},
+       .desktop_token = "",
+       .postgres = {}});
   files::read(Fd(0), 1);
   std::_Exit(0);  // the guest runs on until then
 }

@@ -144,29 +144,6 @@ TEST_F(Compute, HostileAppsEndInTimeAndLeaveNothing) {
     }
 }
 
-// The gateway's guards stand before the app's port, which every user of the machine can reach.
-TEST_F(Compute, OtherUsersOfTheMachineGetNothing) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
-  AppProcess app(folder);
-  ASSERT_EQ(app.report(), 1);
-  auto ask_as = [&](uid_t user) {
-    std::string answer;
-    Thread client("client", [&] {
-      syscall(SYS_setfsuid, user);  // of this thread alone, and of the sockets that it makes
-      const Fd socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-      const host::Address to = host::Address::loopback(app.address.port);
-      char byte;
-      if (connect(socket.get(), &to.any, to.size()) < 0) return;
-      (void)!::write(socket.get(), "GET / HTTP/1.0\r\n\r\n", 18);
-      while (::read(socket.get(), &byte, 1) == 1) answer += byte;
-    });
-    client.join();
-    return answer;
-  };
-  EXPECT_THAT(ask_as(0), StartsWith("HTTP/1.0 200 OK"));
-  EXPECT_EQ(ask_as(65534), "");
-}
-
 // A network of our own, where a public address and a private one are this machine.
 void enter_test_network(const fs::path& hosts) {
   if (unshare(CLONE_NEWNET | CLONE_NEWNS) < 0 ||

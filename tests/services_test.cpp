@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
+#include <set>
+#include <sstream>
 
 #include "common/async/runtime.h"
 #include "common/crypto.h"
@@ -66,6 +69,37 @@ class Services : public testing::Test {
   Runtime loop{1};
   http::Client client;
 };
+
+// Where a process waits for connections of the machine's programs, or of web pages.
+std::set<std::uint16_t> ports_of(pid_t process) {
+  const std::filesystem::path place = "/proc/" + std::to_string(process);
+  std::set<std::string> sockets;  // "socket:[123]"
+  std::error_code closed_meanwhile;
+  for (const auto& entry : std::filesystem::directory_iterator(place / "fd"))
+    sockets.insert(std::filesystem::read_symlink(entry, closed_meanwhile));
+
+  std::set<std::uint16_t> ports;
+  std::ifstream table(place / "net/tcp");
+  for (std::string line; std::getline(table, line);) {
+    std::istringstream words(line);
+    std::string number, here, there, state, other, inode;
+    words >> number >> here >> there >> state;
+    for (int i = 0; i < 5; ++i) words >> other;
+    words >> inode;
+    if (state == "0A" && sockets.contains("socket:[" + inode + "]"))
+      ports.insert(std::uint16_t(std::stoi(here.substr(here.find(':') + 1), nullptr, 16)));
+  }
+  return ports;
+}
+
+// They take whoever comes for the front proxy, which has asked for tokens and keys.
+TEST_F(Services, OnlyTheFrontProxyReachesThem) {
+  EXPECT_THAT(ask({.method = "GET", .target = "/auth/v1/health"}), StartsWith("200"));
+  std::set<std::uint16_t> others = ports_of(program.process().id());
+  EXPECT_EQ(others.erase(port) + others.erase(database), 2u);
+  ASSERT_EQ(others.size(), 1u);
+  EXPECT_EQ(sql(*others.begin(), "select 1"), "1") << "the database asks for a password there, too";
+}
 
 TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
   EXPECT_EQ(sql(database, R"(

@@ -7,8 +7,11 @@
 namespace kivo::http {
 
 struct Address {
-  std::string host = "127.0.0.1";  // a numeric address
+  std::string host =
+      "127.0.0.1";  // a numeric address, or the folder of a Unix socket that has the port's name
   std::uint16_t port = 0;
+
+  bool is_unix() const { return host.starts_with('/'); }  // out of reach for web pages, and for other users
 
   std::string text() const;  // "127.0.0.1:54321", "[::1]:54321"
   bool is_loopback() const;  // 127.0.0.0/8, also as an IPv6 address, or ::1

@@ -98,18 +98,22 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
       : client_(std::move(client)), to_(std::move(to)), socket_(thread), upgrade_(upgrade) {}
 
   Task<> connect() {
-    auto attempt = [](Socket& socket, tcp::endpoint endpoint) -> Task<> {
+    using Any = asio::generic::stream_protocol;
+    auto attempt = [](Any::socket& socket, Any::endpoint endpoint) -> Task<> {
       co_await socket.async_connect(endpoint, asio::use_awaitable);
     };
     try {
-      co_await at_most(client_->options.connect_time, attempt(socket_, to_endpoint(to_)));
-      socket_.set_option(tcp::no_delay(true));
+      Any::socket socket(socket_.get_executor());
+      co_await at_most(client_->options.connect_time, attempt(socket, to_any_endpoint(to_)));
+      if (!to_.is_unix()) socket.set_option(tcp::no_delay(true));
+      reuse(Fd(socket.release()));
     } catch (const std::exception&) {
       throw Error::because("Cannot connect to " + to_.text(), "unreachable");
     }
   }
 
-  void reuse(Fd socket) { socket_.assign(to_endpoint(to_).protocol(), socket.release()); }
+  // Of whatever kind: nothing but bytes passes here.
+  void reuse(Fd socket) { socket_.assign(tcp::v4(), socket.release()); }
 
   // Returns with the head of the response. False when the server closed the connection without a word.
   Task<bool> run(const Request& request) {
@@ -275,7 +279,7 @@ std::string Client::State::Exchange::request_head(const Request& request) const 
                    same_name(name, "expect") || (!upgrade_ && same_name(name, "connection"));
     if (!framing) line(name, value);
   }
-  if (!request.headers.find("host")) line("Host", to_.text());
+  if (!request.headers.find("host")) line("Host", to_.is_unix() ? "localhost" : to_.text());
   auto size = request.body.size();
   if (!size) {
     line("Transfer-Encoding", "chunked");

@@ -21,16 +21,17 @@ namespace kivo::http {
 using asio::ip::tcp;
 
 Listener::Listener(const Address& address) {
-  tcp::endpoint endpoint = to_endpoint(address);
-  int family = endpoint.protocol().family();
+  const auto endpoint = to_any_endpoint(address);
+  const int family = endpoint.protocol().family();
   socket_ = Fd(::socket(family, SOCK_STREAM | SOCK_CLOEXEC, 0));
   int on = 1;
   bool ready =
       socket_ && ::setsockopt(socket_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
-      (family == AF_INET || ::setsockopt(socket_.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on) == 0) &&
+      (family != AF_INET6 || ::setsockopt(socket_.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on) == 0) &&
       ::bind(socket_.get(), endpoint.data(), endpoint.size()) == 0 && ::listen(socket_.get(), SOMAXCONN) == 0;
   if (!ready) throw Error::system("Cannot listen on " + address.text());
-  *this = Listener(std::move(socket_));
+  address_ = address;
+  if (!address.is_unix()) *this = Listener(std::move(socket_));
 }
 
 Listener::Listener(Fd socket) : socket_(std::move(socket)) {

@@ -1,6 +1,7 @@
 #include "common/http/socket.h"
 
 #include <algorithm>
+#include <boost/asio/local/stream_protocol.hpp>
 #include <cstring>
 
 #include "common/error.h"
@@ -12,6 +13,13 @@ asio::ip::tcp::endpoint to_endpoint(const Address& address) {
   auto host = asio::ip::make_address(address.host, error);
   if (error) throw Error("Not a numeric address: " + address.host);
   return {host, address.port};
+}
+
+asio::generic::stream_protocol::endpoint to_any_endpoint(const Address& address) {
+  if (!address.is_unix()) return to_endpoint(address);
+  return within("Cannot use " + address.host, [&] {
+    return asio::local::stream_protocol::endpoint(address.host + "/" + std::to_string(address.port));
+  });
 }
 
 Address to_address(const asio::ip::tcp::endpoint& endpoint) {

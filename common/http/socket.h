@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <boost/asio/generic/stream_protocol.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <memory>
 #include <string_view>
@@ -19,7 +20,10 @@ using Buffers = std::array<asio::const_buffer, 3>;
 // Of a body, so much is received at once: each piece costs two calls of the system, whatever its size.
 constexpr std::size_t body_buffer = 128 * 1024;
 
-asio::ip::tcp::endpoint to_endpoint(const Address& address);  // throws Error when the host isn't numeric
+// Both throw an Error for a host that can't be.
+asio::ip::tcp::endpoint to_endpoint(const Address& address);
+asio::generic::stream_protocol::endpoint to_any_endpoint(const Address& address);
+
 Address to_address(const asio::ip::tcp::endpoint& endpoint);
 
 // Sends what the socket takes at once and drops it from `buffers`. False when the connection is broken.

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
+#include <sys/un.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -33,10 +34,16 @@ std::optional<uint32_t> take_scope(std::string_view& address) {
 }
 
 Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
-  Address address;
-  socklen_t size = sizeof address.v6;
+  union {
+    Address address = {};
+    sockaddr_un near;
+  };
+  socklen_t size = sizeof near;
   if (ask(socket, &address.any, &size)) throw from_errno(errno);
-  return address;
+  if (address.any.sa_family != AF_UNIX) return address;
+  const std::string_view path(near.sun_path, strnlen(near.sun_path, sizeof near.sun_path));
+  const auto port = path.starts_with('/') ? parse_port(path.substr(path.rfind('/') + 1)) : std::nullopt;
+  return port ? Address::loopback(*port) : address;
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ struct Address {
   bool operator==(const Address& other) const;
 };
 
-// Of a socket. Both throw an Errno.
+// Of a socket. Both throw an Errno. The Unix socket "FOLDER/80" passes for port 80 of 127.0.0.1.
 Address local_address(int socket);
 Address peer_address(int socket);
 

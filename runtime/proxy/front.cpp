@@ -82,10 +82,9 @@ class Front {
   }
 
   Task<Response> pass_on(Request& request, const Route& route, std::vector<Hold> holds) const {
-    const http::Address service{.port = route.port};
     Request onward = rewrite(request, route);
     if (!http::is_websocket_upgrade(request.headers)) {
-      Response response = co_await client_.send(service, std::move(onward));
+      Response response = co_await client_.send(route.service, std::move(onward));
       http::strip_hop_by_hop(response.headers);
       if (!response.body.content())
         response.body = http::Body(std::make_shared<HeldBody>(std::move(response.body), std::move(holds)));
@@ -93,7 +92,7 @@ class Front {
     }
     onward.headers.set("Connection", "Upgrade");
     onward.headers.set("Upgrade", "websocket");
-    http::Client::Upgrade upgrade = co_await client_.upgrade(service, std::move(onward));
+    http::Client::Upgrade upgrade = co_await client_.upgrade(route.service, std::move(onward));
     if (upgrade.stream) {
       auto held = std::make_shared<std::vector<Hold>>(std::move(holds));
       upgrade.response.take_over = [stream = upgrade.stream, held, stop = stop_](http::Stream client) {

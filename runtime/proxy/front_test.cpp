@@ -23,11 +23,11 @@ class FrontTest : public testing::Test {
   FrontTest() {
     http::Listener service{http::Address{}}, port{http::Address{}};
     front_ = port.address();
-    const std::uint16_t number = service.address().port;
+    const http::Address address = service.address();
     routes_ = {
-        {.prefix = "/realtime/v1/api", .replacement = "/api", .port = number, .host = "tenant.localhost"},
-        {.prefix = "/rest/v1", .replacement = "", .port = number, .needs = {state_}},
-        {.prefix = "/gone", .replacement = "", .port = 1}};
+        {.prefix = "/realtime/v1/api", .replacement = "/api", .service = address, .host = "tenant.localhost"},
+        {.prefix = "/rest/v1", .replacement = "", .service = address, .needs = {state_}},
+        {.prefix = "/gone", .replacement = "", .service = {.port = 1}}};
     service_.serve(std::move(service));
     server_.emplace(runtime_, front(routes_, "token", stop_));
     server_->serve(std::move(port));

@@ -88,10 +88,9 @@ ServiceTable::ServiceTable(Executor loop, const Settings& settings) : loop_(loop
 }
 
 ServiceTable::Port ServiceTable::listen() {
-  http::Listener listener{http::Address{}};
-  const std::uint16_t number = listener.address().port;
+  http::Listener listener({sockets_.path(), std::uint16_t(listeners_.size() + 1)});
   listeners_.push_back(listener.release());
-  return {number, listeners_.back().get()};
+  return {listener.address(), listeners_.back().get()};
 }
 
 void ServiceTable::add(ServicePlan plan, std::vector<services::Route> routes, const Settings& settings) {
@@ -118,8 +117,8 @@ void ServiceTable::add_realtime(const Settings& settings) {
        .idle_limit = settings.options.realtime_idle_stop,
        .launch = services::in_child(loop_, child),
        .listener = port.listener},
-      {{.prefix = "/realtime/v1/api", .replacement = "/api", .port = port.number, .host = realtime_host},
-       {.prefix = "/realtime/v1", .replacement = "/socket", .port = port.number, .host = realtime_host}},
+      {{.prefix = "/realtime/v1/api", .replacement = "/api", .service = port.address, .host = realtime_host},
+       {.prefix = "/realtime/v1", .replacement = "/socket", .service = port.address, .host = realtime_host}},
       settings);
   if (!settings.database) return;
   child.variables["KIVO_REALTIME_MIGRATE"] = "1";
@@ -168,7 +167,7 @@ void ServiceTable::add_app(const ComputeApp& app, const AppSurroundings& surroun
        .launch = services::in_child(loop_, child),
        .listener = port.listener,
        .app = true},
-      {{.prefix = "/compute/v1/" + app.name, .replacement = "", .port = port.number}}, settings);
+      {{.prefix = "/compute/v1/" + app.name, .replacement = "", .service = port.address}}, settings);
 }
 
 void ServiceTable::add_postgrest(const Settings& settings, engine::Module module) {
@@ -185,7 +184,7 @@ void ServiceTable::add_postgrest(const Settings& settings, engine::Module module
     const Port admin = listen();
     program.listeners.push_back(admin.listener);
     plan.readiness = [admin, hooks = settings.hooks]() mutable {
-      services::Readiness readiness{.port = admin.number};
+      services::Readiness readiness{.address = admin.address};
       if (hooks.unready_starts == 0) return readiness;
       --hooks.unready_starts;
       readiness.path = "/test-never-ready";
@@ -194,14 +193,14 @@ void ServiceTable::add_postgrest(const Settings& settings, engine::Module module
     };
   }
   plan.launch = services::spread(services::on_thread(loop_, program));
-  add(std::move(plan), {{.prefix = "/rest/v1", .replacement = "", .port = port.number}}, settings);
+  add(std::move(plan), {{.prefix = "/rest/v1", .replacement = "", .service = port.address}}, settings);
 }
 
 void ServiceTable::add_storage(const Settings& settings, engine::Module module) {
   const Port port = listen(), admin = listen();
-  GuestProgram program =
-      guest("storage", module, storage_environment(settings.surroundings, port.number, admin.number),
-            settings.surroundings);
+  GuestProgram program = guest(
+      "storage", module, storage_environment(settings.surroundings, port.address.port, admin.address.port),
+      settings.surroundings);
   program.listeners = {port.listener, admin.listener};
   if (const services::Artifact* files = services::find_artifact("storage.img"))
     program.image_dirs = {{services::load_image(*files, settings.cache_dir), "/"}};
@@ -217,7 +216,7 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
        .launch = services::on_thread(loop_, program),
        .listener = port.listener,
        .good_codes = {0, 130, 143}},
-      {{.prefix = "/storage/v1", .replacement = "", .port = port.number}}, settings);
+      {{.prefix = "/storage/v1", .replacement = "", .service = port.address}}, settings);
   if (!settings.database) return;
   std::erase_if(program.environment, [](const auto& entry) { return entry.first == "STORAGE_MIGRATE_ONLY"; });
   program.environment.emplace_back("STORAGE_MIGRATE_ONLY", "true");
@@ -236,7 +235,7 @@ void ServiceTable::add_auth(const Settings& settings, engine::Module module) {
        .idle_limit = settings.options.auth_idle_stop,
        .launch = services::on_thread(loop_, program),
        .listener = port.listener},
-      {{.prefix = "/auth/v1", .replacement = "", .port = port.number}}, settings);
+      {{.prefix = "/auth/v1", .replacement = "", .service = port.address}}, settings);
   if (!settings.database) return;
   program.arguments.push_back("migrate");
   program.listeners.clear();

@@ -42,7 +42,7 @@ class ServiceTable {
 
  private:
   struct Port {
-    std::uint16_t number;  // on 127.0.0.1
+    http::Address address;
     int listener;
   };
   Port listen();
@@ -55,6 +55,7 @@ class ServiceTable {
   void add_auth(const Settings& settings, engine::Module module);
 
   const Executor loop_;
+  ScratchDirectory sockets_;  // of the services: on ports they would serve the whole machine, and web pages
   std::vector<Fd> listeners_;
   std::optional<ScratchDirectory> scratch_;  // of the realtime service
   std::vector<compute::Layer> layers_;       // of apps

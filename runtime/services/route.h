@@ -1,10 +1,10 @@
 // Where the front proxy sends a request, and what it wakes before.
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <vector>
 
+#include "common/http/address.h"
 #include "runtime/services/state.h"
 
 namespace kivo::services {
@@ -14,8 +14,8 @@ namespace kivo::services {
 struct Route {
   std::string prefix;
   std::string replacement;  // takes the prefix's place: "", "/api"
-  std::uint16_t port;       // of the guest, on 127.0.0.1
-  std::string host = {};    // the Host header for the guest; empty: the client's own
+  http::Address service;
+  std::string host = {};  // the Host header for the guest; empty: the client's own
   WakeSet needs = {};
 };
 

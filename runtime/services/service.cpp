@@ -72,7 +72,7 @@ Task<> Service::wait_until_ready(Readiness readiness, Signal stop) {
     try {
       http::Request request{.target = readiness.path};
       request.headers.set("Connection", "close");
-      http::Response response = co_await client.send({"127.0.0.1", readiness.port}, std::move(request));
+      http::Response response = co_await client.send(readiness.address, std::move(request));
       if (response.status == 200) break;
     } catch (const Error&) {
       // not yet

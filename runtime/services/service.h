@@ -16,6 +16,7 @@
 
 #include "common/async/signal.h"
 #include "common/async/task.h"
+#include "common/http/address.h"
 #include "runtime/services/guest.h"
 #include "runtime/services/state.h"
 
@@ -26,7 +27,7 @@ using IdleLimit = std::optional<std::chrono::seconds>;
 
 // A guest is ready when it answers a GET of `path` with 200.
 struct Readiness {
-  std::uint16_t port;  // on the loopback interface
+  http::Address address;
   std::string path = "/ready";
   std::chrono::seconds limit{300};
 };

@@ -141,7 +141,7 @@ TEST_F(ServiceTest, RestartsAfterACrashUntilItKeepsCrashing) {
 }
 
 TEST_F(ServiceTest, GivesUpOnAGuestThatDoesNotGetReadyOrDoesNotStop) {
-  auto service = make(1h, [] { return Readiness{.port = 1, .limit = 3s}; });
+  auto service = make(1h, [] { return Readiness{.address = {.port = 1}, .limit = 3s}; });
   visit(*service);
   for (int i = 0; i < 2; ++i) pass(*service);
   EXPECT_EQ(service->state()->status(), Status::Waking);

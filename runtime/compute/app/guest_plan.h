@@ -20,9 +20,8 @@ struct GuestPlan {
   std::vector<Outbound> ways;
 
   Fd control;   // gives services::Requests; its end asks to stop
-  Fd listener;  // whose connections the app gets, if they are this user's
-  uid_t user = geteuid();
-  Fd reports;  // takes services::Reports
+  Fd listener;  // whose connections the app gets
+  Fd reports;   // takes services::Reports
 
   void say(const std::string& text) const { print_line("compute[" + name + "]: " + text); }
 

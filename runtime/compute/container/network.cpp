@@ -14,7 +14,6 @@
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/error.h"
-#include "runtime/compute/app/clients.h"
 #include "runtime/compute/container/names.h"
 
 namespace kivo::compute {
@@ -67,7 +66,6 @@ Network::Network(asio::io_context& loop, Container& container, const GuestPlan& 
     : loop_(loop),
       container_(container),
       ways_(plan.ways),
-      user_(plan.user),
       port_(port),
       questions_(loop, udp::v4(), container.names.release()) {
   asio::co_spawn(loop, answer_names(), asio::detached);
@@ -116,8 +114,6 @@ Task<> Network::serve(Tcp::acceptor& listener) {
     if (app) listener.accept(client, error);
     if (!app || error)
       co_await sleep_for(milliseconds(5));  // or the client has given up, or descriptors are short
-    else if (!is_client_of(user_, client.native_handle()))
-      reset(client);
     else
       asio::co_spawn(loop_, serve_one(std::move(client), *std::exchange(app, std::nullopt)), asio::detached);
   }

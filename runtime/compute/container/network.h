@@ -24,7 +24,7 @@ class Network {
   // Returns when the app accepts connections.
   Task<> ready();
 
-  // Hands each connection of our user at `listener` to the app, until that is closed.
+  // Hands each connection at `listener` to the app, until that is closed.
   Task<> serve(Tcp::acceptor& listener);
 
   // Whether no client waits for anything.
@@ -47,7 +47,6 @@ class Network {
   boost::asio::io_context& loop_;
   Container& container_;
   const std::vector<Outbound> ways_;
-  const uid_t user_;
   const std::uint16_t port_;
   std::vector<Fd> spare_;  // sockets for connect_inside()
   std::list<Traffic> clients_;

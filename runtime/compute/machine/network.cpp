@@ -12,7 +12,6 @@
 
 #include "common/error.h"
 #include "common/thread.h"
-#include "runtime/compute/app/clients.h"
 
 namespace kivo::compute {
 namespace {
@@ -83,7 +82,6 @@ void MachineNetwork::accept(const Emulator& emulator) {
     Fd client(accept4(listener_.get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!client && (errno == EINTR || errno == ECONNABORTED)) continue;
     if (!client) return;
-    if (!is_client_of(geteuid(), client.get())) continue;
     const auto id = std::uint32_t(emulator.integer(Export::tcp_connect, std::uint32_t(port_)));
     if (id == 0) {
       shut(client);
