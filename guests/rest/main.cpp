@@ -1,6 +1,7 @@
 // The REST service: tables and functions over HTTP, with the rights of the request's key.
 #include <algorithm>
 #include <cstdio>
+#include <unordered_map>
 
 #include "guests/lib/settings.h"
 #include "guests/lib/system.h"
@@ -249,16 +250,21 @@ Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std
 
 // Changes -----------------------------------------------------------------------------------
 
-// The members that the body's objects have, each once. None if it has something else.
+// The members that the body's objects have, each once. None if it has something else. With more than any
+// table has columns, the first ones are enough to be refused.
 std::optional<Names> members_of(Json body) {
+  constexpr size_t most = 1600;
   Names names;
+  std::unordered_map<std::string, size_t> places;
   auto add = [&](Json row) {
     if (!row.is_object()) return false;
     size_t place = 0;  // most rows have the same members in the same order
     for (const auto& [name, value] : row.members()) {
+      if (names.size() > most) break;
       if (place >= names.size() || names[place] != name) {
-        place = size_t(std::find(names.begin(), names.end(), name) - names.begin());
-        if (place == names.size()) names.push_back(name);
+        const auto [known, fresh] = places.try_emplace(name, names.size());
+        if (fresh) names.push_back(name);
+        place = known->second;
       }
       ++place;
     }

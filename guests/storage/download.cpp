@@ -56,8 +56,9 @@ std::string transformations(const Call& call) {
   return text;
 }
 
-std::string link_to(const Call& call, const std::string& name, std::int64_t seconds) {
-  const std::string path = call.bucket + "/" + name, changes = transformations(call);
+std::string link_to(const Call& call, const std::string& name, std::int64_t seconds,
+                    const std::string& changes = "") {
+  const std::string path = call.bucket + "/" + name;
   const std::int64_t now = time(nullptr);
   const json::Value shown = changes.empty() ? json::Value(nullptr) : json::Value(changes);
   const std::string claims =
@@ -73,7 +74,7 @@ Task<> sign_one(Call& call) {
   if (!seconds) co_return;
   const Found found = co_await find_object(call.service, call.caller, call.bucket, call.name);
   if (found.refusal) co_return call.refuse(found.refusal.status, found.refusal.error, found.refusal.message);
-  call.answer(json::object({{"signedURL", link_to(call, call.name, seconds)}}));
+  call.answer(json::object({{"signedURL", link_to(call, call.name, seconds, transformations(call))}}));
 }
 
 Task<> sign_many(Call& call) {
