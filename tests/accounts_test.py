@@ -393,6 +393,12 @@ class Accounts(unittest.TestCase):
         self.assertEqual((status, user["app_metadata"]["plan"]), (200, "pro"))
         self.assertEqual(error("POST", "/admin/users", make, key=service), (422, "email_exists"))
         place = "/admin/users/" + user["id"]
+        # The largest account's token still gets through, and nobody grows beyond that.
+        grow = lambda name, size: ask("PUT", place, {name: {"%d" % size: "x" * size}}, service)[0]
+        self.assertEqual([grow("user_metadata", 16000), grow("app_metadata", 16000), grow("app_metadata", 15999)],
+                         [200, 200, 400])
+        key = ask("POST", "/token?grant_type=password", {"email": "z@x.test", "password": "secret1"})[1]["access_token"]
+        self.assertEqual(ask("GET", "/user", key=key)[0], 200)
         self.assertIn("banned_until", ask("PUT", place, {"ban_duration": "1h30m"}, service)[1])
         sign_in = "POST", "/token?grant_type=password", {"email": "z@x.test", "password": "secret1"}
         self.assertEqual(error(*sign_in), (403, "user_banned"))

@@ -90,7 +90,7 @@ void Manager::open_gateway(Runtime& threads) {
   });
   api_port_ = ipv4.address().port;
   gateway_.emplace(threads, gateway::handler(routes_, telemetry_, api_port_),
-                   http::ServerOptions{.connections = 256});
+                   http::ServerOptions{.connections = 256, .head_size = 64 * 1024});
   gateway_->serve(std::move(ipv4));
   try {
     gateway_->serve(http::Listener({"::1", api_port_}));

@@ -89,8 +89,8 @@ Task<> change_account(Call& call) {
   if (*data != "{}") {
     const Rows changed = co_await call.service.database.ask(
         "update auth.users set raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || $2::jsonb,"
-        " updated_at = now() where id = $1 and length((coalesce(raw_user_meta_data, '{}') || $2::jsonb)::text)"
-        "   <= greatest($3::int, length(raw_user_meta_data::text))",
+        " updated_at = now() where id = $1 and octet_length((coalesce(raw_user_meta_data, '{}') || $2::jsonb)::text)"
+        "   <= greatest($3::int, octet_length(raw_user_meta_data::text))",
         {call.account.id, *data, largest_data});
     if (changed.failed()) co_return call.refuse(changed);
     if (!changed.affected) co_return call.refuse("validation_failed", too_much_data);

@@ -61,7 +61,8 @@ std::optional<Wish> read_wish(const Call& call) {
 }
 
 Task<bool> apply(Call& call, std::string id, Wish wish) {
-  const Rows done = co_await call.service.database.ask(
+  Transaction change(call.service.database);
+  const Rows done = co_await change.ask(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
       "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
       "    email_confirmed_at = case when $5::bool then coalesce(email_confirmed_at, now())"
@@ -70,7 +71,7 @@ Task<bool> apply(Call& call, std::string id, Wish wish) {
       "      then now() + make_interval(secs => $7::bigint) else banned_until end,"
       "    raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || coalesce($8::jsonb, '{}'),"
       "    raw_app_meta_data = coalesce(raw_app_meta_data, '{}') || coalesce($9::jsonb, '{}')"
-      "    where id = $1 and deleted_at is null returning id, email, email_confirmed_at),"
+      "    where id = $1 and deleted_at is null returning *),"
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data ||"
       "    jsonb_build_object('email', c.email, 'email_verified', c.email_confirmed_at is not null)"
       "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null),"
@@ -78,13 +79,20 @@ Task<bool> apply(Call& call, std::string id, Wish wish) {
       "  ended as (delete from auth.sessions s using changed c where s.user_id = c.id and $3 is not null),"
       "  unsent as (delete from auth.one_time_tokens t using changed c where t.user_id = c.id"
       "    and ($2 is not null or $3 is not null))"
-      " select id from changed",
-      {id, wish.email, wish.password, wish.role, wish.confirm, wish.unban, wish.ban, wish.data,
-       wish.app_data});
+      // Here the table has the row as it was before.
+      " select greatest(octet_length(c.raw_user_meta_data::text), octet_length(c.raw_app_meta_data::text)) >"
+      "   greatest($10, octet_length(o.raw_user_meta_data::text), octet_length(o.raw_app_meta_data::text))"
+      "   from changed c join auth.users o using (id)",
+      {id, wish.email, wish.password, wish.role, wish.confirm, wish.unban, wish.ban, wish.data, wish.app_data,
+       largest_data});
   if (done.failed())
     call.refuse(done);
   else if (!done.count())
     call.refuse("user_not_found", "There is no such user");
+  else if (done.text(0) == "t")
+    call.refuse("validation_failed", too_much_data);
+  else if (const Rows kept = co_await change.commit(); kept.failed())
+    call.refuse(kept);
   else
     co_return true;
   co_return false;
