@@ -59,10 +59,11 @@ void Supervisor::advance() {
     attempt([this] {
       if (run_.tier->advance(*this) == postgres::Tier::Notice::FirstUp) database_is_up();
     });
-  const bool may_start =
-      !shutdown_ && !migrations_ && (!run_.tier || run_.tier->state()->status() == Status::Awake);
+  const Status database = run_.tier ? run_.tier->state()->status() : Status::Awake;
+  const bool may_start = !shutdown_ && !migrations_ && database == Status::Awake;
   for (const auto& service : run_.table->services()) {
     if (may_start) attempt([&] { service->start_if_due(); });
+    if (database == Status::Asleep) service->refuse_waiting();  // what woke it for them has failed
     service->check(now);
     failed_ |= service->failed();
   }

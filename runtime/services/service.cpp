@@ -58,6 +58,13 @@ void Service::start_if_due() {
   boost::asio::co_spawn(loop_, wait_until_ready(readiness, probe_stop_), boost::asio::detached);
 }
 
+void Service::refuse_waiting() {
+  if (!wanted_ || guest_ || !state_->in_use()) return;
+  wanted_ = always_runs();
+  state_->fail_start();
+  boost::asio::co_spawn(loop_, send_away(), boost::asio::detached);
+}
+
 void Service::hear(Report report) {
   if (report == Report::Ready) ready_ = true;
   if (state_->status() == (report == Report::Ready ? Status::Waking : Status::Sleeping)) {

@@ -61,6 +61,9 @@ class Service {
   // Starts the guest if it should run and doesn't. Throws an Error "starting postgrest: ...".
   void start_if_due();
 
+  // Refuses the requests that wait for a start: it can't come, as the database is down.
+  void refuse_waiting();
+
   // Acts on what has become idle or too late by `now`.
   void check(Clock::time_point now);
   Deadline next_deadline() const;

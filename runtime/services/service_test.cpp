@@ -108,6 +108,19 @@ TEST_F(ServiceTest, StartsForARequestAndStopsWhenUnused) {
   EXPECT_EQ(answers.size(), 2);
 }
 
+TEST_F(ServiceTest, RefusesWhoWaitsForItWhenTheDatabaseStaysAway) {
+  auto service = make(1h);
+  visit(*service);
+  loop.poll();
+  service->refuse_waiting();
+  for (int i = 0; i < 2; ++i) pass(*service);
+  EXPECT_THAT(answers, ElementsAre("service_unavailable"));
+  EXPECT_EQ(starts, 0);
+  visit(*service);
+  for (int i = 0; i < 3; ++i) pass(*service);
+  EXPECT_THAT(answers, ElementsAre("service_unavailable", "served"));
+}
+
 TEST_F(ServiceTest, RunsFromTheStartWithoutAnIdleLimit) {
   auto service = make(std::nullopt);
   pass(*service, 1h);

@@ -38,6 +38,7 @@ void ServiceState::fail_start() {
   std::lock_guard lock(mutex_);
   if (status_ == Status::Closed) return;
   ++failures_;
+  wake_requested_ = false;
   change(Status::Asleep);
 }
 
