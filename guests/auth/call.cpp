@@ -92,10 +92,10 @@ void Call::lead_to(std::string address) const {
   response.headers.set("Referrer-Policy", "no-referrer");
 }
 
-void Call::refuse(std::string_view code, std::string_view message) const {
-  response.status = 500;
+void Call::refuse(std::string_view code, std::string_view message, int status) const {
+  response.status = status ? status : 500;
   for (const Code& known : codes)
-    if (known.name == code) response.status = known.status;
+    if (known.name == code && !status) response.status = known.status;
   answer(json::object({{"code", response.status}, {"error_code", code}, {"msg", message}}));
 }
 
@@ -103,8 +103,7 @@ void Call::refuse(const Rows& rows) const {
   const std::string_view kind = std::string_view(rows.code).substr(0, 2);
   if (rows.code == "23505") return refuse("email_exists", "A user with this address exists already");
   if (kind == "22" || kind == "23") return refuse("validation_failed", rows.message);
-  refuse("unexpected_failure", rows.message);
-  if (kind == "08" || kind == "53" || kind == "57") response.status = 503;
+  refuse("unexpected_failure", rows.message, kind == "08" || kind == "53" || kind == "57" ? 503 : 500);
 }
 
 bool is_among(std::string_view name, std::string_view words) {

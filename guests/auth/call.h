@@ -54,8 +54,8 @@ struct Call {
   void answer(std::string json) const;
   void lead_to(std::string address) const;
 
-  // The status comes from the code.
-  void refuse(std::string_view code, std::string_view message) const;
+  // The status comes from the code, if it isn't given.
+  void refuse(std::string_view code, std::string_view message, int status = 0) const;
   void refuse(const Rows& rows) const;
   void refuse(const Token& token) const { refuse("bad_jwt", token.refusal); }
 };

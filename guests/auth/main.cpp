@@ -119,8 +119,7 @@ constexpr size_t largest_body = 1 << 20;
 Task<bool> read_body(Call& call, std::string_view members) {
   auto text = co_await call.request.text(largest_body);
   if (!text) {
-    call.refuse("bad_json", "The body didn't arrive, or has more than a megabyte");
-    call.response.status = call.request.trouble();
+    call.refuse("bad_json", "The body didn't arrive, or has more than a megabyte", call.request.trouble());
     co_return false;
   }
   call.source = std::move(*text);
