@@ -17,9 +17,10 @@ inline Task<> watched(const Checkpoint& check, Task<> task) {
   using namespace boost::asio::experimental::awaitable_operators;
   using namespace std::chrono_literals;
   const auto refusal = [](const Checkpoint& check) -> Task<std::optional<Error>> {
-    while (true) {
-      if (auto refused = co_await outcome(check())) co_return refused;
-      co_await sleep_for(100ms);
+    try {
+      for (;; co_await sleep_for(100ms)) co_await check();
+    } catch (...) {  // also what a check throws that is no coroutine
+      co_return Error::current();
     }
   };
   const auto first = co_await (outcome(std::move(task)) || refusal(check));
