@@ -35,7 +35,8 @@ void Manager::recover_functions(const std::string& project) {
   }
 }
 
-// Whatever is wrong with functions, the rest of the project runs.
+// Whatever is wrong with functions, the rest of the project runs. But where more would run than may, whoever
+// starts the project has to choose.
 Manager::FunctionPlan Manager::plan_functions(const Project& project) {
   FunctionPlan plan;
   try {

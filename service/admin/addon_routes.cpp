@@ -16,13 +16,9 @@ Task<Response> show(App& app, Request&) {
 Task<Response> install(App& app, Request& request) {
   if (!app.manager->can_run_functions())
     throw ApiError(400, "This application requires the Compute-enabled runtime");
-  const auto session = cookie(request.headers, "kivo_admin");
-  if (!session) throw ApiError(400, "Administration session required");
-  const auto check = [&app, session = *session]() -> Task<> {
-    return [](App& app, std::string session) -> Task<> {
-      if (!app.auth.csrf(session)) throw Error("administration_session_expired");
-      co_return;
-    }(app, session);
+  const auto check = [is_signed_in = session_of(app, request)]() -> Task<> {
+    if (!is_signed_in()) throw Error("administration_session_expired");
+    co_return;
   };
   co_return answer({{"operationId", co_await app.manager->addon().install(check)}});
 }

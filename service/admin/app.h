@@ -56,6 +56,9 @@ Task<http::Response> begin_operation(App& app, const http::Request& request, std
                                      std::optional<std::string> project, Json body,
                                      operations::Action action);
 
+// Tells whether the session still lasts from which the request came. Long work asks again and again.
+std::function<bool()> session_of(App& app, const http::Request& request);
+
 // An operation's document, and whether the backup that it made can still be downloaded.
 Json with_download_state(App& app, Json operation);
 

@@ -119,18 +119,15 @@ using FunctionChange = std::function<Task<Json>(std::shared_ptr<Manager>, Client
 // As long as the session lasts that asks for it, and, if it can be cancelled, until it is.
 Task<Response> begin(App& app, Request& request, std::string kind, Json body, FunctionChange change,
                      bool cancellable = false) {
-  const auto session = cookie(request.headers, "kivo_admin");
-  if (!session) throw ApiError(400, "Administration session required");
+  const auto is_signed_in = session_of(app, request);
   if (!request.headers.find("idempotency-key")) request.headers.set("idempotency-key", new_uuid());
   const std::string id(request.headers.get("idempotency-key"));
-  const Action action = [&app, session = *session, change, cancellable, id](Reporter report) {
+  const Action action = [&app, is_signed_in, change, cancellable, id](Reporter report) {
     const Signal cancelled = cancellable ? app.runner.cancelled(id) : Signal();
-    const auto check = [&app, session, cancelled]() -> Task<> {
-      return [](App& app, std::string session, Signal cancelled) -> Task<> {
-        if (cancelled.raised()) throw Error("operation_cancelled");
-        if (!app.auth.csrf(session)) throw Error("administration_session_expired");
-        co_return;
-      }(app, session, cancelled);
+    const auto check = [is_signed_in, cancelled]() -> Task<> {
+      if (cancelled.raised()) throw Error("operation_cancelled");
+      if (!is_signed_in()) throw Error("administration_session_expired");
+      co_return;
     };
     return change(app.manager, {check, report});
   };

@@ -120,16 +120,13 @@ Task<Response> execute(App& app, Request& request) {
   if (!hash) throw Error("Reviewed plan hash required");
   const Run run = co_await blocking([&] { return migrations::read_run(*app.manager, id); });
   if (*hash != run.review_hash) throw Error("Migration review changed");
-  const auto session = cookie(request.headers, "kivo_admin");
-  if (!session) throw Error("Administration session required");
+  const auto is_signed_in = session_of(app, request);
   const bool runs = app.moves.current() == id;
   if (!runs && run.status != "prepared" && !run.can_resume())
     throw Error("Migration cannot safely resume at this phase");
   if (!run.plan.blockers.empty()) throw Error("Resolve preflight blockers first");
   Json view = migrations::view(run);
-  if (app.moves.start(app.manager, run,
-                      [&auth = app.auth, session = *session] { return auth.csrf(session).has_value(); }))
-    view["status"] = "starting";
+  if (app.moves.start(app.manager, run, is_signed_in)) view["status"] = "starting";
   co_return answer(view);
 }
 

@@ -67,6 +67,12 @@ Task<Response> show_capabilities(App& app, Request&) {
 
 }  // namespace
 
+std::function<bool()> session_of(App& app, const Request& request) {
+  const auto token = cookie(request.headers, "kivo_admin");
+  if (!token) throw ApiError(400, "Administration session required");
+  return [&auth = app.auth, token = *token] { return auth.csrf(token).has_value(); };
+}
+
 void add_session_routes(http::Router& router, App& app) {
   using namespace std::placeholders;
   router.on("POST", "/api/admin/v1/login", api(std::bind(sign_in, std::ref(app), _1)))

@@ -18,14 +18,12 @@ Client client_of(Call& call) {
   const Signal cancelled = call.operation.runner->cancelled(call.operation.id);
   const auto check = [&services = call.services, caller = call.caller, project = call.project,
                       cancelled]() -> Task<> {
-    return [](const Services& services, Caller caller, std::string project, Signal cancelled) -> Task<> {
-      if (cancelled.raised()) throw Error("operation_cancelled");
-      const auto refused =
-          co_await outcome([](const Services& services, Caller caller, std::string project) -> Task<> {
-            co_await caller.authorize(services, project, Scope::functions_write);
-          }(services, caller, project));
-      if (refused) within("mcp_authorization_expired", [&] { throw *refused; });
-    }(services, caller, project, cancelled);
+    if (cancelled.raised()) throw Error("operation_cancelled");
+    try {
+      co_await caller.authorize(services, project, Scope::functions_write);
+    } catch (const std::exception&) {
+      throw Error::because("mcp_authorization_expired");
+    }
   };
   return {check, call.operation.report};
 }
