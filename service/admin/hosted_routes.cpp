@@ -1,7 +1,6 @@
 // Accounts and projects on the hosted platform.
 #include <algorithm>
 #include <boost/asio/experimental/awaitable_operators.hpp>
-#include <boost/asio/multiple_exceptions.hpp>
 
 #include "common/async/blocking.h"
 #include "core/hosted/accounts.h"
@@ -120,13 +119,23 @@ Json picked(const Json& list, const std::vector<std::pair<const char*, std::vect
   return all;
 }
 
-// Organizations and projects, asked for at once.
+// Organizations and projects, asked for at once. Where one of the two fails, the other is cancelled, which is
+// no reason to tell.
 Task<std::tuple<Json, Json>> list_reach(const ManagementClient& client) {
   using namespace boost::asio::experimental::awaitable_operators;
+  std::exception_ptr reason;
+  const auto get = [&](const char* path) -> Task<Json> {
+    try {
+      co_return co_await client.get(path);
+    } catch (...) {
+      if (!reason) reason = std::current_exception();
+      throw;
+    }
+  };
   try {
-    co_return co_await (client.get("/organizations") && client.get("/projects"));
-  } catch (const boost::asio::multiple_exceptions& failures) {
-    std::rethrow_exception(failures.first_exception());
+    co_return co_await (get("/organizations") && get("/projects"));
+  } catch (const std::exception&) {
+    std::rethrow_exception(reason);
   }
 }
 
