@@ -5,8 +5,11 @@
 
 Whatever happens, the local project stays as it was, and the record says what happened. A move that can go on sends
 nothing twice; any other says that it can't, and its destination isn't taken for an empty one."""
-import json, random, re, sys, tempfile, time
-from moves_test import *
+import json, os, random, re, shutil, signal, subprocess, sys, tempfile, time
+
+from mover import Mover, difference, dump, fill, programs, sent_twice
+from backups_test import password
+import stand_in
 
 phases = ["source_revalidation", "destination_revalidation", "capturing", "opening_capture", "inspecting_capture", "exporting",
           "database_import", "buckets", "database_verification", "files", "customizations", "settings", "function_secrets",

@@ -5,6 +5,7 @@ import { HostedPlatform } from "./hosted_settings";
 import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts";
 import type { Metrics, Settings } from "./records";
 import { backend, show } from "./store";
+import { useLoaded } from "./tasks";
 import { inWindow } from "./window";
 
 function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metrics) => void }) {
@@ -38,11 +39,8 @@ export function Application() {
   const [settings, setSettings] = useState<Settings | null>(null);
   const [failure, setFailure] = useState("");
   const fail = (error: Error) => setFailure(error.message);
-  const [hasPlatform, setHasPlatform] = useState(false);
-  useEffect(() => {
-    backend.settings().then(setSettings, fail);
-    if (!inWindow) possible().then(setHasPlatform, () => {});
-  }, []);
+  const { value: hasPlatform } = useLoaded(async () => !inWindow && possible(), []);
+  useEffect(() => void backend.settings().then(setSettings, fail), []);
   // Switches move at once, and back again if the application refuses.
   const change = (changes: Partial<Settings>, shown: Partial<Settings>) => {
     setFailure("");

@@ -14,7 +14,7 @@ interface RequestProps {
   title: string; // of its button
   refusal: string; // what a failure means
   action: () => Promise<unknown>;
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 // A form that stays until the application has done what it asks for.
@@ -159,17 +159,10 @@ function ByAccount({ project, onConnected }: WayProps) {
   );
 }
 
-function ByToken({ project, onConnected }: WayProps) {
+function TokenForm({ title, use }: { title: string; use: (access: api.Access) => Promise<unknown> }) {
   const [accessToken, setAccessToken] = useState("");
-  const [reach, setReach] = useState<api.Reach | null>(null);
-  const access = { accessToken };
-  if (reach) return <ChooseProject owner={project} access={access} reach={reach} onConnected={onConnected} />;
   return (
-    <Request
-      title="Next"
-      refusal="The token wasn’t accepted."
-      action={async () => setReach(await api.discover(access))}
-    >
+    <Request title={title} refusal="The token wasn’t accepted." action={() => use({ accessToken })}>
       <Field
         label="Access token"
         type="password"
@@ -179,6 +172,14 @@ function ByToken({ project, onConnected }: WayProps) {
         hint={`You can create one in your account’s settings on ${platform}.`}
       />
     </Request>
+  );
+}
+
+function ByToken({ project, onConnected }: WayProps) {
+  const [found, setFound] = useState<{ access: api.Access; reach: api.Reach } | null>(null);
+  if (found) return <ChooseProject owner={project} {...found} onConnected={onConnected} />;
+  return (
+    <TokenForm title="Next" use={async (access) => setFound({ access, reach: await api.discover(access) })} />
   );
 }
 
@@ -249,7 +250,6 @@ export function Destination({ close, ...props }: WayProps & { close?: () => void
 // For a project that is connected, but whose account or token no longer works.
 export function RenewAccess({ projectRef, onConnected }: { projectRef: string; onConnected: Connected }) {
   const known = useAccounts();
-  const [accessToken, setAccessToken] = useState("");
   const { accounts, waiting, failure } = known;
   const working =
     accounts?.filter(({ reach }) => reach?.projects.some((one) => one.projectRef === projectRef)) ?? [];
@@ -263,26 +263,12 @@ export function RenewAccess({ projectRef, onConnected }: { projectRef: string; o
           title={`Use ${nameOf(account)}`}
           refusal="The project couldn’t be reached."
           action={() => renew({ oauthAccountId: account.id })}
-        >
-          <></>
-        </Request>
+        />
       ))}
       {(!working.length || waiting || failure) && <SignIn known={known} />}
       <details>
         <summary>Use an access token</summary>
-        <Request
-          title="Use this token"
-          refusal="The token wasn’t accepted."
-          action={() => renew({ accessToken })}
-        >
-          <Field
-            label="Access token"
-            type="password"
-            required
-            value={accessToken}
-            onChange={setAccessToken}
-          />
-        </Request>
+        <TokenForm title="Use this token" use={renew} />
       </details>
     </section>
   );

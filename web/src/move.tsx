@@ -47,10 +47,17 @@ function useFollowed(move: api.Move | undefined, tell: (now: api.Move) => void) 
   const runs = !!move && isRunning(move);
   useEffect(() => {
     if (!runs) return;
-    const look = () => api.move(move.id).then(tell, () => {}); // whose reason is shown above every page
-    const timer = setInterval(look, 1000);
+    let left = false;
+    const look = async () => {
+      const now = await api.move(move.id).catch(() => null); // whose reason is shown above every page
+      if (left) return;
+      if (now) tell(now);
+      timer = window.setTimeout(look, 1000);
+    };
+    let timer = window.setTimeout(look, 1000);
     return () => {
-      clearInterval(timer);
+      left = true;
+      clearTimeout(timer);
       void refresh();
     };
   }, [runs, move?.id]);

@@ -1,4 +1,4 @@
-import { useEffect, useState, type FormEvent } from "react";
+import { useState, type FormEvent } from "react";
 import { Backup } from "./backups";
 import { Connect } from "./connect";
 import { Contained } from "./contained";
@@ -11,6 +11,7 @@ import type { Project } from "./records";
 import { goOn, linkTo, type Tab } from "./route";
 import { Progress, StateBadge, Toggle, Trouble, explanations } from "./state";
 import { act, backend, isBusy } from "./store";
+import { useLoaded } from "./tasks";
 import { inWindow } from "./window";
 
 const allTabs: [Tab, string][] = [
@@ -54,10 +55,7 @@ function DeleteDialog({ project }: { project: Project }) {
 
 export function ProjectPage({ project, tab, field }: { project: Project; tab: Tab; field?: string }) {
   const shown = tab === "delete" ? "settings" : tab;
-  const [canMove, setCanMove] = useState(false);
-  useEffect(() => {
-    if (!inWindow) possible().then(setCanMove, () => {});
-  }, []);
+  const { value: canMove } = useLoaded(async () => !inWindow && possible(), []);
   const tabs = allTabs.filter(([name]) => name !== "move" || canMove);
   return (
     <>

@@ -65,11 +65,13 @@ function Pages({ project }: { project: Project }) {
 }
 
 const Gone = () => (
-  <main className="resting">
-    <Title>Project not found</Title>
-    <p>
-      It may have been deleted. <a href="/">Show all projects</a>
-    </p>
+  <main>
+    <div className="resting">
+      <Title>Project not found</Title>
+      <p>
+        It may have been deleted. <a href="/">Show all projects</a>
+      </p>
+    </div>
   </main>
 );
 

@@ -1,6 +1,6 @@
 // SQL of one's own: written, run, saved and found again.
 import type { EditorView } from "@codemirror/view";
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { Copy, Dialog, Icon, Title } from "../src/parts";
 import { Progress } from "../src/state";
 import { csvOf, type Refusal, type Result } from "./database";
@@ -21,7 +21,7 @@ import {
   type Query,
 } from "./queries";
 import { DeleteDialog, SaveDialog, SavedQueries } from "./saved_queries";
-import { useAction } from "./tasks";
+import { useAction, useLoaded } from "./tasks";
 
 // ------------------------------------------------------------------------------------------ Results
 
@@ -169,14 +169,10 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
 export default function Sql({ path: [chosen] }: SectionProps) {
   const id = chosen || "new";
   const query = useQueries()[id];
-  const [failure, setFailure] = useState("");
-  useEffect(() => {
-    setFailure("");
-    open(id).catch((error: Error) => setFailure(error.message));
-  }, [id]);
+  const { failure, loading } = useLoaded(() => open(id), [id]);
   return (
     <Split title="Queries" home={link("sql")} chosen={Boolean(chosen)} list={<SavedQueries chosen={id} />}>
-      <Failure text={failure} />
+      <Failure text={loading ? "" : failure} />
       {query && <QueryPage key={query.key} id={id} query={query} />}
     </Split>
   );
