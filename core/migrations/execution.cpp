@@ -4,6 +4,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -16,16 +17,16 @@
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 namespace {
 
 fs::path administration(Manager& manager) { return manager.registry().data_directory() / "administration"; }
 
-// One move at a time, whoever carries it out.
-Fd lock_moves(Manager& manager, const char* refusal) {
+// One move at a time, whoever carries it out. Nothing while another holds it.
+Fd lock_moves(Manager& manager) {
   files::private_dir(administration(manager) / "migrations");
   Fd lock = files::private_file(administration(manager) / "migrations" / "execution.lock");
-  if (!files::try_lock(lock)) throw Error(refusal);
-  return lock;
+  return files::try_lock(lock) ? std::move(lock) : Fd();
 }
 
 // --------------------------------------------------------------------------------------------- Capture
@@ -201,8 +202,11 @@ bool is_alive(const fs::path& worker) {
 }  // namespace
 
 Task<Run> execute(Runtime& threads, Move move) {
-  const Fd lock = co_await blocking(
-      [&] { return lock_moves(*move.manager, "Another migration is running; wait for it to finish"); });
+  Fd lock;  // which release_source holds until the source runs
+  while (!(lock = co_await blocking([&] { return lock_moves(*move.manager); }))) {
+    move.check_stop();
+    co_await sleep_for(50ms);
+  }
   Run& run = move.run;
   const std::string reviewed = run.review_hash;
   run = co_await blocking([&] { return read_run(*move.manager, run.id); });  // another attempt may have ended
@@ -249,8 +253,8 @@ void recover(Manager& manager) {
 }
 
 Task<Run> release_source(std::shared_ptr<Manager> manager, std::string id) {
-  const Fd lock = co_await blocking(
-      [&] { return lock_moves(*manager, "Wait for the active migration before restarting the source"); });
+  const Fd lock = co_await blocking([&] { return lock_moves(*manager); });
+  if (!lock) throw Error("Wait for the active migration before restarting the source");
   Run run = co_await blocking([&] { return read_run(*manager, id); });
   if (!run.captured_at || !run.plan.selection.keep_source_stopped)
     throw Error("This migration did not retain a stopped source");
