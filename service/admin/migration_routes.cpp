@@ -136,8 +136,7 @@ Task<Response> cancel(App& app, Request& request) {
 }
 
 Task<Response> release_source(App& app, Request& request) {
-  co_return answer(
-      migrations::view(co_await migrations::release_source(app.manager, request.parameter("id"))));
+  co_return answer(view(app, co_await migrations::release_source(app.manager, request.parameter("id"))));
 }
 
 Task<Response> remove(App& app, Request& request) {
