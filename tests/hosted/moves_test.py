@@ -1,7 +1,7 @@
 #!/usr/bin/python3 -u
 """Moves a project to the hosted platform, as people do in the administration. The environment names both programs:
 KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
-import json, os, re, signal, threading, unittest, urllib.parse, urllib.request
+import json, os, re, signal, threading, time, unittest, urllib.parse, urllib.request
 
 from mover import Mover, difference, dump, fill, local_secrets, programs, sent_twice
 from backups_test import password
