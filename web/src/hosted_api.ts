@@ -177,7 +177,8 @@ export interface Move {
   createdAt: number;
   capturedAt: number | null; // when the project was copied
   updatedAt: number;
-  status: "prepared" | "starting" | "running" | "complete" | "failed" | "cancelled" | "interrupted" | "damaged";
+  status:
+    "prepared" | "starting" | "running" | "complete" | "failed" | "cancelled" | "interrupted" | "damaged";
   phase: string;
   error: string | null;
   reviewHash: string;

@@ -84,6 +84,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "Cannot bind administration port",
     "Another program is using the port that these pages need in a browser. Everything works in this window, too.",
   ],
+  ["expected u16", "A port is a number between 1 and 65535."],
   ["Metrics requires", "Choose a port between 1 and 65535."],
   ["Cannot bind metrics port", "Another program is using this port. Choose a different one."],
   ["Cannot bind MCP port", "Another program is using the port for assistants. Choose a different one below."],

@@ -1,4 +1,5 @@
 import { Suspense, useEffect } from "react";
+import { Contained } from "../src/contained";
 import { Logo, Notice, Title } from "../src/parts";
 import type { Project } from "../src/records";
 import { linkTo } from "../src/route";
@@ -53,9 +54,11 @@ function Pages({ project }: { project: Project }) {
           </Notice>
         )}
         {runs || shown.always ? (
-          <Suspense>
-            <Page path={path} />
-          </Suspense>
+          <Contained place={[shown.name, ...path].join("/")}>
+            <Suspense>
+              <Page path={path} />
+            </Suspense>
+          </Contained>
         ) : (
           <Resting project={project} />
         )}

@@ -58,19 +58,23 @@ const lists: [list: string, kind: Table["kind"]][] = [
 
 const noKeys: Partial<Table> = { primary_keys: [], relationships: [] };
 
+let latest = 0; // reading: an older one that comes late says nothing new
+
 export async function readCatalogue() {
+  const mine = ++latest;
   const read = async ([list, kind]: (typeof lists)[number]) => {
     const found = await ask<Table[]>("GET", `${database}${list}?include_columns=true`);
     return found.map((table) => ({ ...noKeys, ...table, kind })); // which only tables have
   };
   try {
     const tables = (await Promise.all(lists.map(read))).flat();
+    if (mine !== latest) return;
     tables.sort((a, b) => a.schema.localeCompare(b.schema) || a.name.localeCompare(b.name));
     const before = known.get();
     if (before.failure || JSON.stringify(tables) !== JSON.stringify(before.tables))
       known.set({ tables, failure: "" });
   } catch (error) {
-    known.set({ ...known.get(), failure: (error as Error).message });
+    if (mine === latest) known.set({ ...known.get(), failure: (error as Error).message });
   }
 }
 

@@ -46,15 +46,18 @@ async function readFolder(path: string): Promise<Library> {
   return found;
 }
 
+let latest = 0; // reading: an older one that comes late says nothing new
+
 export async function readLibrary() {
+  const mine = ++latest;
   try {
     const { folders, snippets } = await readFolder("");
     folders.sort((a, b) => a.name.localeCompare(b.name));
     const inside = await Promise.all(folders.map(({ id }) => readFolder("/" + id)));
     const saved = { folders, snippets: [...snippets, ...inside.flatMap((folder) => folder.snippets)] };
-    library.set({ saved, failure: "" });
+    if (mine === latest) library.set({ saved, failure: "" });
   } catch (error) {
-    library.set({ ...library.get(), failure: (error as Error).message });
+    if (mine === latest) library.set({ ...library.get(), failure: (error as Error).message });
   }
 }
 

@@ -3,16 +3,26 @@
 import { lazy, type ComponentType } from "react";
 import type { SectionProps } from "./place";
 
+type Loaded = Promise<{ default: ComponentType<SectionProps> }>;
+
+// After an update of the application, the parts that this page was made for may be gone.
+const current = (load: () => Loaded) => () =>
+  load().catch((error): Loaded => {
+    if (performance.now() < 10_000) throw error; // it is new, so another one wouldn't help
+    location.reload();
+    return new Promise(() => {});
+  });
+
 const section = (
   name: string,
   title: string,
-  load: () => Promise<{ default: ComponentType<SectionProps> }>,
+  load: () => Loaded,
   always = false, // also while the project doesn't run
 ) => ({
   always,
   name,
   title,
-  Page: lazy(load),
+  Page: lazy(current(load)),
 });
 
 export const sections = [
