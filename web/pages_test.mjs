@@ -1,7 +1,7 @@
 // Uses the administration pages in a browser, with the real application behind them and a runtime that starts
 // in milliseconds.
 import assert from "node:assert/strict";
-import { rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { call, startAssistant } from "./stand_in_assistant.mjs";
 import { startPlatform } from "./stand_in_platform.mjs";
@@ -174,6 +174,19 @@ test("a failure is told in plain words", async () => {
   await see("Running");
   await open("History");
   await see("Failed");
+});
+
+test("a backup waits for whoever has left its page", async () => {
+  await open("Backup");
+  await page.getByLabel("Passphrase", { exact: true }).fill("a long passphrase");
+  await page.getByLabel("Passphrase again").fill("a long passphrase");
+  await press("Back up");
+  await open("Connect");
+  await open("Backup");
+  const saved = page.waitForEvent("download");
+  await open("Download the backup");
+  assert.match(readFileSync(await (await saved).path(), "latin1"), /^age-encryption/);
+  await see("Running");
 });
 
 test("metrics can be switched off whatever stands in their port", async () => {

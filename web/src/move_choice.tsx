@@ -71,6 +71,28 @@ function Some({ what, all, chosen, choose }: SomeProps) {
   );
 }
 
+interface NamesProps {
+  title: string;
+  all: string[];
+  chosen: string[];
+  choose: (chosen: string[]) => void;
+}
+
+const Names = ({ title, all, chosen, choose }: NamesProps) =>
+  all.length > 0 && (
+    <fieldset>
+      <legend>{title}</legend>
+      {all.map((name) => (
+        <Switch
+          key={name}
+          label={name}
+          checked={chosen.includes(name)}
+          onChange={(on) => choose(toggled(chosen, name, on))}
+        />
+      ))}
+    </fieldset>
+  );
+
 // ----------------------------------------------------------------------------------------- The form
 
 const key = ({ schema, name }: api.Table) => JSON.stringify([schema, name]);
@@ -122,8 +144,6 @@ export function ChoiceForm(props: ChoiceFormProps) {
     );
   if (!options) return <Progress text="Looking at this project…" />;
 
-  const functions = selection.functions ?? options.functions;
-  const secrets = selection.functionSecrets ?? options.functionSecretNames;
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void act(() => review(choice, options));
@@ -176,32 +196,18 @@ export function ChoiceForm(props: ChoiceFormProps) {
           </>
         )}
       </fieldset>
-      {options.functions.length > 0 && (
-        <fieldset>
-          <legend>Edge functions</legend>
-          {options.functions.map((name) => (
-            <Switch
-              key={name}
-              label={name}
-              checked={functions.includes(name)}
-              onChange={(on) => select({ functions: toggled(functions, name, on) })}
-            />
-          ))}
-        </fieldset>
-      )}
-      {options.functionSecretNames.length > 0 && (
-        <fieldset>
-          <legend>Secrets of the edge functions</legend>
-          {options.functionSecretNames.map((name) => (
-            <Switch
-              key={name}
-              label={name}
-              checked={secrets.includes(name)}
-              onChange={(on) => select({ functionSecrets: toggled(secrets, name, on) })}
-            />
-          ))}
-        </fieldset>
-      )}
+      <Names
+        title="Edge functions"
+        all={options.functions}
+        chosen={selection.functions ?? options.functions}
+        choose={(functions) => select({ functions })}
+      />
+      <Names
+        title="Secrets of the edge functions"
+        all={options.functionSecretNames}
+        chosen={selection.functionSecrets ?? options.functionSecretNames}
+        choose={(functionSecrets) => select({ functionSecrets })}
+      />
       <fieldset>
         <legend>Sign-in settings</legend>
         <Switch

@@ -18,6 +18,14 @@ const Failure = ({ text }: { text: string }) => (
   </Notice>
 );
 
+// Nothing until it is known whether there is such a request.
+const Closed = ({ reason }: { reason: string }) =>
+  reason && (
+    <Page title="This request is no longer open">
+      <Failure text={reason} />
+    </Page>
+  );
+
 // Reads what the page is about, and keeps what went wrong with it.
 function useAnswer<T>(read: () => Promise<T>) {
   const [found, setFound] = useState<T | null>(null);
@@ -37,12 +45,7 @@ export function Permission({ id }: { id: string }) {
         <p>Go back to your assistant. You can close this page.</p>
       </Page>
     );
-  if (!found)
-    return failure ? (
-      <Page title="This request is no longer open">
-        <Failure text={failure} />
-      </Page>
-    ) : null;
+  if (!found) return <Closed reason={failure} />;
 
   const { clientName, redirectUri, profile, targets } = found;
   const { hostname, host } = new URL(redirectUri);
@@ -104,12 +107,7 @@ export function SecretEntry({ id }: { id: string }) {
         <p>Tell your assistant to continue. You can close this page.</p>
       </Page>
     );
-  if (!found)
-    return failure ? (
-      <Page title="This request is no longer open">
-        <Failure text={failure} />
-      </Page>
-    ) : null;
+  if (!found) return <Closed reason={failure} />;
 
   const store = async (event: FormEvent) => {
     event.preventDefault();

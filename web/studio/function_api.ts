@@ -107,6 +107,11 @@ export const keep = (key: string, draft: Draft | undefined) => {
   drafts.set(draft ? { ...others, [key]: draft } : others);
 };
 
+// Leaving the page would lose them.
+addEventListener("beforeunload", (event) => {
+  if (Object.values(drafts.get()).some(({ changed }) => changed)) event.preventDefault();
+});
+
 interface Source {
   slug: string;
   files: SourceFile[];
@@ -127,7 +132,7 @@ export async function openDraft(key: string, anew = false) {
       files: [{ name: "index.ts", content: example }],
       entrypoint: "index.ts",
       verifyJwt: true,
-      changed: true,
+      changed: false,
       opened: ++opened,
     });
   const source = await ask<Source>("GET", `${functions}/${key}`);
