@@ -85,7 +85,6 @@ function(kivo_guest name)
   if(objects MATCHES "\\.cpp\\.o")
     set(linker clang++-16)
   endif()
-  # Without -O, at which the linker would have each module changed by a wasm-opt that the machine may have.
   set(module ${KIVO_GUESTS}/${name}.wasm)
   # With an -O, clang would run wasm-opt where a machine has it, which knows nothing of threads unless told.
   add_custom_command(
