@@ -62,15 +62,6 @@ const std::optional<std::filesystem::path>& with_code(const std::optional<std::f
   return cache_dir;
 }
 
-std::shared_ptr<cluster::Program> load_program(const std::optional<std::filesystem::path>& cache_dir) {
-  const services::Artifact& server = artifact(module);
-  return within("loading " + std::string(server.name), [&] {
-    return std::make_shared<cluster::Program>(engine::Module::load(
-        std::string(server.digest), [&] { return services::unpack(server); }, cluster::settings,
-        cache_dir.value_or("")));
-  });
-}
-
 }  // namespace
 
 bool bundled() { return find_artifact(module) && find_artifact(installed) && find_artifact(new_database); }
@@ -82,7 +73,8 @@ std::shared_ptr<const host::Image> load_template() {
 Package::Package(const std::optional<std::filesystem::path>& cache_dir) : cache_dir_(with_code(cache_dir)) {
   auto files =
       std::async(std::launch::async, [&] { return services::load_image(artifact(installed), cache_dir); });
-  program_ = load_program(cache_dir);
+  program_ = std::make_shared<cluster::Program>(
+      services::load_module(artifact(module), cluster::settings, cache_dir));
   files_ = files.get();
   installed_ = as<host::Directory>(host::image_directory(files_, installation));
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 
 #include "common/fd.h"
 
@@ -15,6 +16,9 @@ class ScratchDirectory {
   ScratchDirectory(const ScratchDirectory&) = delete;
 
   const std::filesystem::path& path() const { return path_; }
+
+  // The same, but always short, for this process alone: the address of a Unix socket has little room.
+  std::string short_path() const { return "/proc/self/fd/" + std::to_string(lock_.get()); }
 
  private:
   std::filesystem::path path_;

@@ -88,7 +88,7 @@ ServiceTable::ServiceTable(Executor loop, const Settings& settings) : loop_(loop
 }
 
 ServiceTable::Port ServiceTable::listen() {
-  http::Listener listener({sockets_.path(), std::uint16_t(listeners_.size() + 1)});
+  http::Listener listener({sockets_.short_path(), std::uint16_t(listeners_.size() + 1)});
   listeners_.push_back(listener.release());
   return {listener.address(), listeners_.back().get()};
 }

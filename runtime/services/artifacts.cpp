@@ -49,11 +49,9 @@ std::filesystem::path extract(const Artifact& artifact, const std::filesystem::p
 
 engine::Module load_module(const Artifact& artifact, const engine::Settings& settings,
                            const std::optional<std::filesystem::path>& cache_dir) {
-  const std::string content = unpack(artifact);
-  std::span bytes(reinterpret_cast<const uint8_t*>(content.data()), content.size());
   return within("loading " + std::string(artifact.name), [&] {
-    return cache_dir ? engine::Module::compile(bytes, settings, *cache_dir)
-                     : engine::Module::compile(bytes, settings);
+    return engine::Module::load(
+        std::string(artifact.digest), [&] { return unpack(artifact); }, settings, cache_dir.value_or(""));
   });
 }
 
