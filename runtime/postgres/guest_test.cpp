@@ -215,6 +215,35 @@ TEST_F(GuestTest, SurvivesWhatItsOwnersDoToIt) {
   EXPECT_TRUE(served.stop().success());
 }
 
+// All services use the database of this name.
+TEST_F(GuestTest, BringsBackTheFirstDatabase) {
+  const std::filesystem::path migrated = data_.path / "kivo-wasm-migrated";
+  auto in_a_run = [&](auto use) {
+    Served served(listener_, data_);
+    EXPECT_EQ(served.status(), "ready\n");
+    use();
+    EXPECT_TRUE(served.stop().success());
+  };
+  auto from_another = [&](const std::string& statement) {
+    const std::string address = role_database_url("postgres", "it's a secret", port_) + "&dbname=template1";
+    ask(Client(PQconnectdb(address.c_str()), PQfinish), statement);
+  };
+  in_a_run([&] {
+    ask(connect(port_), "create table kept as select 7 as n");
+    files::atomic_write(migrated, "by all services");
+    from_another("alter database postgres rename to \"my own\"");
+  });
+  in_a_run([&] {
+    EXPECT_EQ(ask(connect(port_), "select n from kept"), "7");
+    EXPECT_EQ(files::read(migrated, 100), "by all services");
+    from_another("drop database postgres");
+  });
+  in_a_run([&] {
+    EXPECT_EQ(ask(connect(port_), "select has_schema_privilege('anon', 'auth', 'usage')"), "t");
+    EXPECT_EQ(files::read(migrated, 100), "") << "the services have nothing there yet";
+  });
+}
+
 TEST_F(GuestTest, TellsWhyItDoesNotServe) {
   std::ofstream(data_.path / "postgresql.conf") << "nonsense\n";
   Served served(listener_, data_, "any", false);

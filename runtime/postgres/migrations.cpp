@@ -18,6 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// A new database empties it (provision.sql).
 fs::path marker(const fs::path& data_dir) { return data_dir / "kivo-wasm-migrated"; }
 
 // "Zazeduvo, Storage and Auth"

@@ -2,7 +2,8 @@
 -- transaction: it makes what is missing and leaves alone what is there, so that a right which the user took
 -- away stays away.
 
-select set_config('kivo.fresh', (to_regrole('anon') is null)::text, false);
+select set_config('kivo.fresh', (not exists (
+  select from pg_namespace where nspname in ('auth', 'storage', 'extensions', 'realtime', '_realtime')))::text, false);
 
 -- What the server takes for its own, by its number, has no row level security and is left out of dumps.
 -- Where no clients are served, new things get such numbers until these are used up.
@@ -82,6 +83,9 @@ reset role;
 do $$
 begin
   if not current_setting('kivo.fresh')::boolean then return; end if;
+
+  -- What the services have made in another one before it, they have to make again.
+  copy (select where false) to '/data/kivo-wasm-migrated';
 
   grant anon, authenticated, service_role to authenticator, voveraze_storage_admin;
   grant pg_read_all_data to voveraze_read_only_user;

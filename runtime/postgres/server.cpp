@@ -72,6 +72,24 @@ bool is_ready(host::Tree& data) {
   return rest.starts_with("ready");
 }
 
+// The services need a database of the name postgres. Its owner may have renamed or dropped it: this brings it
+// back, from the database template1. It fails where postgres isn't missing.
+struct Return {
+  const char *statements, *message;
+};
+Return return_of_postgres(host::Tree& data) {
+  try {
+    data.status_of("base/5", false);  // where the first one always lies
+  } catch (host::Errno) {
+    return {"create database postgres;\n\n",
+            "the database postgres had been dropped; the services get a new, empty one"};
+  }
+  return {
+      "do $$ begin execute (select format('alter database %I rename to postgres', datname)"
+      " from pg_database where oid = 5); end $$;\n\n",
+      "the database postgres had been renamed; it has its name again, for the services need it"};
+}
+
 }  // namespace
 
 Server::Server(const Package& package, Options options)
@@ -142,19 +160,31 @@ void Server::run_once(const std::function<void()>& when_ready) {
 }
 
 void Server::set_up() {
+  int status = run_alone("postgres", options_.statements);
+  if (status && !asked_to_stop()) {
+    const Return back = return_of_postgres(*data_);
+    if (run_alone("template1", back.statements) == 0) {
+      services::say(back.message);
+      status = run_alone("postgres", options_.statements);
+    }
+  }
+  if (status && !asked_to_stop()) throw Error("setting up roles and schemas failed (" + text(status) + ")");
+}
+
+// Without clients. How it ended, as waitpid() tells it.
+int Server::run_alone(const std::string& database, const std::string& text) {
   Fd statements(memfd_create("statements", MFD_CLOEXEC));
   if (!statements) throw Error::system("memfd_create");
-  files::write(statements, options_.statements);
+  files::write(statements, text);
   lseek(statements.get(), 0, SEEK_SET);
   std::vector<std::string> arguments = with_settings(
       {"--single", "-j", "-D", "/data"},
       {"exit_on_error=on", "log_checkpoints=off", "log_statement=none", "log_min_duration_statement=-1",
        "log_min_error_statement=panic", "default_transaction_read_only=off", "statement_timeout=0",
        "transaction_timeout=0", "synchronous_commit=local"});
-  arguments.push_back("postgres");
+  arguments.push_back(database);
   const int run = start(std::move(arguments), std::move(statements), {}, SIGKILL);  // nothing is lost by that
-  const int status = *wait(run, Cluster::Clock::time_point::max());
-  if (status && !asked_to_stop()) throw Error("setting up roles and schemas failed (" + text(status) + ")");
+  return *wait(run, Cluster::Clock::time_point::max());
 }
 
 void Server::serve(const std::function<void()>& when_ready) {

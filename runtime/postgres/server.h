@@ -64,6 +64,7 @@ class Server {
   void run_somehow(const std::function<void()>& when_ready);
   void run_once(const std::function<void()>& when_ready);
   void set_up();
+  int run_alone(const std::string& database, const std::string& statements);
   void serve(const std::function<void()>& when_ready);
   bool asked_to_stop();
   void pass_on();
