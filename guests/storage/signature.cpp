@@ -84,7 +84,16 @@ Signature check_signature(const Call& call) {
     return {.error = "AuthorizationHeaderMalformed"};
   if (sent > now + 900) return {.error = "RequestTimeTooSkewed"};
   if (now > sent + lasting) return {.error = in_parameters ? "AccessDenied" : "RequestTimeTooSkewed"};
-  if ((";" + names + ";").find(";host;") == std::string::npos) return {.error = "AccessDenied"};
+  auto is_signed = [&](const std::string& name) {
+    return (";" + names + ";").find(";" + name + ";") != std::string::npos;
+  };
+  if (!is_signed("host")) return {.error = "AccessDenied"};
+  // Whoever got a link for one thing mustn't make it do another: these headers are orders. Two of them are in
+  // what is signed anyway.
+  for (const auto& [header, text] : call.request.headers)
+    if (const std::string name = lower_case(header); name.starts_with("x-amz-") && name != "x-amz-date" &&
+                                                     name != "x-amz-content-sha256" && !is_signed(name))
+      return {.error = "AccessDenied"};
   // What says how the body is to be taken has to be signed too.
   std::string content = call.header("x-amz-content-sha256");
   if (in_parameters) content = "UNSIGNED-PAYLOAD";
