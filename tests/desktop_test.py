@@ -2,7 +2,7 @@
 """Uses kivo-desktop as people and desktops do: under a display of its own, with a panel, a key ring
 and power management. The environment names the programs: KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME, which
 starts in milliseconds."""
-import contextlib, http.client, json, os, re, shlex, shutil, signal, subprocess, tempfile
+import contextlib, glob, http.client, json, os, re, shlex, shutil, signal, subprocess, tempfile
 import time, unittest, urllib.parse
 import dbus, dbus.mainloop.glib
 from dbusmock import DBusTestCase as Bus, MOCK_IFACE
@@ -261,6 +261,7 @@ class Desktop(unittest.TestCase):
         display, server = screen()
         app = Application("poor", "--background", DISPLAY=display, **no_bus)
         output("xdotool", "search", "--sync", "--onlyvisible", "--name", "Kivo Desktop", env=app.environment)
+        until(lambda: glob.glob(app.data + "/projects/*"), "the page in it does nothing")
         server.terminate()
         app.ends()
 
