@@ -149,7 +149,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Two backup transfers", "Two backups are already on their way. Try again when they have arrived."],
   [
     "existing transfers first",
-    "Kivo Desktop keeps four backups at most, each for an hour. Try again later, or restart Kivo Desktop.",
+    "Four backups are waiting to be downloaded or restored. Each is removed after an hour.",
   ],
   [
     "between 12 and 256 bytes",
