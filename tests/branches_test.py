@@ -1,7 +1,7 @@
 #!/usr/bin/python3 -u
 """Branches a project as an assistant does, and kills the application on the way. The environment names both programs:
 KIVO_DESKTOP and KIVO_DESKTOP_RUNTIME."""
-import json, os, signal, sqlite3, threading, time, unittest, urllib.request
+import json, os, signal, sqlite3, threading, time, unittest, urllib.request, uuid
 from backups_test import Application, password
 from ports import free_port
 
@@ -100,6 +100,19 @@ class Branches(unittest.TestCase):
         self.assertIn("must be resolved", self.call("merge_branch", branch_id=branch))
         do("DELETE", functions % self.project + "/hello", known)
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+
+    def test_a_branch_whose_functions_did_not_arrive_can_be_merged(self):
+        folder, version = self.application.home + "data/projects/%s/studio/functions/" % self.project, str(uuid.uuid4())
+        os.makedirs(folder + version, 0o700)
+        with open(folder + version + "/source.json", "w") as file: json.dump([{"name": "index.ts", "content": ""}], file)
+        with open(folder + "manifest.json", "w") as file: json.dump({"hello": {"slug": "hello", "generation": version}}, file)
+        cost = self.call("confirm_cost", **self.call("get_cost", type="branch", organization_id="1"))["confirmation_id"]
+        self.assertIn("enable functions", self.call("create_branch", project_id=self.project, confirm_cost_id=cost))
+        branch = self.call("list_branches", project_id=self.project)["branches"][0]
+        self.assertEqual(branch["created_at"][:2], "20")
+        self.migrate(branch["id"], "films", "create table films ()")
+        for tool in "rebase_branch", "merge_branch": self.assertEqual(self.call(tool, branch_id=branch["id"]), {"success": True})
+        self.assertEqual(self.sql(self.project, "select count(*) from films"), "0")
 
     def test_a_death_at_any_time_leaves_one_of_two_databases(self):
         self.migrate(self.project, "films", "create table films (id int primary key)")

@@ -168,6 +168,7 @@ Task<Json> BranchProjects::functions(std::string project) const {
 }
 
 Task<> BranchProjects::copy_functions(Copy copy) const {
+  if (copy.names && copy.names->empty()) co_return;
   const std::shared_ptr<projects::Manager> manager = services_.manager;
   const Json all = co_await blocking([&] { return manager->functions(copy.from).list(); });
   if (!all.empty() && copy.to_versions.empty()) {

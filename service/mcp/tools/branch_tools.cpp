@@ -21,6 +21,8 @@ Task<Json> list_branches(Call& call) {
       {"branches", co_await blocking([&] { return call.services.branches.children(call.project); })}};
 }
 
+constexpr const char* functions_failed = "FUNCTIONS_FAILED";
+
 Task<> set_status(Branches& branches, Branch& branch, const char* status) {
   branch.document["status"] = status;
   co_await blocking([&] { branches.save(branch); });
@@ -52,7 +54,7 @@ Task<Json> create_branch(Call& call) {
     co_await projects.remove(id);
     throw *failure;
   }
-  const std::string now = time_text(unix_seconds());
+  const std::string now = time_text(unix_seconds() * 1'000'000);
   Branch branch{{{"id", id},
                  {"name", name},
                  {"project_ref", id},
@@ -63,17 +65,17 @@ Task<Json> create_branch(Call& call) {
                  {"created_at", now},
                  {"updated_at", now}},
                 history};
-  co_await blocking([&] {
-    branches.save(branch);
-    branches.save_function_base(id, functions);
-  });
+  co_await blocking([&] { branches.save(branch); });
   {
     const auto turn = co_await call.services.manager->turn();
     call.services.manager->keep_temporary(turn, id);
   }
-  if (const auto failure = co_await outcome(projects.copy_functions(
-          {.from = parent, .to = id, .from_versions = functions, .to_versions = Json::object()}))) {
-    co_await set_status(branches, branch, "FUNCTIONS_FAILED");
+  const auto failure = co_await outcome(projects.copy_functions(
+      {.from = parent, .to = id, .from_versions = functions, .to_versions = Json::object()}));
+  const Json arrived = co_await projects.functions(id);  // the others aren't the branch's to delete
+  co_await blocking([&] { branches.save_function_base(id, arrived); });
+  if (failure) {
+    co_await set_status(branches, branch, functions_failed);
     throw *failure;
   }
   if (co_await projects.functions(parent) != functions)
@@ -147,7 +149,11 @@ void compare_functions(Sides& sides, const Json& before) {
     if (branch == parent) continue;  // whoever has changed it
     if (branch == old) {
       if (parent.is_null()) throw Error("Parent function deletion requires explicit resolution");
-      sides.from_parent.push_back(name);
+      if (old.is_null() && sides.stored.document["status"] == functions_failed)
+        sides.parent_functions.erase(
+            name);  // it didn't arrive before; the migrations go their way without it
+      else
+        sides.from_parent.push_back(name);
     } else if (parent == old) {
       if (branch.is_null()) throw Error("Function deletion must be resolved explicitly before merge");
       sides.from_branch.push_back(name);
@@ -206,7 +212,7 @@ Task<Json> merge_branch(Call& call) {
                                                     .names = sides.from_branch,
                                                     .from_versions = sides.branch_functions,
                                                     .to_versions = sides.parent_functions}))) {
-    co_await set_status(branches, sides.stored, "FUNCTIONS_FAILED");
+    co_await set_status(branches, sides.stored, functions_failed);
     within("Migrations merged; function propagation failed", [&] { throw *failure; });
   }
   co_await projects.copy_functions({.from = sides.parent,
@@ -214,7 +220,7 @@ Task<Json> merge_branch(Call& call) {
                                     .names = sides.from_parent,
                                     .from_versions = sides.parent_functions,
                                     .to_versions = sides.branch_functions});
-  const Json functions = co_await projects.functions(sides.parent);
+  const Json functions = co_await projects.functions(sides.branch);
   co_await blocking([&] {
     branches.save(sides.stored);
     branches.save_function_base(sides.branch, functions);
