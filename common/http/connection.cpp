@@ -275,7 +275,9 @@ Task<std::string_view> Connection::read_body() {
       if (bad_body_) throw Error("The request's body is malformed", "bad_body");
     }
     deadline_ = shard_->now + shard_->options.idle_time;
+    stalled_at_ = shard_->now + shard_->options.idle_time / 20;
     bool more = co_await receive(body_buffer);
+    stalled_at_ = never;
     if (state_ == State::ending) throw Error("The request is over", "body_ended");
     deadline_ = never;
     if (!more) throw Error("The request's body ended early", "body_ended");

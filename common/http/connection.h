@@ -79,7 +79,8 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   void check();
   void stop();
   void abort();
-  bool idle() const { return state_ == State::idle; }
+  // Whether nobody needs it: no request is in progress, or its client has stopped in the middle of one.
+  bool idle() const { return state_ == State::idle || shard_->now > stalled_at_; }
   asio::cancellation_slot slot() { return abort_.slot(); }
 
  private:
@@ -121,6 +122,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   bool expired_ = false;
   bool aborted_ = false;
   Shard::Clock::time_point deadline_ = Shard::Clock::time_point::max();
+  Shard::Clock::time_point stalled_at_ = Shard::Clock::time_point::max();  // unless more of the body comes
   Shard::Clock::time_point waiting_since_ =
       Shard::Clock::time_point::max();  // for more of a streamed response
   asio::cancellation_signal abort_;

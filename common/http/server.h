@@ -43,7 +43,7 @@ class Listener {
 std::uint16_t lasting_port(const std::function<bool(std::uint16_t)>& suits = {});
 
 struct ServerOptions {
-  std::size_t connections = 16384;    // of each listener; a new one takes the place of an idle one
+  std::size_t connections = 16384;    // of each listener; a new one takes the place of an idle or stalled one
   bool only_loopback = true;          // others are closed at once
   std::size_t head_size = 32 * 1024;  // a longer request head gets 431
   Duration head_time = std::chrono::seconds(20);  // for the head to arrive, else 408

@@ -329,6 +329,16 @@ TEST(Server, ServesNewClientsInPlaceOfIdleOnes) {
   }
 }
 
+TEST(Server, ServesNewClientsInPlaceOfThoseWhoStopInTheMiddle) {
+  TestServer server(echo, {.connections = 2, .idle_time = 20s});
+  Wire first(server.address), second(server.address);
+  for (Wire* wire : {&first, &second}) wire->send("POST / HTTP/1.1\r\nContent-Length: 10\r\n\r\nabc");
+  const auto begin = std::chrono::steady_clock::now();
+  while (!Wire(server.address).send("GET / HTTP/1.1\r\n\r\n").read("[] ").starts_with("HTTP/1.1 200"))
+    std::this_thread::sleep_for(50ms);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);
+}
+
 TEST(Server, KeepsDescriptorsBackForOtherWork) {
   TestServer server(echo);
   rlimit before;
