@@ -85,17 +85,18 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
 void Manager::open_gateway(Runtime& threads) {
   const auto setting = registry_->setting("api_port");
   const std::uint16_t port = options_.api_port.value_or(remembered_port(setting));
-  auto ipv4 = within("Cannot bind the API port; another application may be using it", [&] {
-    return http::Listener({"127.0.0.1", port});
-  });
+  constexpr const char* refusal = "Cannot bind the API port; another application may be using it";
+  auto ipv4 = within(refusal, [&] { return http::Listener({"127.0.0.1", port}); });
   api_port_ = ipv4.address().port;
   gateway_.emplace(threads, gateway::handler(routes_, telemetry_, api_port_),
                    http::ServerOptions{.connections = 256, .head_size = 64 * 1024});
   gateway_->serve(std::move(ipv4));
   try {
     gateway_->serve(http::Listener({"::1", api_port_}));
-  } catch (const Error&) {  // a machine without IPv6
-  }
+  } catch (const Error& error) {
+    // Clients that try IPv6 first would give their keys to whoever has it there.
+    if (port != 0 && error.number() == EADDRINUSE) throw Error::because(refusal);
+  }  // else a machine without IPv6
   if (setting != std::to_string(api_port_)) registry_->set_setting("api_port", std::to_string(api_port_));
 }
 

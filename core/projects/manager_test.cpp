@@ -329,6 +329,13 @@ TEST_F(Managed, SeveralManagersInOneProcess) {
   EXPECT_THAT(refusal(Manager::open(loop, taken)),
               testing::StartsWith("Cannot bind the API port; another application may be using it: "));
 
+  try {
+    http::Listener ipv6({"::1", 0});
+    taken.api_port = ipv6.address().port;
+    EXPECT_THAT(refusal(Manager::open(loop, taken)), testing::StartsWith("Cannot bind the API port; "));
+  } catch (const Error&) {  // a machine without IPv6
+  }
+
   loop.run(second->create({.name = "Other", .database_password = password}));
   loop.run(second->shutdown());
   EXPECT_EQ(second->list().front().state, State::stopped);
