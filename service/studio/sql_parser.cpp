@@ -120,11 +120,26 @@ void on_deep_stack(size_t text_size, const std::function<void()>& work) {
   if (error) std::rethrow_exception(error);
 }
 
+// The parser reads the rest of a row of operators anew for each comment and each sign in it: "/*/*/*" can
+// take hours, in which nothing ends it.
+bool has_endless_row(std::string_view sql) {
+  constexpr std::string_view operators = "~!@#^&|`?+-*/%<>=";
+  constexpr size_t most_read = 100'000'000;
+  size_t read = 0;
+  for (size_t end = 0, start; (start = sql.find_first_of(operators, end)) != sql.npos;) {
+    end = std::min(sql.find_first_not_of(operators, start), sql.size());
+    for (size_t i = start; i < end && read <= most_read; i++)
+      if (sql[i] == '+' || sql.substr(i, 2) == "/*") read += end - i;
+  }
+  return read > most_read;
+}
+
 void check(const std::string& sql) {
   if (sql.size() > largest_parsed) throw Error("SQL that has to be understood first must be at most 1 MiB");
   if (const size_t zero = sql.find('\0'); zero != sql.npos)
     throw Error("Invalid statement format: nul byte found in provided data at position: " +
                 std::to_string(zero));
+  if (has_endless_row(sql)) throw Error("Invalid statement: too many operators or comments without a space");
 }
 
 Tree parse(const std::string& sql) {

@@ -57,6 +57,8 @@ TEST(SqlParser, BearsAnyDepth) {
   EXPECT_EQ(statement_kinds(repeat("select 1", " union select 1", 60'000)).size(), 1u);
   EXPECT_EQ(statement_kinds(repeat(repeat("select ", "(select ", 1500) + "1", ")", 1500)).size(), 1u);
   EXPECT_THROW(statement_kinds(repeat("select ", "(", 1'000'000)), Error);
+  EXPECT_THROW(statement_kinds(repeat("select 1 ", "/*", 500'000)), Error);
+  EXPECT_THROW(statement_kinds(repeat("select ", "+", 1'000'000)), Error);
   EXPECT_THROW(statement_kinds(repeat("", ";select 1", 200'000)), Error);  // more than the parser gets
 }
 
