@@ -11,6 +11,9 @@ Task<std::string> query(const Call& call, std::string sql, studio::Access access
     co_return co_await call.services.queries.run(call.project, std::move(sql), access);
   } catch (const projects::DatabaseError& error) {
     throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
+  } catch (const Error& error) {
+    if (error.message() != "result limit") throw;
+    throw Error("The result is larger than 32 MiB; select fewer rows or columns");
   }
 }
 

@@ -56,14 +56,24 @@ Violation check_object(const Json& schema, const Json& value, const std::string&
   return std::nullopt;
 }
 
+// Whether an object is of the kind that the schema describes, by the members that have one value only.
+bool is_of_kind(const Json& schema, const Json& value) {
+  const Json members = schema.value("properties", Json::object());
+  for (const auto& [name, member] : members.items()) {
+    const Json choices = member.value("enum", Json::array());
+    if (choices.size() == 1 && (!value.is_object() || value.value(name, Json()) != choices[0])) return false;
+  }
+  return true;
+}
+
 Violation check_any(const Json& schemas, const Json& value, const std::string& path) {
-  Violation first;
+  Violation meant;
   for (const Json& schema : schemas) {
     const Violation wrong = check(schema, value, path);
     if (!wrong) return std::nullopt;
-    if (!first) first = wrong;
+    if (is_of_kind(schema, value)) meant = wrong;
   }
-  return first;
+  return meant ? meant : at(path) + " is of no known type";
 }
 
 Violation check(const Json& schema, const Json& value, const std::string& path) {
