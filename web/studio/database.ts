@@ -83,6 +83,10 @@ export async function run(sql: string, signal?: AbortSignal): Promise<Result> {
   return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [] };
 }
 
+// For SQL of these pages' own: no function or operator that somebody has added passes for the system's.
+export const look = (sql: string, signal?: AbortSignal) =>
+  run("set local search_path = pg_catalog; " + sql, signal);
+
 // A value as people read it, and none for null.
 export function textOf(value: unknown): string | null {
   if (value === null || value === undefined) return null;

@@ -3,7 +3,7 @@ import type { EditorView } from "@codemirror/view";
 import { useRef, useState, type FormEvent } from "react";
 import { Button, Field, Title } from "../src/parts";
 import { readCatalogue } from "./catalogue";
-import { literal, refusal, run, type Refusal } from "./database";
+import { literal, look, refusal, type Refusal } from "./database";
 import { send } from "../src/request";
 import { Editor, markFault, takeText } from "./editor";
 import { Failure, Fault, Time } from "./parts";
@@ -29,7 +29,7 @@ function Applied({ migration }: { migration: Migration }) {
   const [open, setOpen] = useState(false);
   const { value, failure } = useLoaded(async () => {
     if (!open) return null;
-    const found = await run(
+    const found = await look(
       "select array_to_string(statements, e'\\n') as text from voveraze_migrations.schema_migrations " +
         `where version = ${literal(migration.version)}`,
     );

@@ -2,7 +2,7 @@
 import type { ReactNode } from "react";
 import { Icon, Section } from "../src/parts";
 import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
-import { database, run } from "./database";
+import { database, look } from "./database";
 import { Failure, Loading } from "./parts";
 import { link } from "./place";
 import { begin } from "./queries";
@@ -67,7 +67,7 @@ async function readMore(table: Table) {
       `${database}${list}?included_schemas=${encodeURIComponent(table.schema)}`,
     );
   const [indexes, policies, triggers] = await Promise.all([
-    run(
+    look(
       "select i.relname as name, pg_get_indexdef(i.oid) as definition from pg_index x " +
         `join pg_class i on i.oid = x.indexrelid where x.indrelid = ${Number(table.id)} order by 1`,
     ),

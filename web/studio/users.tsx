@@ -2,7 +2,7 @@
 import { useState, type FormEvent } from "react";
 import { Button, Dialog, Field, Icon, Notice, Switch, Title } from "../src/parts";
 import { linkTo } from "../src/route";
-import { literal, run } from "./database";
+import { literal, look } from "./database";
 import { Choice, DialogEnd, Failure, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
@@ -30,7 +30,7 @@ const usual = 100; // users of a page
 
 async function readUsers(wanted: string, order: string, page: number, signal: AbortSignal) {
   const seconds = (time: string) => `extract(epoch from ${time})::float8`;
-  const { rows } = await run(
+  const { rows } = await look(
     `select id, email, ${seconds("created_at")} as created, ${seconds("last_sign_in_at")} as signed_in, ` +
       `${seconds("email_confirmed_at")} as confirmed, ${seconds("invited_at")} as invited, ` +
       `case when banned_until > now() then ${seconds("banned_until")} end as banned, ` +
