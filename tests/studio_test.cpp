@@ -60,7 +60,8 @@ TEST_F(Studio, GivesTheRowsOfTheLastStatementThatHasSome) {
       {"select * from nothing", R"(42P01: relation "nothing" does not exist)"},
       {"copy films from stdin",
        ": COPY from or to the client isn't possible here; use a program such as psql"},
-      {"begin; insert into films values (1, 'Metropolis')", "[]"},  // never committed
+      {"begin; insert into films values (1, 'Metropolis')",
+       ": The SQL begins a transaction and doesn't end it, so its changes were undone; add COMMIT"},
       {"select count(*) from films", R"([{"count":0}])"},
       {R"(select 'a\' as "x""y", null as n, array['p','q']::name[] as l)",
        R"([{"x\"y":"a\\","n":null,"l":["p","q"]}])"},

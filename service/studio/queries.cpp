@@ -81,6 +81,9 @@ Task<std::string> collect(DatabaseSession& session, const std::string& sql, Acce
         break;
       case 'Z':
         if (refusal) throw *refusal;
+        if (access == Access::write && message->content == "T")
+          throw Error(
+              "The SQL begins a transaction and doesn't end it, so its changes were undone; add COMMIT");
         co_return rows.take();
     }
   }
