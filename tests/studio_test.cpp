@@ -93,6 +93,19 @@ TEST_F(Studio, EndsWhatNobodyWaitsForAndWhatIsTooMuch) {
   EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
 }
 
+TEST_F(Studio, NoMistakeInADatabaseShutsItsOwnerOut) {
+  ASSERT_EQ(
+      sql("create function refuse() returns event_trigger language plpgsql as $$ begin raise 'no'; end $$; "
+          "create event trigger at_sign_in on login execute function refuse(); "
+          "alter role postgres set session_preload_libraries = 'missing'; "
+          "alter role postgres set transaction_timeout = 1"),
+      "[]");
+  app->loop.run(app->manager->stop(app->id));
+  app->loop.run(app->manager->start(app->id));
+  EXPECT_EQ(sql("drop event trigger at_sign_in; alter role postgres reset all"), "[]");
+  EXPECT_EQ(look("select 1 as one"), R"([{"one":1}])");
+}
+
 // As the owner might have prepared the database, and whoever reads might try.
 TEST_F(Studio, ReadersChangeNothing) {
   ASSERT_EQ(

@@ -12,6 +12,8 @@
 #include <cstring>
 #include <vector>
 
+#include "common/async/outcome.h"
+
 namespace kivo::projects {
 namespace asio = boost::asio;
 namespace {
@@ -103,7 +105,9 @@ DatabaseSession::DatabaseSession(std::unique_ptr<State> state)
     : state_(std::move(state)), executor_(state_->socket.stream.get_executor()) {}
 DatabaseSession::~DatabaseSession() = default;
 
-Task<std::unique_ptr<DatabaseSession>> DatabaseSession::open(DatabaseAccount account) {
+namespace {
+
+Task<Connection> connect(const DatabaseAccount& account) {
   const std::string port = std::to_string(account.port);
   const char* names[] = {"hostaddr", "port",    "user",       "password",        "dbname",
                          "sslmode",  "options", "gssencmode", "client_encoding", nullptr};
@@ -112,8 +116,22 @@ Task<std::unique_ptr<DatabaseSession>> DatabaseSession::open(DatabaseAccount acc
                           "UTF8",      nullptr};
   Connection connection(PQconnectStartParams(names, values, 0), PQfinish);
   if (!connection) throw std::bad_alloc();
+  PQsetNoticeProcessor(
+      connection.get(), [](void*, const char*) {}, nullptr);  // they would go to our terminal
   co_await sign_in(connection.get());
-  auto state = std::make_unique<State>(co_await asio::this_coro::executor, std::move(connection));
+  co_return std::move(connection);
+}
+
+}  // namespace
+
+Task<std::unique_ptr<DatabaseSession>> DatabaseSession::open(DatabaseAccount account) {
+  std::optional<Connection> connection;
+  if (const auto refusal = co_await outcome(store(connect(account), connection))) {
+    // A trigger that fails at each sign-in, or a library that isn't there, must not shut the owner out.
+    account.settings += " -c event_triggers=off -c session_preload_libraries=";
+    if (co_await outcome(store(connect(account), connection))) throw *refusal;
+  }
+  auto state = std::make_unique<State>(co_await asio::this_coro::executor, std::move(*connection));
   co_return std::unique_ptr<DatabaseSession>(new DatabaseSession(std::move(state)));
 }
 

@@ -25,7 +25,7 @@ constexpr std::size_t largest_text = 16 << 20;
 // The server's own limits, which hold when we are no longer there to end a statement. Without the last
 // setting a quoted text could end where we don't expect it.
 constexpr const char* settings =
-    "-c statement_timeout=30000 -c idle_in_transaction_session_timeout=30000 "
+    "-c statement_timeout=30000 -c transaction_timeout=0 -c idle_in_transaction_session_timeout=30000 "
     "-c standard_conforming_strings=on";
 
 void check_text(const std::string& sql) {
