@@ -47,6 +47,7 @@ class Branches(unittest.TestCase):
         confirmed = self.call("confirm_cost", **cost)["confirmation_id"]
         made = self.call("create_branch", project_id=self.project, confirm_cost_id=confirmed, **more)
         self.assertIsInstance(made, dict, made)
+        self.assertGreater(made["created_at"], "2026")
         return made["id"]
 
     def test_changes_go_from_a_branch_into_its_parent(self):
