@@ -205,6 +205,8 @@ class Accounts(unittest.TestCase):
                          ("authenticated", session["user"]["id"], "aal1", {"n": 1}))
         again = {"email": "ann@x.test", "password": "secret1"}
         self.assertEqual(error("POST", "/signup", again), (422, "user_already_exists"))
+        other = {"email": "Ä@x.test", "password": "secret1"}
+        self.assertEqual([ask("POST", path, other)[0] for path in ("/signup", "/token?grant_type=password")], [200, 200])
         for body, expected in (({"email": "x", "password": "secret1"}, (400, "validation_failed")),
                                ({"email": "b@x.test", "password": "short"}, (422, "weak_password")),
                                ({"email": "b@x.test", "password": "secret1", "x": 1}, (400, "validation_failed")),

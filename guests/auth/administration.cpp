@@ -113,7 +113,7 @@ std::string id_of(const Rows& person) {
 // The account of an address, made if there is none. None after a failure, which is answered.
 Task<std::optional<std::string>> find_or_make(Call& call, NewPerson person, bool must_be_new) {
   const Rows known = co_await call.service.database.ask(
-      "select id, email_confirmed_at is not null from auth.users where lower(email) = $1 and deleted_at is null",
+      "select id, email_confirmed_at is not null from auth.users where lower(email) = lower($1) and deleted_at is null",
       {person.email});
   if (known.failed()) {
     call.refuse(known);
@@ -186,7 +186,7 @@ Task<> change_person(Call& call) {
 }
 
 Task<> delete_person(Call& call) {
-  if (call.body["should_soft_delete"].is_true())
+  if (const Json soft = call.body["should_soft_delete"]; soft && !soft.is_null() && soft.source() != "false")
     co_return call.refuse("not_supported", "should_soft_delete isn't supported: users are deleted whole");
   const Rows done =
       co_await call.service.database.ask("delete from auth.users where id = $1", {call.places[0]});
@@ -227,7 +227,7 @@ Task<> generate_link(Call& call) {
     id = co_await find_or_make(call, {.email = *email, .password = password, .data = *data}, true);
   } else {
     const Rows known = co_await call.service.database.ask(
-        "select id from auth.users where lower(email) = $1 and deleted_at is null", {*email});
+        "select id from auth.users where lower(email) = lower($1) and deleted_at is null", {*email});
     if (known.failed()) co_return call.refuse(known);
     if (!known.count()) co_return call.refuse("user_not_found", "There is no such user");
     id = known.text(0);

@@ -56,11 +56,11 @@ Task<Owner> find_owner(Service& service, std::string provider, Profile profile) 
         "    email_confirmed_at = coalesce(email_confirmed_at, now()),"
         "    raw_app_meta_data = coalesce(raw_app_meta_data, '{}') || jsonb_build_object('providers',"
         "      coalesce(raw_app_meta_data -> 'providers', '[]') || to_jsonb($2::text))"
-        "    where lower(email) = $1 and not is_sso_user and deleted_at is null and $5::bool returning id),"
+        "    where lower(email) = lower($1) and not is_sso_user and deleted_at is null and $5::bool returning id),"
         "  joined as (insert into auth.identities (user_id, provider, provider_id, identity_data,"
         "    last_sign_in_at) select id, $2, $3, $4::jsonb, now() from account)"
         " select id, true from account union all"
-        " select id, false from auth.users where lower(email) = $1 and not $5::bool",
+        " select id, false from auth.users where lower(email) = lower($1) and not $5::bool",
         {profile.email, provider, profile.id, data, profile.proved});
     if (joined.failed()) co_return broken;
     if (joined.count() && joined.text(0, 1) == "t") co_return Owner{joined.text(0), "", ""};

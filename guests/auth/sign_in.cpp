@@ -20,7 +20,7 @@ struct Known {
 };
 Task<std::optional<Known>> find_person(Call& call, std::string email) {
   const Rows rows = co_await call.service.database.ask(
-      "select id, email_confirmed_at is not null from auth.users where lower(email) = $1 and not is_sso_user"
+      "select id, email_confirmed_at is not null from auth.users where lower(email) = lower($1) and not is_sso_user"
       " and deleted_at is null",
       {email});
   if (rows.failed()) {
@@ -66,7 +66,7 @@ Task<> sign_in_by_password(Call& call) {
   if (email.size() > 255) co_return call.refuse("invalid_credentials", "Wrong address or password");
   const Rows row = co_await call.service.database.ask(
       "select id, encrypted_password, email_confirmed_at is not null from auth.users"
-      " where lower(email) = $1 and not is_sso_user and deleted_at is null",
+      " where lower(email) = lower($1) and not is_sso_user and deleted_at is null",
       {email});
   if (row.failed()) co_return call.refuse(row);
   const std::string tries = "password " + email;
@@ -173,9 +173,9 @@ Task<> send_again(Call& call) {
   if (!email || !has_mail(call) || !may_send(call, *email)) co_return;
   const Rows row = co_await call.service.database.ask(
       type == "signup"
-          ? "select id, encrypted_password from auth.users where lower(email) = $1"
+          ? "select id, encrypted_password from auth.users where lower(email) = lower($1)"
             " and email_confirmed_at is null and deleted_at is null"
-          : "select id, '' from auth.users where lower(email_change) = $1 and deleted_at is null",
+          : "select id, '' from auth.users where lower(email_change) = lower($1) and deleted_at is null",
       {*email});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count()) co_return call.answer("{}");

@@ -65,7 +65,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
       hang_up();
       lost_ = true;
       std::fprintf(stderr, "the database is lost: %s\n", failure().empty() ? "no answer" : failure().c_str());
-      for (Rows& rows : results) rows = Rows::refused("08006", "The database can't be reached");
+      const bool large = failure() == Session::too_large;
+      for (Rows& rows : results)
+        rows = large ? Rows::refused("54000", "The answer is too large")
+                     : Rows::refused("08006", "The database can't be reached");
     } else if (exchange.reader.failed()) {
       // What was prepared may speak of tables that have changed since.
       const std::string& code = results[0].code;

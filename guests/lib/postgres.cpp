@@ -166,7 +166,7 @@ Task<bool> Session::receive(Message& message, Time limit) {
   while (!next(message)) {
     const std::string_view received = stream_.received();
     const std::uint32_t size = received.size() < 5 ? 4 : number_at(received, 1, 4);
-    if (size < 4 || size > largest_message) co_return fail("the database's answer is too large");
+    if (size < 4 || size > largest_message) co_return fail(too_large);
     if (!co_await stream_.receive(until == never ? never : std::max<Time>(until - now(), 0)))
       co_return fail(stream_.failure());
   }

@@ -91,6 +91,7 @@ class Session {
 
   Task<bool> open();
   const std::string& failure() const { return failure_; }  // why it didn't open, or ended
+  static constexpr char too_large[] = "the database's answer is too large";
 
   // Runs SQL as it stands, several statements too: for what comes from our own source only. Gives the rows of
   // the last one, or the first error.
