@@ -240,10 +240,13 @@ class Accounts(unittest.TestCase):
         status, second = renew(first["refresh_token"])
         self.assertEqual((status, second["user"]["email"]), (200, "r@x.test"))
         self.assertNotEqual(second["refresh_token"], first["refresh_token"])
-        self.assertEqual(renew(first["refresh_token"])[0], 200)  # an answer that was lost
+        # An answer that was lost comes again, and gives nobody else a token of his own.
+        self.assertEqual(renew(first["refresh_token"])[1]["refresh_token"], second["refresh_token"])
+        third = renew(second["refresh_token"])[1]["refresh_token"]
+        self.assertEqual(renew(first["refresh_token"])[1]["refresh_token"], third)
         time.sleep(11)
         self.assertEqual(renew(first["refresh_token"])[1]["error_code"], "refresh_token_already_used")
-        self.assertEqual(renew(second["refresh_token"])[1]["error_code"], "refresh_token_not_found")
+        self.assertEqual(renew(third)[1]["error_code"], "refresh_token_not_found")
 
     def test_addresses_are_proved_by_mail(self):
         ask, error, mails = self.strict.ask, self.strict.error, self.mail.mails

@@ -114,11 +114,18 @@ Task<> raise_session(Call& call, std::string factor) {
 }
 
 Task<> renew_session(Call& call) {
-  const std::string old = call.text("refresh_token"), fresh = random_name();
+  const std::string old = call.text("refresh_token");
   if (old.empty()) co_return call.refuse("validation_failed", "refresh_token is missing");
+  // A page may lose the answer, or ask twice at once: for ten seconds the old token still counts. As each
+  // token leads to one other, it then gives the one that is new by now. So whoever else has it can't go a way
+  // of his own: one of the two comes late in the end, and the session ends for both.
+  std::vector<std::string> next;
+  std::string hashes;
+  for (std::string last = old; next.size() < 5; next.push_back(last)) {
+    last = to_hex(hmac_sha256(call.service.settings.secret, "refresh " + last)).substr(0, 32);
+    hashes += (hashes.empty() ? "{" : ",") + hashed(last);
+  }
   Batch batch;
-  // A page may lose the answer, or ask twice at once: for ten seconds the old token still counts. After that
-  // somebody else has it too, and the session ends for both.
   batch.add(
       "with found as materialized (select r.token_hash, r.session_id,"
       "    coalesce(r.used_at < now() - interval '10 seconds', false) as stolen"
@@ -132,20 +139,24 @@ Task<> renew_session(Call& call) {
       "    and not stolen and r.used_at < now() - interval '7 days'),"
       "  renewed as (update auth.sessions s set refreshed_at = now() from found where s.id = found.session_id"
       "    and not stolen),"
+      "  next as (select hash, place from found, unnest($2::text[]) with ordinality _(hash, place)"
+      "    where not stolen and not exists (select from auth.refresh_tokens"
+      "      where token_hash = hash and used_at is not null) order by place limit 1),"
       "  made as (insert into auth.refresh_tokens (token_hash, session_id)"
-      "    select $2, session_id from found where not stolen)"
-      "  select stolen from found",
-      {hashed(old), hashed(fresh)});
+      "    select hash, session_id from next, found on conflict do nothing)"
+      "  select place from found left join next on true",
+      {hashed(old), hashes + "}"});
   batch.add(session_row + "(select session_id from auth.refresh_tokens where token_hash = $1)",
-            {hashed(fresh)});
+            {hashed(old)});
   const auto results = co_await call.service.database.run(std::move(batch));
   const Rows &found = results.front(), &row = results.back();
   if (row.failed()) co_return call.refuse(row);
   if (!found.count()) co_return call.refuse("refresh_token_not_found", "This refresh token isn't known");
-  if (!row.count())
+  const size_t place = size_t(whole_number(found.text(0)).value_or(0));
+  if (!place)
     co_return call.refuse("refresh_token_already_used",
                           "This refresh token was used before, so its session has ended");
-  answer(call, make_tokens(call.service.settings, row, fresh));
+  answer(call, make_tokens(call.service.settings, row, next[place - 1]));
 }
 
 Task<> sign_out(Call& call) {
