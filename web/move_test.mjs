@@ -39,6 +39,8 @@ test("a project moves, stops halfway, and goes on after the application has ende
 
   await open("Move");
   await press("Sign in to Voveraze");
+  await page.getByLabel("Region").waitFor();
+  await page.bringToFront(); // browsers slow down what lies behind another tab
   await page.getByLabel("Region").selectOption("near");
   await page.getByLabel("I know what").check();
   await press("Create project");

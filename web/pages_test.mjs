@@ -308,9 +308,11 @@ test("a project finds its place on the hosted platform, and what it can’t use 
   });
   await press("Sign in to Voveraze");
   await see("The sign-in was declined");
+  await page.bringToFront(); // browsers slow down what lies behind another tab
   answer = () => {};
   await press("Sign in to Voveraze");
   await see("in another tab");
+  await page.bringToFront();
   await page.reload(); // which forgets the page's address, not the sign-in
   await see("in another tab");
   platform.signIn();
@@ -344,6 +346,7 @@ test("a project finds its place on the hosted platform, and what it can’t use 
   answer = platform.signIn;
   await press("Sign in again");
   await see("Team");
+  await page.bringToFront();
   assert.equal(await page.getByRole("button", { name: "Sign out of Team" }).count(), 1);
   await page.goto(project);
 });
