@@ -286,7 +286,7 @@ test("every page fits a small screen and a dark desktop", async () => {
   for (const place of ["", "/public/films", "/public/films/structure"]
     .map((path) => "tables" + path)
     .concat(["sql", "sql/new", "migrations", "users", "files", "files/our%20files"])
-    .concat(["functions/new", "functions/hello", "functions/secrets", "functions/settings"])) {
+    .concat(["functions/new%20function", "functions/hello", "functions/secrets", "functions/settings"])) {
     await page.goto(studio + "#/" + place);
     await page.getByRole("main").locator("a, button").filter({ visible: true }).first().waitFor();
     const { width, back } = await page.evaluate(() => ({

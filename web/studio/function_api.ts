@@ -94,6 +94,9 @@ export interface Draft {
   opened: number; // tells one reading from the next
 }
 
+// In place of the name of one that isn't deployed yet: no function can be called so.
+export const fresh = "new function";
+
 const example = `Deno.serve(async (request) => {
   const { name = "world" } = await request.json().catch(() => ({}));
   return Response.json({ message: \`Hello \${name}!\` });
@@ -126,7 +129,7 @@ let opened = 0;
 // Reads the function unless somebody is at it, or wants it anew.
 export async function openDraft(key: string, anew = false) {
   if (drafts.get()[key] && !anew) return;
-  if (key === "new")
+  if (key === fresh)
     return keep(key, {
       name: "",
       files: [{ name: "index.ts", content: example }],

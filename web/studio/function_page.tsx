@@ -11,6 +11,7 @@ import {
   change,
   deploy,
   drafts,
+  fresh,
   functions,
   keep,
   openDraft,
@@ -219,7 +220,7 @@ function DeleteDialog({ draft, onClose, onDone }: { draft: Draft; onClose: () =>
 }
 
 interface PageProps {
-  id: string; // "new", or its name
+  id: string; // its name, or `fresh`
   known?: EdgeFunction;
   onChange: () => void;
 }
@@ -241,7 +242,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
       try {
         await deploy(id, (...now) => setPhase(now));
         onChange();
-        if (id === "new") replace(link("functions", draft.name));
+        if (id === fresh) replace(link("functions", draft.name));
       } finally {
         setPhase(null);
         setTurn((turn) => turn + 1);
@@ -250,13 +251,13 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
   const address = `${apiUrl}/functions/v1/${draft.name}`;
   return (
     <>
-      <Title>{id === "new" ? "New function" : draft.name}</Title>
+      <Title>{id === fresh ? "New function" : draft.name}</Title>
       {known?.error && (
         <Notice tone="bad">
           <Reason text={known.error} />
         </Notice>
       )}
-      {id === "new" ? (
+      {id === fresh ? (
         <Field
           label="Name"
           hint="Small letters, digits and hyphens. It’s part of the function’s URL."
@@ -283,10 +284,10 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
           Deploy
         </Button>
         {phase && <button onClick={() => cancel(phase[1])}>Cancel</button>}
-        {draft.changed && !busy && id !== "new" && (
+        {draft.changed && !busy && id !== fresh && (
           <button onClick={() => act(() => openDraft(id, true))}>Discard changes</button>
         )}
-        {id !== "new" && (
+        {id !== fresh && (
           <button disabled={busy} onClick={() => setDeleting(true)}>
             Delete…
           </button>
@@ -296,8 +297,8 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
         </span>
       </div>
       <Failure text={failure} onClose={forget} />
-      {id !== "new" && <Trial name={id} />}
-      {(id !== "new" || failure) && draft.name && <Log name={draft.name} turn={turn} />}
+      {id !== fresh && <Trial name={id} />}
+      {(id !== fresh || failure) && draft.name && <Log name={draft.name} turn={turn} />}
       {deleting && <DeleteDialog draft={draft} onClose={() => setDeleting(false)} onDone={onChange} />}
     </>
   );

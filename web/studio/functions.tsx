@@ -4,6 +4,7 @@ import { Button, Field, Icon, Notice, Title } from "../src/parts";
 import {
   cancelAddon,
   change,
+  fresh,
   functions,
   installAddon,
   readAddon,
@@ -175,7 +176,7 @@ function List({ listing, chosen }: { listing: Listing; chosen: string }) {
   );
   return (
     <>
-      <a className="button" href={link("functions", "new")}>
+      <a className="button" href={link("functions", fresh)}>
         <Icon name="plus" /> New function
       </a>
       <ul>
@@ -210,7 +211,7 @@ export default function Functions({ path: [chosen = ""] }: SectionProps) {
       title="Edge Functions"
       home={link("functions")}
       chosen={Boolean(chosen)}
-      list={<List listing={listing} chosen={chosen || "new"} />}
+      list={<List listing={listing} chosen={chosen || fresh} />}
     >
       <Failure text={failure} />
       {chosen === "secrets" ? (
@@ -218,7 +219,7 @@ export default function Functions({ path: [chosen = ""] }: SectionProps) {
       ) : chosen === "settings" ? (
         <SettingsPage listing={listing} onDone={reload} />
       ) : (
-        <FunctionPage key={chosen} id={chosen || "new"} known={known} onChange={reload} />
+        <FunctionPage key={chosen} id={chosen || fresh} known={known} onChange={reload} />
       )}
     </Split>
   );
