@@ -111,7 +111,7 @@ interface Answer {
   time: number;
 }
 
-function Trial({ name }: { name: string }) {
+function Trial({ name, onAnswer }: { name: string; onAnswer: () => void }) {
   const [method, setMethod] = useState("POST");
   const [path, setPath] = useState("");
   const [body, setBody] = useState('{"name":"Ada"}');
@@ -125,6 +125,7 @@ function Trial({ name }: { name: string }) {
       const more = method === "GET" ? {} : { body, headers: { "content-type": "application/json" } };
       const response = await signedIn(send(method, address, more));
       setAnswer({ status: response.status, text: await response.text(), time: performance.now() - began });
+      onAnswer();
     });
   };
   return (
@@ -172,7 +173,10 @@ function Log({ name, turn }: { name: string; turn: unknown }) {
     () => ask<{ records: Line[] }>("GET", `${functions}/logs?slug=${name}`),
     [name, turn],
   );
-  const start = `compute[${name}]: `;
+  const textOf = (message: string) =>
+    message
+      .replace(`compute[${name}]: `, "")
+      .replace(/^the app accepts connections: cold boot (\S+)s$/, "Started in $1 s");
   return (
     <details open>
       <summary>Log</summary>
@@ -187,7 +191,7 @@ function Log({ name, turn }: { name: string; turn: unknown }) {
             <span className="hint">
               <Time at={new Date(timestamp / 1000)} />
             </span>{" "}
-            <code>{event_message.replace(start, "")}</code>
+            <code>{textOf(event_message)}</code>
           </li>
         ))}
       </ul>
@@ -297,7 +301,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
         </span>
       </div>
       <Failure text={failure} onClose={forget} />
-      {id !== fresh && <Trial name={id} />}
+      {id !== fresh && <Trial name={id} onAnswer={() => setTurn((turn) => turn + 1)} />}
       {(id !== fresh || failure) && draft.name && <Log name={draft.name} turn={turn} />}
       {deleting && <DeleteDialog draft={draft} onClose={() => setDeleting(false)} onDone={onChange} />}
     </>
