@@ -482,13 +482,17 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
       .check_stop =
           [&] {
             if (!read_receipts(*app->manager, move.run.id).empty()) throw Error("Enough", "cancelled");
+            if (read_run(*app->manager, move.run.id).phase == "destination_revalidation")
+              app->manager->registry().set_state(source, records::State::stopped);  // as if by its owner
           }};
   ASSERT_THAT(move.run.plan.blockers, IsEmpty()) << record::to_pretty_text(move.run.plan.blockers);
   move.run = app->loop.run(execute(app->loop, move));
   EXPECT_EQ(move.run.status, "failed");
   EXPECT_TRUE(move.run.can_resume()) << "nothing was written yet";
+  EXPECT_EQ(app->manager->get(source).state, records::State::stopped);
   move.run = app->loop.run(execute(app->loop, move));
   ASSERT_EQ(move.run.status, "cancelled") << record::to_pretty_text(move.run);
+  app->loop.run(app->manager->start(source));
   EXPECT_TRUE(move.run.can_resume());
   move.check_stop = [&] {
     for (const std::string& hidden : {secret, password})

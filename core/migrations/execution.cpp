@@ -60,7 +60,7 @@ Task<> restart_source(Move& move) {
   co_await move.save();
 }
 
-// Stops the project, and starts it again whatever becomes of the capture.
+// Stops the project. If it ran, it's started again whatever becomes of the capture.
 Task<> capture(Move& move, fs::path file) {
   if (co_await blocking(
           [&] { return needed_space(*move.manager, move.run.plan.source_id) >= free_space(*move.manager); }))
@@ -70,11 +70,11 @@ Task<> capture(Move& move, fs::path file) {
                     source = move.run.plan.source_id;
   co_await blocking([&] { move.manager->secrets().put_migration_passphrase(move.run.id, passphrase); });
   co_await move.begin("capturing");
-  move.run.source_was_running = true;
-  co_await move.save();
   std::optional<Error> failure;
   try {
     const auto turn = co_await move.manager->turn();  // nobody starts it in between
+    move.run.source_was_running = move.manager->registry().get(source).state == records::State::running;
+    co_await move.save();
     co_await move.manager->stop(turn, source);
     const fs::path unfinished = move.stage() / "capture.age";  // which goes if we're killed meanwhile
     Fd output = co_await blocking([&] { return files::private_file(unfinished); });
@@ -89,7 +89,10 @@ Task<> capture(Move& move, fs::path file) {
     fs::remove(file, ignored);
     move.run.captured_at.reset();
   }
-  if (!failure && move.run.plan.selection.keep_source_stopped) co_return;
+  if (!move.run.source_was_running || (!failure && move.run.plan.selection.keep_source_stopped)) {
+    if (failure) throw *failure;
+    co_return;
+  }
   const auto trouble = co_await outcome(restart_source(move));
   if (failure) throw *failure;
   if (trouble)
