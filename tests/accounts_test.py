@@ -212,6 +212,7 @@ class Accounts(unittest.TestCase):
                                ({"email": "b@x.test", "password": "secret1", "x": 1}, (400, "validation_failed")),
                                ({"email": "b@x.test", "password": "secret1", "data": {"x": "y" * 17000}},
                                 (400, "validation_failed")),
+                               ({"email": "b@x.test", "password": 1234567}, (400, "validation_failed")),
                                ({"phone": "1", "password": "secret1"}, (422, "phone_provider_disabled")),
                                ({}, (422, "anonymous_provider_disabled"))):
             self.assertEqual(error("POST", "/signup", body), expected, body)

@@ -147,7 +147,8 @@ class Files(unittest.TestCase):
                    ("POST", "/object/docs/x", b"x" * 1025, text, 413), ("POST", "/object/docs/c.txt", b"", text, 409),
                    ("POST", "/object/docs/a//b", b"", text, 400), ("POST", "/object/none/x", b"", text, 404),
                    ("GET", "/object/docs/c.txt?x=1", b"", {}, 400),
-                   ("POST", "/object/list/docs", {"prefix": "", "x": 1}, {}, 400)]
+                   ("POST", "/object/list/docs", {"prefix": "", "x": 1}, {}, 400),
+                   ("POST", "/object/list/docs", {"prefix": 1}, {}, 400)]
         for method, path, body, headers, status in refused:
             self.assertEqual(ask(method, path, body, **headers)[0], status, path)
         names = lambda answer: [entry["name"] for entry in json.loads(answer[1])]

@@ -186,7 +186,7 @@ Task<> change_person(Call& call) {
 }
 
 Task<> delete_person(Call& call) {
-  if (const Json soft = call.body["should_soft_delete"]; soft && !soft.is_null() && soft.source() != "false")
+  if (call.body["should_soft_delete"].is_true())
     co_return call.refuse("not_supported", "should_soft_delete isn't supported: users are deleted whole");
   const Rows done =
       co_await call.service.database.ask("delete from auth.users where id = $1", {call.places[0]});

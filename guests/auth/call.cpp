@@ -113,15 +113,14 @@ bool is_among(std::string_view name, std::string_view words) {
 }
 
 bool knows_members(const Call& call, std::string_view known) {
-  for (const auto& [name, value] : call.body.members()) {
-    if (is_among(name, known)) continue;
-    if (name == "phone")
-      call.refuse("phone_provider_disabled", "Accounts have no phone numbers here");
-    else
-      call.refuse("validation_failed", "Unknown member of the body: " + name);
-    return false;
-  }
-  return true;
+  const std::string why = misunderstood(call.body, known);
+  if (call.body["phone"])
+    call.refuse("phone_provider_disabled", "Accounts have no phone numbers here");
+  else if (!why.empty())
+    call.refuse("validation_failed", why);
+  else
+    return true;
+  return false;
 }
 
 bool is_uuid(std::string_view text) {

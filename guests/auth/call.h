@@ -62,7 +62,7 @@ struct Call {
 
 bool is_uuid(std::string_view text);
 
-// Refuses a body that has members beside these, which are separated by spaces.
+// Refuses a body that has members beside these, or of other kinds, as misunderstood() has them.
 bool knows_members(const Call& call, std::string_view known);
 bool is_among(std::string_view name, std::string_view words);
 

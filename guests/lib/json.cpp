@@ -265,6 +265,27 @@ void Json::Members::Iterator::read() {
   member_.value = *at_;
 }
 
+std::string misunderstood(Json object, std::string_view known) {
+  if (object && !object.is_object() && !object.is_null())
+    return "This has to be an object: " + std::string(object.source().substr(0, 100));
+  for (const auto& [name, value] : object.members()) {
+    char kind = 0;
+    for (std::string_view rest = known; !rest.empty();) {
+      const std::string_view one = cut(rest, ' '), plain = one.substr(0, one.find_first_of("{[?*"));
+      if (plain == name) kind = plain == one ? '"' : one.back();
+    }
+    if (!kind) return "Unknown member: " + name;
+    if (kind == '*' || value.is_null()) continue;
+    if (kind == '?' ? value.is_bool() : value.source()[0] == kind) continue;
+    const char* wanted = kind == '{'   ? "an object"
+                         : kind == '[' ? "a list"
+                         : kind == '?' ? "true or false"
+                                       : "a text";
+    return name + " has to be " + wanted;
+  }
+  return "";
+}
+
 namespace json {
 
 std::string quoted(std::string_view text) {

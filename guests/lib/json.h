@@ -110,6 +110,13 @@ inline Json::Members Json::members() const {
   return Members(is_object() ? Iterator(source_.substr(1)) : Iterator());
 }
 
+// What isn't understood of an object, or "": a member that it may not have, or of another kind. They are
+// texts, unless a sign behind the name says otherwise: { object, [ list, ? true or false, * anything. Null is
+// like a missing member.
+//
+//   misunderstood(body, "name public? tags[")
+std::string misunderstood(Json object, std::string_view known);
+
 namespace json {
 
 std::string quoted(std::string_view text);  // bytes that are no UTF-8 become U+FFFD

@@ -67,28 +67,6 @@ std::string owner_of(const Caller& caller) {
   return caller.role + ' ' + (*Json::read(caller.claims))["sub"].text().value_or("");
 }
 
-// What isn't understood of an object, or "". Behind each name that it may have stands the first sign of its
-// value: { [ " or, for true and false, ? and for anything a star. Null is like a missing member.
-std::string misunderstood(Json object, std::string_view known) {
-  if (object && !object.is_object() && !object.is_null())
-    return "This has to be an object: " + std::string(object.source().substr(0, 100));
-  for (const auto& [name, value] : object.members()) {
-    char kind = 0;
-    for (std::string_view rest = known; !rest.empty();)
-      if (const std::string_view one = cut(rest, ' '); one.substr(0, one.size() - 1) == name)
-        kind = one.back();
-    if (!kind) return "Unknown member: " + name;
-    if (kind == '*' || value.is_null() || (kind == '?' ? value.is_bool() : value.source()[0] == kind))
-      continue;
-    return name + " has to be " +
-           (kind == '{'   ? "an object"
-            : kind == '[' ? "a list"
-            : kind == '?' ? "true or false"
-                          : "a text");
-  }
-  return "";
-}
-
 // "column=operation.value"
 bool read_filter(const std::string& text, Wish& wish) {
   const size_t sign = text.find('='), dot = text.find('.', sign == text.npos ? 0 : sign);
@@ -113,7 +91,7 @@ std::string read_config(Service& service, Json config, Member& member, std::stri
   for (const auto& [object, known] :
        {std::pair<Json, const char*>{config, "broadcast{ presence{ postgres_changes[ private?"},
         {broadcast, "ack? self?"},
-        {presence, "key\""}})
+        {presence, "key"}})
     if (const std::string why = misunderstood(object, known); !why.empty()) return why;
   member.closed_topic = config["private"].is_true();
   member.wants_answers = broadcast["ack"].is_true();
@@ -122,8 +100,7 @@ std::string read_config(Service& service, Json config, Member& member, std::stri
   if (member.key.empty()) member.key = random_uuid();
   for (Json one : changes) {
     if (!one.is_object()) return "postgres_changes is a list of objects";
-    if (const std::string why = misunderstood(one, R"(event" schema" table" filter")"); !why.empty())
-      return why;
+    if (const std::string why = misunderstood(one, "event schema table filter"); !why.empty()) return why;
     auto text = [&](const char* name, const char* otherwise) { return one[name].text().value_or(otherwise); };
     Wish wish{.id = ++service.wishes,
               .event = text("event", "*"),
@@ -177,7 +154,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   Service& service = client.service;
   if (!message.topic.starts_with("realtime:") || message.topic.size() == 9)
     co_return client.refuse(message, "A topic is realtime:NAME");
-  if (const std::string why = misunderstood(payload, "config{ access_token\""); !why.empty())
+  if (const std::string why = misunderstood(payload, "config{ access_token"); !why.empty())
     co_return client.refuse(message, why);
   const auto member = std::make_shared<Member>();
   member->size = 1024 + message.topic.size() + message.join.size() + message.payload.size();
@@ -324,7 +301,7 @@ Task<> send_all(Service& service, Request& request, Response& response) {
   if (const std::string why = misunderstood(*body, "messages["); !why.empty())
     co_return answer_error(response, 422, why);
   for (Json one : messages) {
-    const std::string why = misunderstood(one, "topic\" event\" payload* private?");
+    const std::string why = misunderstood(one, "topic event payload* private?");
     if (!why.empty()) co_return answer_error(response, 422, why);
     if (one["topic"].text().value_or("").empty() || !one["event"].is_text())
       co_return answer_error(response, 422, "A message has a topic and an event");

@@ -33,8 +33,8 @@ std::optional<Value> read_types(Json value) {
   std::string list = "{";
   for (Json item : value) {
     const auto type = item.text();
-    if (!type || type->find('/') == type->npos) return {};
-    list += (list.size() > 1 ? "," : "") + json::quoted(*type);
+    if (!type || type->find('/') == type->npos || type->find_first_of("; ") != type->npos) return {};
+    list += (list.size() > 1 ? "," : "") + json::quoted(lower_case(*type));
   }
   return Value(list + "}");
 }

@@ -16,7 +16,7 @@ struct Route {
   bool open = false;  // to those without a key
 };
 
-constexpr std::string_view bucket_members = "id name public file_size_limit allowed_mime_types",
+constexpr std::string_view bucket_members = "id name public? file_size_limit* allowed_mime_types[",
                            ways = "bucketId sourceKey destinationKey destinationBucket",
                            file = "\n";  // the body is no JSON
 
@@ -28,12 +28,12 @@ constexpr Route routes[] = {
     {"DELETE", "/bucket/*", delete_bucket},
     {"POST", "/bucket/*/empty", empty_bucket},
 
-    {"POST", "/object/list/*", list_folder, "prefix search limit offset sortBy"},
-    {"POST", "/object/list-v2/*", list_names, "prefix with_delimiter limit cursor"},
+    {"POST", "/object/list/*", list_folder, "prefix search limit* offset* sortBy{"},
+    {"POST", "/object/list-v2/*", list_names, "prefix with_delimiter? limit* cursor"},
     {"POST", "/object/move", move_object, ways},
     {"POST", "/object/copy", copy_named, ways},
-    {"POST", "/object/sign/*", sign_many, "expiresIn paths"},
-    {"POST", "/object/sign/*/**", sign_one, "expiresIn transform"},
+    {"POST", "/object/sign/*", sign_many, "expiresIn* paths["},
+    {"POST", "/object/sign/*/**", sign_one, "expiresIn* transform{"},
 
     {"GET", "/object/public/*/**", download_public, "", "download", true},
     {"GET", "/object/sign/*/**", download_signed, "", "token download", true},
@@ -50,7 +50,7 @@ constexpr Route routes[] = {
     {"POST", "/object/*/**", upload, file},
     {"PUT", "/object/*/**", upload, file},
     {"DELETE", "/object/*/**", delete_one},
-    {"DELETE", "/object/*", delete_many, "prefixes"},
+    {"DELETE", "/object/*", delete_many, "prefixes["},
 };
 
 bool fits(std::string_view path, std::string_view pattern, Call& call) {
@@ -96,12 +96,9 @@ Task<bool> read_body(Call& call, std::string_view members) {
   }
   call.source = std::move(*text);
   call.body = *Json::read(call.source);
-  for (const auto& [name, value] : call.body.members())
-    if (!is_among(name, members)) {
-      call.refuse(400, "InvalidRequest", "Unknown member of the body: " + name);
-      co_return false;
-    }
-  co_return true;
+  const std::string why = misunderstood(call.body, members);
+  if (!why.empty()) call.refuse(400, "InvalidRequest", why);
+  co_return why.empty();
 }
 
 Task<> handle(Service& service, Request& request, Response& response) {
