@@ -7,7 +7,7 @@
 
 #include "common/ids.h"
 #include "core/hosted/stand_in.h"
-#include "core/migrations/captures.h"
+#include "core/migrations/descriptions.h"
 #include "core/migrations/execution.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/review.h"

@@ -1,15 +1,15 @@
 // Finds in a project's database what the platform can't take.
 #pragma once
 
-#include "core/migrations/captures.h"
 #include "core/migrations/database.h"
+#include "core/migrations/descriptions.h"
 #include "core/migrations/plan.h"
 
 namespace kivo::migrations {
 
 // Each of the following adds to the inventory's `unsupported`.
 
-// `baseline` holds the digests of an untouched database (captures.h).
+// `baseline` holds the digests of an untouched database (descriptions.h).
 Task<> check_managed_schemas(const Reader& source, const Json& baseline, Inventory& inventory);
 Task<> check_features(const Reader& source, Inventory& inventory);
 Task<> check_files(const Reader& source, const Selection& selection, Inventory& inventory);

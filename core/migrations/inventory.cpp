@@ -7,7 +7,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "core/migrations/accounts.h"
-#include "core/migrations/captures.h"
+#include "core/migrations/descriptions.h"
 #include "core/migrations/names.h"
 
 namespace kivo::migrations {

@@ -12,7 +12,7 @@
 
 #include "common/async/runtime.h"
 #include "common/error.h"
-#include "core/migrations/captures.h"
+#include "core/migrations/descriptions.h"
 
 using namespace kivo;
 

@@ -1,8 +1,8 @@
 // What of a project's database the user has chosen to take along.
 #pragma once
 
-#include "core/migrations/captures.h"
 #include "core/migrations/database.h"
+#include "core/migrations/descriptions.h"
 #include "core/migrations/plan.h"
 
 namespace kivo::migrations {

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "common/https/client.h"
-#include "core/migrations/captures.h"
+#include "core/migrations/descriptions.h"
 
 namespace kivo::migrations {
 

@@ -2,30 +2,25 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <fstream>
-#include <map>
 #include <regex>
 
 #include "common/async/blocking.h"
 #include "common/clock.h"
-#include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "core/functions/watched.h"
 #include "core/migrations/accounts.h"
+#include "core/migrations/files.h"
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/names.h"
 #include "core/migrations/settings.h"
 #include "core/migrations/tools.h"
-#include "core/records/rules.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
 namespace {
-
-using namespace std::chrono_literals;
 
 std::string joined(const std::vector<std::string>& lines) {
   std::string text;
@@ -53,13 +48,10 @@ struct Transfer {
   Task<> inspect_capture();
   Task<> check_destination();
   Task<fs::path> export_database();
-  Task<> create_buckets(const Storage& target);
   Task<> copy_accounts(const Database& target);
   Task<> import_database(const Database& target, fs::path dump);
   Task<> verify_database(const Database& target);
-  Task<> copy_files();
   Task<> customize(const Database& target);
-  Task<> publish_buckets();
   Task<> compare_all(const Database& target);
 };
 
@@ -118,20 +110,6 @@ Task<fs::path> Transfer::export_database() {
   }
   co_await run_tool(tools, move.stage(), database, "pg_dump", std::move(arguments));
   co_return dump;
-}
-
-Task<> Transfer::create_buckets(const Storage& target) {
-  for (const Json& bucket : buckets) {
-    const std::string id = bucket.at("id");
-    if (std::ranges::count(run().buckets_created, id)) continue;
-    move.check_stop();
-    run().bucket_intent = id;
-    co_await move.save();
-    co_await create_bucket(target, bucket);
-    run().buckets_created.push_back(id);
-    run().bucket_intent.reset();
-    co_await move.save();
-  }
 }
 
 // The rows go from the one database through a script into the other.
@@ -215,50 +193,6 @@ Task<> Transfer::verify_database(const Database& target) {
   co_await move.save();
 }
 
-Task<> Transfer::copy_files() {
-  co_await move.begin("files");
-  const Reader reader = co_await Reader::open(database);
-  std::map<std::pair<std::string, std::string>, Receipt> arrived;
-  for (Receipt& receipt : co_await blocking([&] { return read_receipts(*move.manager, run().id); }))
-    arrived[{receipt.bucket, receipt.name}] = receipt;
-  const Copying copying = {.folder = move.folder(),
-                           .stage = move.stage(),
-                           .check_stop = move.check_stop,
-                           .announce = [&](const Receipt& receipt) {
-                             run().upload_intent = receipt;
-                             save_run(*move.manager, run());
-                           }};
-  Storage target;
-  std::uint64_t renewed = 0;
-  for (const Object& object : co_await read_objects(reader)) {
-    if (!selection().includes_bucket(object.bucket)) continue;
-    move.check_stop();
-    if (unix_seconds() > renewed + 600) {
-      const Destination destination = co_await move.reach();
-      target = co_await move.promptly(open_storage(destination, run().plan.inventory.user_owned_files > 0));
-      target.line = https::open_line();
-      renewed = unix_seconds();
-    }
-    if (const auto known = arrived.find({object.bucket, object.name}); known != arrived.end()) {
-      co_await move.promptly(verify_file(target, object, known->second));
-      if (run().upload_intent == known->second) run().upload_intent.reset();  // we ended before saying so
-      continue;
-    }
-    // One whose end was never seen may have arrived all the same.
-    std::optional<Receipt> receipt = run().upload_intent;
-    if (receipt && (receipt->bucket != object.bucket || receipt->name != object.name))
-      throw Error("Upload checkpoint does not match capture");
-    if (receipt && co_await move.promptly(read_back(target, object)))
-      co_await move.promptly(verify_file(target, object, *receipt));
-    else
-      receipt = co_await move.promptly(copy_file(storage, target, object, copying));
-    co_await blocking([&] { add_receipt(*move.manager, run().id, *receipt); });
-    run().upload_intent.reset();  // not before, or the file would be sent again
-    co_await move.save();
-  }
-  run().note_verified("Every selected Storage file downloaded and SHA-256 verified");
-}
-
 Task<> Transfer::customize(const Database& target) {
   if (!run().customizations_done) {
     co_await move.begin("customizations");
@@ -271,13 +205,6 @@ Task<> Transfer::customize(const Database& target) {
   const Reader reader = co_await Reader::open(target);
   if (co_await read_customizations(reader) != customizations)
     throw Error("Managed-table policy or trigger verification failed");
-}
-
-Task<> Transfer::publish_buckets() {
-  if (!selection().buckets) co_return;
-  co_await move.begin("publishing_buckets");
-  const Storage target = co_await move.promptly(open_storage(co_await move.reach(), false));
-  for (const Json& bucket : buckets) co_await move.promptly(publish_bucket(target, bucket));
 }
 
 Task<> Transfer::compare_all(const Database& target) {
@@ -334,7 +261,7 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
                    .customizations = {},
                    .buckets = {}};
   Run& run = move.run;
-  co_await step.inspect_capture();
+  co_await move.promptly(step.inspect_capture());
   const Destination destination = co_await move.reach();
   if (destination.connection.project_ref != run.plan.target.project_ref)
     throw Error("Destination identity changed");
@@ -350,19 +277,19 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
     }
     run.database_started = true;  // from here on, another attempt needs another project
     co_await move.save();
-    co_await step.create_buckets(storage);
+    co_await create_buckets(move, storage, step.buckets);
     if (run.plan.selection.users) co_await step.copy_accounts(target);
     co_await step.import_database(target, dump);
     run.database_done = true;
     co_await move.save();
   }
   co_await move.promptly(step.verify_database(target));
-  if (run.plan.selection.files) co_await step.copy_files();
+  co_await copy_files(move, step.database, step.storage);
   co_await step.customize(target);
   co_await copy_settings(move, step.worker, step.captured);
   co_await copy_function_secrets(move, step.worker, step.captured);
   co_await copy_functions(move, step.worker, step.captured);
-  co_await step.publish_buckets();
+  co_await publish_buckets(move, step.buckets);
   co_await move.promptly(step.compare_all(target));
 }
 

@@ -1,4 +1,4 @@
-#include "core/migrations/captures.h"
+#include "core/migrations/descriptions.h"
 
 #include "common/crypto.h"
 #include "common/error.h"
