@@ -202,8 +202,8 @@ Task<> Transfer::customize(const Database& target) {
     run().customizations_done = run().database_done = true;
     co_await move.save();
   }
-  const Reader reader = co_await Reader::open(target);
-  if (co_await read_customizations(reader) != customizations)
+  const Reader reader = co_await move.promptly(Reader::open(target));
+  if (co_await move.promptly(read_customizations(reader)) != customizations)
     throw Error("Managed-table policy or trigger verification failed");
 }
 
