@@ -6,6 +6,7 @@
 #include "common/utf8.h"
 #include "runtime/host/beneath.h"
 #include "runtime/host/directory.h"
+#include "runtime/host/flushes.h"
 #include "runtime/host/host_file.h"
 
 namespace kivo::host {
@@ -89,6 +90,7 @@ std::shared_ptr<Descriptor> open_below(int root, const std::string& path, const 
                                        bool writable) {
   check_flags(how, writable);
   Fd opened = beneath::open(root, path, host_flags(how));
+  if (how.truncate) file_changed();
   struct stat status;
   if (fstat(opened.get(), &status)) throw from_errno(errno);
   if (S_ISDIR(status.st_mode))

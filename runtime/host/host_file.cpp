@@ -8,8 +8,8 @@
 #include <cerrno>
 #include <limits>
 
-#include "common/files.h"
 #include "runtime/host/channel.h"
+#include "runtime/host/flushes.h"
 
 namespace kivo::host {
 namespace {
@@ -20,6 +20,13 @@ template <class Result>
 Result check(Result result) {
   if (result < 0) throw from_errno(errno);
   return result;
+}
+
+// Of a call that changes a file.
+template <class Result>
+Result changed(Result result) {
+  file_changed();
+  return check(result);
 }
 
 uint64_t to_nanoseconds(const statx_timestamp& time) {
@@ -95,7 +102,7 @@ size_t HostFile::read(Call&, std::span<const iovec> places) {
 }
 
 size_t HostFile::write(Call&, std::span<const iovec> places) {
-  return check(writev(file_.get(), places.data(), int(places.size())));
+  return changed(writev(file_.get(), places.data(), int(places.size())));
 }
 
 size_t HostFile::read_at(std::span<const iovec> places, uint64_t offset) {
@@ -107,18 +114,12 @@ size_t HostFile::read_at(std::span<const iovec> places, uint64_t offset) {
 size_t HostFile::write_at(std::span<const iovec> places, uint64_t offset) {
   if (offset > largest_offset) throw Errno::inval;
   iovec place = first_place(places);
-  return place.iov_len ? check(pwrite(file_.get(), place.iov_base, place.iov_len, off_t(offset))) : 0;
+  return place.iov_len ? changed(pwrite(file_.get(), place.iov_base, place.iov_len, off_t(offset))) : 0;
 }
 
 uint64_t HostFile::seek(int64_t offset, int whence) { return check(lseek(file_.get(), offset, whence)); }
 
-void HostFile::flush() {
-  try {
-    files::flush(file_);
-  } catch (const Error& error) {
-    throw from_errno(error.number());
-  }
-}
+void HostFile::flush() { flush_file(file_.get()); }
 
 void HostFile::flush_data() {
   while (fdatasync(file_.get()) < 0)
@@ -128,7 +129,7 @@ void HostFile::flush_data() {
 void HostFile::set_size(uint64_t size) {
   if (!writable) throw Errno::badf;
   if (size > largest_offset) throw Errno::fbig;
-  check(ftruncate(file_.get(), off_t(size)));
+  changed(ftruncate(file_.get(), off_t(size)));
 }
 
 void HostFile::set_times(const Times& times) {

@@ -1,0 +1,55 @@
+#include "runtime/host/flushes.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <mutex>
+
+#include "runtime/host/errors.h"
+
+namespace kivo::host {
+namespace {
+
+std::atomic<uint64_t> all_changes = 0;
+std::mutex lock;  // around the next one
+Flushes flushes;
+
+}  // namespace
+
+Flushes::Need Flushes::next(uint64_t changes, dev_t device) {
+  if (!continues(changes, device)) {
+    *this = {};
+    changes_ = changes;
+    device_ = device;
+  }
+  if (done_) return Need::nothing;
+  return ++in_a_row_ > many ? Need::everything : Need::file;
+}
+
+void Flushes::done(uint64_t changes, dev_t device) { done_ |= continues(changes, device); }
+
+// Counted when it's made: whoever wants it on the disk asks later, and finds another number than a flush that
+// may have come too early for it.
+void file_changed() { ++all_changes; }
+
+void flush_file(int file) {
+  struct stat status;
+  if (fstat(file, &status)) throw from_errno(errno);
+  const uint64_t changes = all_changes;
+  Flushes::Need need;
+  {
+    std::lock_guard guard(lock);
+    need = flushes.next(changes, status.st_dev);
+  }
+  if (need == Flushes::Need::nothing) return;
+  if (need == Flushes::Need::everything && syncfs(file) == 0) {
+    std::lock_guard guard(lock);
+    return flushes.done(changes, status.st_dev);
+  }
+  while (fsync(file))
+    if (errno != EINTR) throw from_errno(errno);
+}
+
+}  // namespace kivo::host
