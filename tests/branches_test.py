@@ -51,17 +51,19 @@ class Branches(unittest.TestCase):
         return made["id"]
 
     def test_changes_go_from_a_branch_into_its_parent(self):
-        self.migrate(self.project, "films", """set search_path = ''; create table public.films (id int primary key, title text)""")
+        self.migrate(self.project, "films", """set search_path = ''; create table public.films (id int primary key, title text);
+                     create type public.mood as enum ('good')""")
         self.sql(self.project, "insert into films values (1, 'kept')")
         branch = self.branch()
         self.assertEqual([one["name"] for one in self.call("list_branches", project_id=self.project)["branches"]], ["develop"])
         self.assertEqual(self.sql(branch, "select count(*) from films"), "0")
-        self.migrate(branch, "year", "alter table films add year int")
+        self.migrate(branch, "better", "alter type mood add value 'better'")
+        self.migrate(branch, "year", "alter table films add year int, add mood mood default 'better'")
         self.sql(branch, "create table secret ()")
         self.assertIn("unrecorded schema changes", self.call("merge_branch", branch_id=branch))
         self.sql(branch, "drop table secret")
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
-        self.assertEqual(self.sql(self.project, "select title, year from films"), "kept|")
+        self.assertEqual(self.sql(self.project, "select title, year, mood from films"), "kept||better")
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})  # again changes nothing
 
         self.migrate(branch, "length", "alter table films add length int")

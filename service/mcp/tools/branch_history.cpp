@@ -1,10 +1,12 @@
 #include "service/mcp/tools/branch_history.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/error.h"
 #include "common/sql.h"
 #include "service/studio/migrations.h"
+#include "service/studio/sql_parser.h"
 
 namespace kivo::mcp {
 namespace {
@@ -46,7 +48,9 @@ bool is_less(std::string left, std::string right) {
 std::string replay(const Json& history) {
   if (!history.is_array()) throw Error("Invalid migration history");
   std::string script;
+  bool has_new_value = false;  // of an enum, which nobody can use before it's committed
   for (const Json& migration : history) {
+    if (std::exchange(has_new_value, false)) script += "commit; " + std::string(studio::migration_start);
     const Json statements = migration.value("statements", Json());
     if (!statements.is_array())
       throw Error("Migration history lacks replayable statements; create a baseline before branching");
@@ -57,6 +61,7 @@ std::string replay(const Json& history) {
     for (const Json& statement : statements) {
       if (!statement.is_string()) throw Error("Invalid migration statement");
       studio::check_migration(statement, title);
+      has_new_value |= std::ranges::count(studio::statement_kinds(statement), "AlterEnumStmt") > 0;
       script += statement.get<std::string>() + "\n;\n";
       texts += (texts.empty() ? "" : ",") + sql::literal(statement.get<std::string>());
     }
