@@ -44,6 +44,10 @@ Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string projec
   records::validate_function_secret(name, value.value_or("delete"));
   const auto turn = co_await manager->turn();
   co_await check();
+  const auto known = co_await blocking([&] {
+    return manager->secrets().get(manager->registry().get(project).credential_ref).functions.contains(name);
+  });
+  if (!value && !known) throw Error("There is no secret with the name " + name);
   UpdateProject update;
   update.expected_revision = revision;
   if (value)

@@ -297,6 +297,9 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
       "");
   EXPECT_EQ(call(token, "get_storage_config", {{"project_id", id}}), "");
   EXPECT_EQ(found["fileSizeLimit"], 5);
+  EXPECT_EQ(call(token, "delete_edge_function_secret",
+                 {{"project_id", id}, {"name", "MISSPELT"}, {"expected_revision", 0}}),
+            "There is no secret with the name MISSPELT");
   EXPECT_EQ(call(token, "pause_project", {{"project_id", id}}), "");
   EXPECT_EQ(call(token, "get_project", {{"id", id}}), "");
   EXPECT_EQ(found["status"], "INACTIVE");
