@@ -38,6 +38,11 @@ TEST_F(AdminTest, KeepsStrangersOut) {
   for (const auto& [changed, message] : cases)
     EXPECT_EQ(ask("POST", projects_path, "{}", changed).error(), message);
   EXPECT_EQ(ask("GET", "http://other:1/").status, 421);
+  const Fields picture = {{"origin", ""}, {"sec-fetch-site", "same-site"}, {"sec-fetch-dest", "image"}},
+               link = {{"origin", ""}, {"sec-fetch-site", "same-site"}, {"sec-fetch-dest", "document"}};
+  EXPECT_EQ(ask("GET", projects_path, "", picture).status, 403);
+  EXPECT_EQ(ask("GET", projects_path, "", link).status, 200);
+  EXPECT_EQ(ask("GET", std::string(projects_path) + "/x/gateway/functions/v1/f", "", link).status, 403);
 
   ask("DELETE", "/api/admin/v1/session");
   EXPECT_EQ(ask("GET", projects_path).status, 401);

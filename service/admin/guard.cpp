@@ -40,6 +40,13 @@ std::optional<Response> refusal(const Request& request, const Origin& origin, co
   const std::string_view path = request.path();
   if (!needs_session(path)) return std::nullopt;
 
+  // A page on another port of this machine asks with the session, too, and its pictures have no origin. They
+  // could call a project's functions. It may lead a person here, but not to a project's services.
+  const std::string_view site = headers.get("sec-fetch-site");
+  const bool leads = headers.get("sec-fetch-dest") == "document" && path.find("/gateway/") == path.npos;
+  if ((site == "same-site" || site == "cross-site") && !leads)
+    return refuse(403, "Administration origin rejected");
+
   const auto token = cookie(headers, "kivo_admin");
   const auto csrf = token ? auth.csrf(*token) : std::nullopt;
   if (!csrf && is_page(request, path)) {
