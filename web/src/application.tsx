@@ -4,6 +4,7 @@ import { possible } from "./hosted_api";
 import { HostedPlatform } from "./hosted_settings";
 import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts";
 import type { Metrics, Settings } from "./records";
+import { SignedOut } from "./request";
 import { backend, show } from "./store";
 import { useLoaded } from "./tasks";
 import { inWindow } from "./window";
@@ -51,7 +52,11 @@ export function Application() {
     });
   };
   const signOut = async () => {
-    await backend.signOut!().catch(() => {});
+    try {
+      await backend.signOut!();
+    } catch (error) {
+      if (!(error instanceof SignedOut)) return fail(error as Error); // the session is still there
+    }
     show({ signedOut: true, projects: null, drafts: {} });
   };
 
