@@ -122,7 +122,7 @@ export function Backup({ project }: { project: Project }) {
           Back up
         </Button>
         {runs && !phase && (
-          <span className="hint">The project stops meanwhile, and starts again afterwards.</span>
+          <span className="hint">The project stops during the backup, then starts again.</span>
         )}
       </footer>
     </form>

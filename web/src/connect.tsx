@@ -87,7 +87,7 @@ function Callers({ project }: { project: Project }) {
   const origins = new Intl.ListFormat("en").format(project.allowedOrigins);
   return (
     <p className="hint">
-      {origins ? `In a browser, this works on pages from ${origins}.` : "No web page may call the API yet."}{" "}
+      {origins ? `In a browser, this works on pages from ${origins}.` : "No web page can call the API yet."}{" "}
       <a href={linkTo(project.id, "settings") + "/allowedOrigins"}>Change allowed origins</a>
     </p>
   );

@@ -197,7 +197,7 @@ function ByUrl({ onConnected }: WayProps) {
         label="Project reference"
         required
         pattern="[a-z0-9]{20}"
-        title="20 small letters and digits"
+        title="20 lowercase letters and digits"
         value={projectRef}
         onChange={setProjectRef}
       />

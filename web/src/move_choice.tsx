@@ -137,7 +137,7 @@ export function ChoiceForm(props: ChoiceFormProps) {
 
   if (unknown)
     return (
-      <Notice tone="bad" title="What there is to move couldn’t be read.">
+      <Notice tone="bad" title="This project’s contents couldn’t be read.">
         <Reason text={unknown} project={project} />
         <button onClick={reload}>Try again</button>
       </Notice>

@@ -162,7 +162,7 @@ const kinds: Record<string, string> = {
 const things: [pattern: RegExp, text: string][] = [
   [
     /^File owners cannot be preserved .*/,
-    "Files would lose their owners, because this account or token may not read the project’s secrets. Use another one, or leave the files here",
+    "Files would lose their owners, because this account or token can’t read the project’s secrets. Use another one, or leave the files here",
   ],
   [/^Some selected files belong to users missing .*/, "Files of users who no longer exist"],
   [/^Storage custom metadata must be .*/, "Files with more than 2 KB of metadata of their own"],

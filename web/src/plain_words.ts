@@ -127,7 +127,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   [
     "Invalid function name",
-    "A function’s name has small letters, digits and hyphens, and begins with a letter.",
+    "A function’s name can only have lowercase letters, digits and hyphens, and must begin with a letter.",
   ],
   ["reserved function secret name", "This name can’t be used for a secret. Choose a different one."],
   ["Too many pending operations", "Kivo Desktop is busy. " + again],
@@ -165,7 +165,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["file_size_limit is a number", "Enter the maximum size as a number with its unit, such as 20 MB."],
   [
     "A bucket's name has",
-    "A bucket’s name can have up to 100 letters, digits and simple signs, such as hyphens.",
+    "A bucket’s name can have up to 100 letters, digits and common symbols, such as hyphens.",
   ],
   // ------------------------------------------------------------- The hosted platform and its sign-in
   [
@@ -229,11 +229,11 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   // ------------------------------------------------------------------------------------------ Moves
   [
     "Managed schema baseline is not",
-    "Kivo Desktop doesn’t know yet what an untouched project holds. Its README says how to tell it.",
+    "Kivo Desktop needs to know what a new project on Voveraze contains. Its README explains how to set that up.",
   ],
   [
     "root certificate is missing",
-    "Kivo Desktop doesn’t know yet how Voveraze’s databases prove who they are. Its README says how to tell it.",
+    "Kivo Desktop needs the certificate of Voveraze’s databases. Its README explains how to set that up.",
   ],
   ["Invalid migration selections", "Something you entered can’t be used, such as a port above 65535."],
   ["Start the local project to inspect", "Start the project first."],

@@ -141,7 +141,7 @@ function Trial({ name, onAnswer }: { name: string; onAnswer: () => void }) {
         <Field label="Path and query (optional)" value={path} onChange={setPath} />
         {method !== "GET" && <Field label="Body" lines value={body} onChange={setBody} />}
         <p className="hint">
-          This calls the function with the project’s service key, which may do everything.
+          This calls the function with the project’s service key, which can do everything.
         </p>
         <Button busy={busy}>Send</Button>
       </form>
@@ -264,7 +264,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
       {id === fresh ? (
         <Field
           label="Name"
-          hint="Small letters, digits and hyphens. It’s part of the function’s URL."
+          hint="Lowercase letters, digits and hyphens. It’s part of the function’s URL."
           value={draft.name}
           onChange={(name) => edit({ name })}
           pattern="[a-z][a-z0-9\-]*"

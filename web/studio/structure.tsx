@@ -56,8 +56,8 @@ const securityOf = ({ rls_enabled }: Table, hasPolicies: boolean) =>
   rls_enabled
     ? hasPolicies
       ? "Row-level security is on: the API returns only what these policies allow."
-      : "Row-level security is on, and no policy allows anything: only the service key opens this table."
-    : "Row-level security is off: whoever has a key can read and change every row" +
+      : "Row-level security is on, but there are no policies: only the service key can read and change rows."
+    : "Row-level security is off: anyone with a key can read and change every row" +
       (hasPolicies ? ", whatever these policies say." : ".");
 
 async function readMore(table: Table) {
