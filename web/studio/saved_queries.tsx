@@ -1,7 +1,7 @@
 // The list of saved queries, and what saves, moves and deletes them.
 import { useEffect, useState, type FormEvent } from "react";
 import { Button, Dialog, Field, Icon } from "../src/parts";
-import { Failure } from "./parts";
+import { DialogEnd, Failure } from "./parts";
 import { link } from "./place";
 import {
   deleteFolder,
@@ -29,17 +29,19 @@ function FolderDialog({ folder, count, onClose }: { folder: Folder; count: numbe
       <form onSubmit={submit}>
         <Field label="Name" value={name} onChange={setName} required />
         <Failure text={failure} />
-        <footer>
+        <DialogEnd
+          busy={busy}
+          what="folder"
+          question={count ? `Delete it and its ${count === 1 ? "query" : `${count} queries`}?` : undefined}
+          onDelete={() => end(() => deleteFolder(folder.id))}
+        >
           <Button className="primary" busy={busy}>
             Save
           </Button>
           <button type="button" onClick={onClose}>
             Cancel
           </button>
-          <button type="button" className="danger last" onClick={() => end(() => deleteFolder(folder.id))}>
-            {count ? `Delete with ${count === 1 ? "its query" : `its ${count} queries`}` : "Delete"}
-          </button>
-        </footer>
+        </DialogEnd>
       </form>
     </Dialog>
   );
