@@ -18,7 +18,7 @@ import {
   type Draft,
   type EdgeFunction,
 } from "./function_api";
-import { Choice, Failure, Time } from "./parts";
+import { Choice, DeleteDialog, Failure, Time } from "./parts";
 import { link, project, replace } from "./place";
 import { ask, signedIn, useAction, useLoaded } from "./tasks";
 
@@ -201,28 +201,6 @@ function Log({ name, turn }: { name: string; turn: unknown }) {
 
 // ----------------------------------------------------------------------------------- All of it
 
-function DeleteDialog({ draft, onClose, onDone }: { draft: Draft; onClose: () => void; onDone: () => void }) {
-  const { act, busy, failure } = useAction();
-  const end = async () => {
-    await change("DELETE", `${functions}/${draft.name}`, { expectedSourceHash: draft.hash });
-    keep(draft.name, undefined);
-    onDone();
-    replace(link("functions"));
-  };
-  return (
-    <Dialog title={`Delete “${draft.name}”?`} onClose={onClose}>
-      <p>Programs that call it will get an error. The project restarts, which takes a moment.</p>
-      <Failure text={failure} />
-      <footer>
-        <Button className="danger" busy={busy} onClick={() => act(end)}>
-          Delete
-        </Button>
-        <button onClick={onClose}>Cancel</button>
-      </footer>
-    </Dialog>
-  );
-}
-
 interface PageProps {
   id: string; // its name, or `fresh`
   known?: EdgeFunction;
@@ -252,6 +230,12 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
         setTurn((turn) => turn + 1);
       }
     });
+  const remove = async () => {
+    await change("DELETE", `${functions}/${draft.name}`, { expectedSourceHash: draft.hash });
+    keep(draft.name, undefined);
+    onChange();
+    replace(link("functions"));
+  };
   const address = `${apiUrl}/functions/v1/${draft.name}`;
   return (
     <>
@@ -303,7 +287,11 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
       <Failure text={failure} onClose={forget} />
       {id !== fresh && <Trial name={id} onAnswer={() => setTurn((turn) => turn + 1)} />}
       {(id !== fresh || failure) && draft.name && <Log name={draft.name} turn={turn} />}
-      {deleting && <DeleteDialog draft={draft} onClose={() => setDeleting(false)} onDone={onChange} />}
+      {deleting && (
+        <DeleteDialog title={`Delete “${draft.name}”?`} onDelete={remove} onClose={() => setDeleting(false)}>
+          <p>Programs that call it will get an error. The project restarts, which takes a moment.</p>
+        </DeleteDialog>
+      )}
     </>
   );
 }

@@ -14,7 +14,7 @@ import {
   type Listing,
 } from "./function_api";
 import { FunctionPage } from "./function_page";
-import { Failure, Split, sizeText } from "./parts";
+import { DeleteDialog, Failure, Split, sizeText } from "./parts";
 import { link, project, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 
@@ -95,14 +95,18 @@ function SecretsPage() {
   const [name, setName] = useState("");
   const [secret, setSecret] = useState("");
   const { act, busy, failure: refusal } = useAction();
-  const save = (more: object) =>
-    act(async () => {
-      await change("PUT", functions + "/secrets", { expectedRevision: value!.revision, ...more });
-      reload();
-    });
+  const [leaving, setLeaving] = useState(""); // once somebody agrees
+  const save = async (more: object) => {
+    await change("PUT", functions + "/secrets", { expectedRevision: value!.revision, ...more });
+    reload();
+  };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    save({ name, value: secret }).then(() => (setName(""), setSecret("")));
+    act(async () => {
+      await save({ name, value: secret });
+      setName("");
+      setSecret("");
+    });
   };
   return (
     <>
@@ -116,7 +120,7 @@ function SecretsPage() {
         {value?.names.map((name) => (
           <li key={name}>
             <code>{name}</code>
-            <button className="quiet" disabled={busy} onClick={() => save({ name, delete: true })}>
+            <button className="quiet" disabled={busy} onClick={() => setLeaving(name)}>
               Delete {name}
             </button>
           </li>
@@ -136,6 +140,15 @@ function SecretsPage() {
           Save secret
         </Button>
       </form>
+      {leaving && (
+        <DeleteDialog
+          title={`Delete “${leaving}”?`}
+          onDelete={() => save({ name: leaving, delete: true }).then(() => setLeaving(""))}
+          onClose={() => setLeaving("")}
+        >
+          <p>Functions that need it will fail. The project restarts, which takes a moment.</p>
+        </DeleteDialog>
+      )}
     </>
   );
 }

@@ -1,6 +1,7 @@
 // What the sections of the Studio have in common.
 import { useState, type ReactNode } from "react";
-import { Button, Icon, Notice, Reason } from "../src/parts";
+import { Button, Dialog, Icon, Notice, Reason } from "../src/parts";
+import { useAction } from "../src/tasks";
 import type { Refusal } from "./database";
 
 export { Choice, saveFile, sizeText } from "../src/parts";
@@ -79,6 +80,30 @@ export function DialogEnd({ children, busy, what, question, onDelete }: DialogEn
         Cancel
       </button>
     </footer>
+  );
+}
+
+interface DeleteDialogProps {
+  title: string;
+  children?: ReactNode; // what else there is to know
+  onDelete: () => Promise<unknown>;
+  onClose: () => void;
+}
+
+// Asks before something goes for good, and stays open where it doesn't go.
+export function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialogProps) {
+  const { act, busy, failure } = useAction();
+  return (
+    <Dialog title={title} onClose={onClose}>
+      {children}
+      <Failure text={failure} />
+      <footer>
+        <Button className="danger" busy={busy} onClick={() => act(onDelete)}>
+          Delete
+        </Button>
+        <button onClick={onClose}>Cancel</button>
+      </footer>
+    </Dialog>
   );
 }
 

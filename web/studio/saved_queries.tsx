@@ -6,7 +6,6 @@ import { link } from "./place";
 import {
   deleteFolder,
   readLibrary,
-  remove,
   renameFolder,
   save,
   useLibrary,
@@ -145,21 +144,6 @@ export function SaveDialog({ id, query, onClose }: { id: string; query: Query; o
           </button>
         </footer>
       </form>
-    </Dialog>
-  );
-}
-
-export function DeleteDialog({ id, name, onClose }: { id: string; name: string; onClose: () => void }) {
-  const { act, busy, failure } = useAction();
-  return (
-    <Dialog title={`Delete “${name}”?`} onClose={onClose}>
-      <Failure text={failure} />
-      <footer>
-        <Button className="danger" busy={busy} onClick={() => act(() => remove(id))}>
-          Delete
-        </Button>
-        <button onClick={onClose}>Cancel</button>
-      </footer>
     </Dialog>
   );
 }

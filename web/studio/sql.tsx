@@ -6,13 +6,14 @@ import { Progress } from "../src/state";
 import { csvOf, type Refusal, type Result } from "./database";
 import { Editor, markFault, takeText } from "./editor";
 import { Grid, ValueDialog, most } from "./grid";
-import { Failure, Fault, Split, saveFile } from "./parts";
+import { DeleteDialog, Failure, Fault, Split, saveFile } from "./parts";
 import { link, type SectionProps } from "./place";
 import {
   discard,
   execute,
   isChanged,
   open,
+  remove,
   save,
   threatOf,
   type,
@@ -20,7 +21,7 @@ import {
   useQueries,
   type Query,
 } from "./queries";
-import { DeleteDialog, SaveDialog, SavedQueries } from "./saved_queries";
+import { SaveDialog, SavedQueries } from "./saved_queries";
 import { useAction, useLoaded } from "./tasks";
 
 // ------------------------------------------------------------------------------------------ Results
@@ -161,7 +162,13 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
         </Dialog>
       )}
       {dialog === "save" && <SaveDialog id={id} query={query} onClose={() => setDialog(null)} />}
-      {dialog === "delete" && <DeleteDialog id={id} name={name} onClose={() => setDialog(null)} />}
+      {dialog === "delete" && (
+        <DeleteDialog
+          title={`Delete “${name}”?`}
+          onDelete={() => remove(id)}
+          onClose={() => setDialog(null)}
+        />
+      )}
     </>
   );
 }

@@ -1,13 +1,13 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useState } from "react";
-import { Button, Dialog, Icon } from "../src/parts";
+import { Icon } from "../src/parts";
 import { isKey, readCatalogue, referencesOf, typeOf, type Table } from "./catalogue";
 import type { Row } from "./database";
 import { Grid, ValueDialog } from "./grid";
-import { Failure, Loading } from "./parts";
+import { DeleteDialog, Failure, Loading } from "./parts";
 import { RowEditor } from "./row_editor";
 import { deleteRows, member, operators, readRows, takesValue, type Filter, type Wanted } from "./rows";
-import { useAction, useLoaded } from "./tasks";
+import { useLoaded } from "./tasks";
 
 interface FiltersProps {
   table: Table;
@@ -55,31 +55,6 @@ function Filters({ table, filters, onChange }: FiltersProps) {
       </button>
     </div>
   ));
-}
-
-interface DeleteDialogProps {
-  table: Table;
-  rows: Row[];
-  onClose: (changed: boolean) => void;
-}
-
-function DeleteDialog({ table, rows, onClose }: DeleteDialogProps) {
-  const { act, busy, failure } = useAction();
-  return (
-    <Dialog title={`Delete ${rows.length} rows?`} onClose={() => onClose(Boolean(failure))}>
-      <Failure text={failure} />
-      <footer>
-        <Button
-          className="danger"
-          busy={busy}
-          onClick={() => act(() => deleteRows(table, rows).then(() => onClose(true)))}
-        >
-          Delete
-        </Button>
-        <button onClick={() => onClose(Boolean(failure))}>Cancel</button>
-      </footer>
-    </Dialog>
-  );
 }
 
 export function TableRows({ table, filter }: { table: Table; filter?: Filter }) {
@@ -130,6 +105,10 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
   const refresh = () => {
     readCatalogue(); // others may have changed its columns
     reload();
+  };
+  const close = () => {
+    setLeaving(null);
+    reload(); // rows that can't be deleted have been changed elsewhere
   };
   const last = value ? value.first + value.rows.length : 0;
   const selected = value?.rows.slice(from, to + 1) ?? [];
@@ -221,14 +200,13 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
       {loading && <Loading />}
       {leaving && (
         <DeleteDialog
-          table={table}
-          rows={leaving}
-          onClose={(changed) => {
-            setLeaving(null);
-            if (!changed) return;
+          title={`Delete ${leaving.length} rows?`}
+          onDelete={async () => {
+            await deleteRows(table, leaving);
             setDeleted(deleted + 1);
-            reload();
+            close();
           }}
+          onClose={close}
         />
       )}
       {shown && (
