@@ -160,6 +160,8 @@ class Files(unittest.TestCase):
         self.assertEqual([entry["name"] for entry in page["objects"]], ["c.txt", "ä %25.txt"])
 
         self.assertEqual(ask("GET", "/object/docs/c.txt", Range="bytes=-3"), (206, b"txt"))
+        for all_of_it in "0-", "0-%d" % (2 ** 63 - 1):
+            self.assertEqual(ask("GET", "/object/docs/c.txt", Range="bytes=" + all_of_it), (206, b"c.txt"))
         self.assertEqual(ask("GET", "/object/docs/c.txt", Range="bytes=9-")[0], 416)
         etag = self.ask("GET", "/object/docs/c.txt")[1]["ETag"]
         self.assertEqual(etag, '"%s"' % hashlib.md5(b"c.txt").hexdigest())

@@ -163,7 +163,7 @@ bool read_range(Call& call) {
   const std::string* header = call.request.headers.find("range");
   if (!header) return true;
   std::string_view last = *header;
-  const auto first = whole_number(cut(last, '-')), end = whole_number(last);
+  const auto first = whole_number(cut(last, '-')), end = whole_number(last, INT64_MAX - 1);
   const bool fine = first && header->find('-') != std::string::npos &&
                     (last.empty() || (end && *end >= *first)) && !call.query.limit && !call.query.offset;
   if (fine) {

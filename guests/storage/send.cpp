@@ -7,22 +7,23 @@
 namespace kivo::guests::storage {
 namespace {
 
-// "bytes=10-20", "bytes=10-" or "bytes=-10" of a file. Others, and several at a time, count as none: the
-// whole file is a right answer to them. `first` is behind the end if the file has no such part.
-void read_range(std::string_view text, std::int64_t size, std::int64_t& first, std::int64_t& end) {
-  if (!text.starts_with("bytes=") || text.find(',') != text.npos) return;
+// "bytes=10-20", "bytes=10-" or "bytes=-10" of a file. False for others, and for several at a time: the whole
+// file is a right answer to them. `first` is behind the end if the file has no such part.
+bool read_range(std::string_view text, std::int64_t size, std::int64_t& first, std::int64_t& end) {
+  if (!text.starts_with("bytes=") || text.find(',') != text.npos) return false;
   text.remove_prefix(6);
   const size_t dash = text.find('-');
-  if (dash == text.npos) return;
+  if (dash == text.npos) return false;
   const auto from = whole_number(text.substr(0, dash)), to = whole_number(text.substr(dash + 1));
-  if ((!from && dash) || (!to && dash + 1 < text.size()) || (!from && !to)) return;
-  if (from && to && *to < *from) return;
+  if ((!from && dash) || (!to && dash + 1 < text.size()) || (!from && !to)) return false;
+  if (from && to && *to < *from) return false;
   if (!from) {
     first = *to ? std::max<std::int64_t>(size - *to, 0) : size;
   } else {
     first = *from;
-    if (to) end = std::min(*to + 1, size);
+    if (to && *to < size) end = *to + 1;
   }
+  return true;
 }
 
 bool is_known(const Call& call, const Found& found) {
@@ -58,14 +59,16 @@ Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)>
   }
   std::int64_t first = 0, end = file->size;
   const std::string wanted = call.header("range"), condition = call.header("if-range");
-  if (!wanted.empty() && (condition.empty() || condition == found.etag || condition == found.date))
-    read_range(wanted, file->size, first, end);
+  // Players want to hear that it is a part, even if that is all of it.
+  const bool part = !wanted.empty() &&
+                    (condition.empty() || condition == found.etag || condition == found.date) &&
+                    read_range(wanted, file->size, first, end);
   if (first >= file->size && file->size + first > 0) {
     response.status = 416;
     response.headers.set("Content-Range", "bytes */" + std::to_string(file->size));
     co_return Refusal{};
   }
-  if (first > 0 || end < file->size) {
+  if (part && file->size > 0) {
     response.status = 206;
     response.headers.set("Content-Range", "bytes " + std::to_string(first) + "-" + std::to_string(end - 1) +
                                               "/" + std::to_string(file->size));
