@@ -111,8 +111,11 @@ std::optional<Answer> start(Application given, const std::string& text) {
   g_unix_fd_add(listener, G_IO_IN, take_launch, nullptr);
 
   auto quit = [](void*) -> gboolean { return application.quit(), G_SOURCE_CONTINUE; };
-  for (int number : {SIGTERM, SIGINT, SIGHUP})
-    if (::signal(number, SIG_IGN) != SIG_IGN) g_unix_signal_add(number, quit, nullptr);  // not under nohup
+  for (int number : {SIGTERM, SIGINT, SIGHUP}) {
+    struct sigaction known;  // only looked at: one that came while it's ignored would be lost
+    ::sigaction(number, nullptr, &known);
+    if (known.sa_handler != SIG_IGN) g_unix_signal_add(number, quit, nullptr);  // not under nohup
+  }
   open_display();
   return std::nullopt;
 }
