@@ -175,6 +175,15 @@ export async function execute(key: number, sql: string) {
 // A new query moves to a page of its own.
 export async function save(id: string, name: string, folder: string) {
   const query = queries.get()[id]!;
+  if (query.saved) {
+    const now = await ask<Snippet>("GET", `${content}/item/${query.saved.id}`).catch(() => null);
+    if (now && now.content.sql !== query.saved.content.sql) {
+      change(query.key, { saved: now });
+      throw new Error(
+        "This query was changed elsewhere. Save it again to replace that version, or discard your changes to see it.",
+      );
+    }
+  }
   const saved = await ask<Snippet>("PUT", content, {
     id: query.saved?.id ?? crypto.randomUUID(),
     name,
