@@ -1,24 +1,17 @@
 #include "core/functions/addon.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
-#include <boost/asio/this_coro.hpp>
-
-#include "common/async/blocking.h"
 #include "common/error.h"
 #include "common/files.h"
-#include "common/ids.h"
 #include "common/print.h"
-#include "core/functions/workbench.h"
-#include "core/records/rules.h"
 
 namespace kivo::functions {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr size_t largest_record = 16'384, step = 1 << 20;
-constexpr const char *record_name = "operation.json", *lock_name = "lease.lock", *part_name = "download.part";
+constexpr size_t largest_record = 16'384;
+constexpr const char *record_name = "operation.json", *lock_name = "lease.lock";
 
 std::optional<ArchiveDescription> read_description(const fs::path& path) {
   const auto text = path.empty() ? std::nullopt : files::read_if_present(path, largest_record);
@@ -42,18 +35,6 @@ bool is_artifact(const std::string& name) {
   return name.size() == 21 && name.starts_with("deno-") &&
          name.find_first_not_of("0123456789abcdefABCDEF", 5) == name.npos;
 }
-
-// A folder that goes unless it has been put to use.
-struct Staging {
-  explicit Staging(const fs::path& path) : path(path) { files::private_dir(path); }
-  ~Staging() {
-    std::error_code ignored;
-    fs::remove_all(path, ignored);
-  }
-  const fs::path path;
-};
-
-std::string random_letters() { return new_uuid().substr(0, 6); }
 
 }  // namespace
 
@@ -194,180 +175,6 @@ void Addon::progress(const std::string& id, const std::string& state, std::uint6
   operation_ = record;
 }
 
-// ------------------------------------------------------------------------------------ Installing
-
-Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> source) {
-  co_await check();
-  if (!archive_) throw Error("This build comes without the Edge Functions runtime");
-  {
-    std::lock_guard lock(mutex_);
-    if (installing_) co_return operation_.value("id", "");
-  }
-  const std::string id = new_uuid();
-  auto lock = std::make_shared<Fd>();
-  const std::optional<std::string> done = co_await blocking([&]() -> std::optional<std::string> {
-    if (ready()) try {
-        const auto lease = this->lease();
-        {
-          std::lock_guard guard(mutex_);
-          if (operation_.value("state", "") == "complete") return operation_.value("id", "");
-        }
-        progress(id, "complete", archive_->size);
-        return id;
-      } catch (const Error&) {  // a damaged one is installed again
-        if (ready()) throw;
-      }
-    *lock = exclusive();
-    {
-      std::lock_guard guard(mutex_);
-      if (installing_) throw Error("Installation already running");
-      installing_ = true;
-      cancelled_ = Signal();
-    }
-    try {
-      progress(id, "downloading", 0);
-    } catch (...) {
-      std::lock_guard guard(mutex_);
-      installing_ = false;
-      throw;
-    }
-    return std::nullopt;
-  });
-  if (done) co_return *done;
-  tasks_.start(co_await boost::asio::this_coro::executor, "installing the Edge Functions runtime",
-               run(id, std::move(*lock), std::move(check),
-                   source.value_or(options_.description.parent_path() / archive_->source)));
-  co_return id;
-}
-
-Task<> Addon::run(std::string id, Fd lock, Checkpoint check, fs::path source) {
-  Signal cancelled;
-  {
-    std::lock_guard guard(mutex_);
-    cancelled = cancelled_;
-  }
-  const Checkpoint checked = [check, cancelled]() -> Task<> {
-    if (cancelled.raised()) throw Error("operation_cancelled");
-    return check();
-  };
-  const auto failure = co_await outcome(bring(id, checked, std::move(source)));
-  co_await outcome(blocking([&] {
-    std::error_code ignored;
-    fs::remove(store_ / part_name, ignored);
-    progress(id, failure ? "failed" : "complete", failure ? 0 : archive_->size,
-             failure ? std::optional(failure->message()) : std::nullopt);
-  }));
-  lock.reset();
-  std::lock_guard guard(mutex_);
-  if (!failure) damaged_.reset();
-  installing_ = false;
-}
-
-// The whole way of a download, from a file of this machine.
-Task<> Addon::bring(std::string id, Checkpoint check, fs::path source) {
-  const fs::path part = store_ / part_name;
-  auto from = std::make_shared<Fd>(), to = std::make_shared<Fd>();
-  co_await blocking([&] {
-    *from = Fd(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!*from) throw Error::system("The Edge Functions runtime isn't in " + source.string());
-    struct stat status = {};
-    if (::fstat(from->get(), &status) != 0 || !S_ISREG(status.st_mode) ||
-        std::uint64_t(status.st_size) != archive_->size)
-      throw Error("Addon download size mismatch");
-    fs::remove(part);
-    *to = files::private_file(part);
-  });
-  for (std::uint64_t received = 0; received < archive_->size;) {
-    co_await check();
-    co_await blocking([&] {
-      std::string piece(std::min<std::uint64_t>(4 * step, archive_->size - received), '\0');
-      const ssize_t count = ::read(from->get(), piece.data(), piece.size());
-      if (count < 0) throw Error::system("cannot read " + source.string());
-      if (count == 0) throw Error("Addon download size mismatch");
-      files::write(*to, {piece.data(), size_t(count)});
-      received += std::uint64_t(count);
-      progress(id, "downloading", received);
-    });
-  }
-  from->reset();
-  to->reset();
-  co_await blocking([&] { progress(id, "verifying", archive_->size); });
-
-  Signal cancelled;
-  {
-    std::lock_guard guard(mutex_);
-    cancelled = cancelled_;
-  }
-  const auto staging = co_await blocking([&] {
-    auto staging = std::make_shared<Staging>(store_ / (".install-" + random_letters()));
-    unpack(part, *archive_, staging->path, [&] {
-      if (cancelled.raised()) throw Error("operation_cancelled");
-    });
-    return staging;
-  });
-  co_await check();
-  co_await try_out(staging->path, check);
-  co_await check();
-  co_await blocking([&] { activate(staging->path); });
-}
-
-// Lets it run a function that says who runs it.
-Task<> Addon::try_out(fs::path staged, Checkpoint check) {
-  const auto folder = co_await blocking([&] {
-    auto folder = std::make_shared<Staging>(store_ / (".probe-" + random_letters()));
-    files::private_dir(folder->path / "function");
-    files::atomic_write(
-        folder->path / "function" / "main.ts",
-        "export default {fetch(){return Response.json({deno:Deno.version.deno,arch:Deno.build.arch})}};");
-    return folder;
-  });
-  const Json expected = {{"deno", archive_->version}, {"arch", archive_->processor}};
-  Workbench bench = {.runtime_program = options_.runtime_program,
-                     .cache_directory = options_.data_directory / "cache",
-                     .folder = folder->path,
-                     .telemetry = options_.telemetry,
-                     .project = records::new_id(),
-                     .function_api_url = "http://addon-probe.localhost:9",
-                     .functions = {.functions = {{"prepare", folder->path / "function"}}, .runtime = staged}};
-  co_await use(std::move(bench), std::move(check), [expected](Ask ask) {
-    return [](Ask ask, Json expected) -> Task<> {
-      const std::string answer = co_await ask("/", 4095, "The Edge Functions runtime doesn't start here");
-      if (json::parse(answer) != expected) throw Error("addon_incompatible: guest runtime identity mismatch");
-    }(std::move(ask), expected);
-  });
-}
-
-void Addon::activate(const fs::path& staged) {
-  const fs::path retired = store_ / (".retired-" + new_uuid());
-  const bool replaces = fs::exists(fs::symlink_status(folder()));
-  if (replaces) fs::rename(folder(), retired);
-  try {
-    fs::rename(staged, folder());
-  } catch (...) {
-    std::error_code ignored;
-    if (replaces) fs::rename(retired, folder(), ignored);
-    throw;
-  }
-  files::flush_directory(store_);
-  std::error_code ignored;
-  fs::remove_all(retired, ignored);
-  try {
-    prune();
-  } catch (const std::exception&) {  // they only take room
-  }
-}
-
-void Addon::prune() {
-  std::vector<fs::path> others;
-  for (const auto& entry : fs::directory_iterator(store_))
-    if (entry.is_directory() && !entry.is_symlink() && is_artifact(entry.path().filename()) &&
-        entry.path().filename() != artifact())
-      others.push_back(entry.path());
-  for (const fs::path& other : others) fs::remove_all(other);
-}
-
-// --------------------------------------------------------------------------------------- The rest
-
 void Addon::remove() {
   const Fd lock = exclusive();
   if (archive_) fs::remove_all(folder());
@@ -377,26 +184,13 @@ void Addon::remove() {
   damaged_.reset();
 }
 
-void Addon::cancel(const std::string& operation) {
-  std::lock_guard lock(mutex_);
-  if (operation_.value("id", Json()) != operation)
-    throw Error("Installation operation changed; refresh before cancelling");
-  cancelled_.raise();
-}
-
-Task<> Addon::installed() {
-  co_await tasks_.join();
-  std::lock_guard lock(mutex_);
-  const Json error = operation_.value("error", Json());
-  if (error.is_string()) throw Error(error);
-}
-
-Task<> Addon::shutdown() {
-  {
-    std::lock_guard lock(mutex_);
-    cancelled_.raise();
-  }
-  co_await tasks_.join();
+void Addon::prune() {
+  std::vector<fs::path> others;
+  for (const auto& entry : fs::directory_iterator(store_))
+    if (entry.is_directory() && !entry.is_symlink() && is_artifact(entry.path().filename()) &&
+        entry.path().filename() != artifact())
+      others.push_back(entry.path());
+  for (const fs::path& other : others) fs::remove_all(other);
 }
 
 }  // namespace kivo::functions

@@ -65,12 +65,15 @@ class Addon {
   void recover();
   void progress(const std::string& id, const std::string& state, std::uint64_t received,
                 const std::optional<std::string>& error = {});
+  void prune();
+  std::string mark() const;
+
+  // Steps of an installation (installation.cpp)
+  static constexpr const char* part_name = "download.part";
   Task<> run(std::string id, Fd lock, Checkpoint check, std::filesystem::path source);
   Task<> bring(std::string id, Checkpoint check, std::filesystem::path source);
   Task<> try_out(std::filesystem::path staged, Checkpoint check);
   void activate(const std::filesystem::path& staged);
-  void prune();
-  std::string mark() const;
 
   const Options options_;
   const std::filesystem::path store_;
