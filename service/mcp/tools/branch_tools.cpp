@@ -164,6 +164,15 @@ void compare_functions(Sides& sides, const Json& before) {
   }
 }
 
+// Gives the branch the functions that only its parent has changed.
+Task<> take_from_parent(const BranchProjects& projects, const Sides& sides) {
+  co_await projects.copy_functions({.from = sides.parent,
+                                    .to = sides.branch,
+                                    .names = sides.from_parent,
+                                    .from_versions = sides.parent_functions,
+                                    .to_versions = sides.branch_functions});
+}
+
 Json finish(const Call& call, const Sides& sides, const char* operation) {
   call.services.manager->telemetry().logs().record(sides.parent, "branch", "Branch operation completed",
                                                    {{"operation", operation}, {"branch_id", sides.branch}});
@@ -215,11 +224,7 @@ Task<Json> merge_branch(Call& call) {
     co_await set_status(branches, sides.stored, functions_failed);
     within("Migrations merged; function propagation failed", [&] { throw *failure; });
   }
-  co_await projects.copy_functions({.from = sides.parent,
-                                    .to = sides.branch,
-                                    .names = sides.from_parent,
-                                    .from_versions = sides.parent_functions,
-                                    .to_versions = sides.branch_functions});
+  co_await take_from_parent(projects, sides);
   const Json functions = co_await projects.functions(sides.branch);
   co_await blocking([&] {
     branches.save(sides.stored);
@@ -267,11 +272,7 @@ Task<Json> rebase_branch(Call& call) {
     for (const Json& other : sides.parent_history)
       if (own.at("version") == other.at("version")) throw Error("Migration version conflict");
   co_await rebuild(call, projects, sides, appended(sides.parent_history, sides.own));
-  co_await projects.copy_functions({.from = sides.parent,
-                                    .to = sides.branch,
-                                    .names = sides.from_parent,
-                                    .from_versions = sides.parent_functions,
-                                    .to_versions = sides.branch_functions});
+  co_await take_from_parent(projects, sides);
   co_await blocking([&] { branches.save_function_base(sides.branch, sides.parent_functions); });
   co_return finish(call, sides, "rebase_branch");
 }
