@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "common/error.h"
@@ -24,6 +25,9 @@ Fd open(const fs::path& path, int flags, mode_t mode = 0) {
 
 std::string read_all(const Fd& file, size_t limit, const std::string& name) {
   std::string content;
+  struct stat status;
+  if (fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode))
+    content.reserve(std::min(size_t(status.st_size), limit));  // large ones grow slowly
   for (char part[65536];;) {
     ssize_t count = ::read(file.get(), part, sizeof part);
     if (count == 0) return content;
