@@ -143,6 +143,8 @@ TEST(Prepared, NoLinkHidesFromTheDigest) {
   digest_of(folder.path());
   fs::create_directory_symlink(folder / "user", folder / "link");
   EXPECT_EQ(refusal([&] { digest_of(folder.path()); }), "Damaged prepared dependency; redeploy the function");
+  EXPECT_EQ(refusal([&] { digest_of(folder / "none"); }),
+            "Damaged prepared dependency; redeploy the function");
 }
 
 // An archive with the files that the add-on needs, and another entry.

@@ -46,6 +46,7 @@ std::vector<PreparedFile> read_index(const Json& index) {
 }
 
 std::string digest_of(const fs::path& folder) {
+  if (!fs::is_directory(folder)) throw Error(damaged);
   std::map<std::string, fs::path> files;  // in one order on every disk
   for (auto entry = fs::recursive_directory_iterator(folder); entry != fs::recursive_directory_iterator();
        ++entry) {

@@ -143,7 +143,12 @@ TEST(StorageSettings, OnlyAMissingFileGivesDefaults) {
   fill(valid, 4096);
   EXPECT_THROW(read_storage_settings(project), Error);
   fill("{}", 2);
-  EXPECT_THROW(read_storage_settings(project), Error);
+  try {
+    read_storage_settings(project);
+    FAIL();
+  } catch (const Error& error) {  // the project doesn't start with it, so people have to find it
+    EXPECT_EQ(error.message(), "Invalid storage settings in " + file.string());
+  }
 
   fs::rename(file, project / "elsewhere");
   fs::create_symlink(project / "elsewhere", file);
