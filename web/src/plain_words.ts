@@ -159,6 +159,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "Enabled SMTP requires",
     "To send email through an SMTP server, fill in all of its fields: server, port, username, password, and the sender’s address and name.",
   ],
+  ["A running project is required", "The project isn’t running."],
   ["The resource already exists", "This name is already taken."],
   ["object can't have this name", "A file can’t have this name."],
   ["exceeded the maximum allowed size", "The file is larger than the bucket allows."],

@@ -123,7 +123,7 @@ async function sendOne(upload: Upload, replaces: boolean) {
     change(id, {
       state: "failed",
       failure: (error as Error).message,
-      exists: error instanceof Refused && error.status === 409,
+      exists: (error as Error).message.includes("already exists"),
     });
   }
 }
