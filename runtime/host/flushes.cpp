@@ -25,10 +25,12 @@ Flushes::Need Flushes::next(uint64_t changes, dev_t device) {
     device_ = device;
   }
   if (done_) return Need::nothing;
-  return ++in_a_row_ > many ? Need::everything : Need::file;
+  return ++in_a_row_ > many && !failed_ ? Need::everything : Need::file;
 }
 
-void Flushes::done(uint64_t changes, dev_t device) { done_ |= continues(changes, device); }
+void Flushes::tried(uint64_t changes, dev_t device, bool done) {
+  if (continues(changes, device)) (done ? done_ : failed_) = true;
+}
 
 // Counted when it's made: whoever wants it on the disk asks later, and finds another number than a flush that
 // may have come too early for it.
@@ -44,9 +46,11 @@ void flush_file(int file) {
     need = flushes.next(changes, status.st_dev);
   }
   if (need == Flushes::Need::nothing) return;
-  if (need == Flushes::Need::everything && syncfs(file) == 0) {
+  if (need == Flushes::Need::everything) {
+    const bool done = syncfs(file) == 0;
     std::lock_guard guard(lock);
-    return flushes.done(changes, status.st_dev);
+    flushes.tried(changes, status.st_dev, done);
+    if (done) return;
   }
   while (fsync(file))
     if (errno != EINTR) throw from_errno(errno);

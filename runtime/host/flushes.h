@@ -21,8 +21,9 @@ class Flushes {
   enum class Need { file, everything, nothing };
   Need next(uint64_t changes, dev_t device);
 
-  // Everything is on the disk that had been changed when next() was asked.
-  void done(uint64_t changes, dev_t device);
+  // Whether everything is on the disk that had been changed when next() was asked. If not, each file has to
+  // tell by itself: the system tells only once that something was lost, and not of which.
+  void tried(uint64_t changes, dev_t device, bool done);
 
  private:
   static constexpr int many = 100;
@@ -31,7 +32,7 @@ class Flushes {
   uint64_t changes_ = 0;
   dev_t device_ = 0;
   int in_a_row_ = 0;
-  bool done_ = false;
+  bool done_ = false, failed_ = false;
 };
 
 }  // namespace kivo::host

@@ -15,15 +15,18 @@ TEST(FlushesTest, LeavesOutOnlyThoseOfWhatIsOnTheDisk) {
     EXPECT_EQ(flushes.next(changes, disk), Need::everything);
   };
   flush_many(7);
-  EXPECT_EQ(flushes.next(7, disk), Need::everything) << "it may have failed";
-  flushes.done(7, disk);
+  flushes.tried(7, disk, true);
   EXPECT_EQ(flushes.next(7, disk), Need::nothing);
   EXPECT_EQ(flushes.next(7, other), Need::file);
 
   flush_many(8);
   EXPECT_EQ(flushes.next(9, disk), Need::file) << "changed meanwhile";
-  flushes.done(8, disk);
+  flushes.tried(8, disk, true);
   EXPECT_EQ(flushes.next(9, disk), Need::file);
+
+  flush_many(10);
+  flushes.tried(10, disk, false);
+  EXPECT_EQ(flushes.next(10, disk), Need::file) << "something was lost: whose?";
 }
 
 }  // namespace
