@@ -209,6 +209,7 @@ struct Server {
   std::list<Talk> clients;
   Signal left;
   Handler handle;
+  bool shared = false;
 
   // Sends the one away who has let us wait for longest, be it between two requests or within one. Of those
   // who talk otherwise many are silent for good reasons: they go last, and their handler looks after their
@@ -238,7 +239,7 @@ struct Server {
       const int socket = sys::accept(listener);
       if (socket >= 0) {
         start(talk(socket, number));
-        co_await next_turn();  // others may listen here too
+        if (shared) co_await sleep_until(now() + 1);  // the next one is for the others
       } else if (socket == -EAGAIN) {
         co_await readable(listener);
       } else if (socket != -EINTR && socket != -ECONNABORTED) {  // the machine has no more of something
@@ -251,9 +252,10 @@ struct Server {
 
 }  // namespace
 
-Task<int> serve(std::vector<int> listeners, Handler handle) {
+Task<int> serve(std::vector<int> listeners, Handler handle, bool shared) {
   static Server server;
   server.handle = std::move(handle);
+  server.shared = shared;
   for (size_t i = 0; i < listeners.size(); ++i)
     if (listeners[i] >= 0) start(server.greet(listeners[i], int(i)));
   co_await sleep_until(never);

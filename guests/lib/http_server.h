@@ -83,7 +83,8 @@ class Response {
 
 using Handler = std::function<Task<>(Request&, Response&)>;
 
-// Serves until the service is asked to end.
-Task<int> serve(std::vector<int> listeners, Handler handle);
+// Serves until the service is asked to end. Where others share the listeners, each takes its part of the
+// clients.
+Task<int> serve(std::vector<int> listeners, Handler handle, bool shared = false);
 
 }  // namespace kivo::guests

@@ -679,5 +679,5 @@ int main() {
   with_limit.settings.emplace_back("statement_timeout", "60s");
   with_limit.settings.emplace_back("lock_timeout", "20s");
   service = new Service(with_limit);
-  return run(serve({sys::given_listener(0), sys::given_listener(1)}, handle));
+  return run(serve({sys::given_listener(0), sys::given_listener(1)}, handle, true));
 }
