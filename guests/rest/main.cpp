@@ -217,8 +217,10 @@ Task<> answer_rows(Call& call, Batch batch, bool changes) {
   call.response.body = rows.take();
 }
 
+// The database makes JSON of a whole array quicker than row by row.
 std::string list_of(const Wishes& wishes, const std::string& rows, const std::string& total) {
-  return std::string("select ") + (wishes.one ? "json_agg(r.*)->0" : "coalesce(json_agg(r.*), '[]')") +
+  return std::string("select ") +
+         (wishes.one ? "json_agg(r.*)->0" : "coalesce(array_to_json(array_agg(r.*)), '[]')") +
          ", count(*), (" + total + ") from (" + rows + ") r";
 }
 
