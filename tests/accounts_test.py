@@ -193,6 +193,7 @@ class Accounts(unittest.TestCase):
             settings |= {start + "ENABLED": "true", start + "CLIENT_ID": "client", start + "SECRET": "hidden",
                          start + "REDIRECT_URI": "http://p.test/auth/v1/callback",
                          start + "URL": cls.providers.address + "/" + name}
+        cls.settings = settings
         cls.open, cls.strict = Project(AUTHD_MAILER_AUTOCONFIRM="true"), Project(**settings)
         for project in cls.open, cls.strict: cls.addClassCleanup(project.end)
 
@@ -289,6 +290,19 @@ class Accounts(unittest.TestCase):
         self.assertEqual(made["verification_type"], "magiclink")
         self.assertEqual(ask("POST", "/verify", {"type": "magiclink", "token_hash": made["hashed_token"]})[0], 200)
         self.assertEqual(ask("POST", "/token?grant_type=password", guest)[1]["error_code"], "invalid_credentials")
+
+    def test_a_link_sent_again_confirms_nobody_elses_password(self):
+        project = Project(**self.settings, AUTHD_SMTP_MAX_FREQUENCY="0")
+        self.addCleanup(project.end)
+        def passwords_after(*given):
+            who = "again%d@x.test" % len(given)
+            bodies = [{"email": who, "password": password} for password in given]
+            for body in bodies: self.assertEqual(project.ask("POST", "/signup", body)[0], 200)
+            self.assertEqual(project.ask("POST", "/resend", {"type": "signup", "email": who})[0], 200)
+            project.ask("GET", self.mail.mails[who]["link"].split("/auth/v1")[1])
+            return [project.ask("POST", "/token?grant_type=password", body)[0] for body in bodies]
+        self.assertEqual(passwords_after("secret1", "secret1"), [200, 200])
+        self.assertEqual(passwords_after("secret1", "attack1", "attack1"), [400, 400, 400])
 
     def test_an_address_changes_when_both_agree(self):
         ask, mails = self.strict.ask, self.mail.mails

@@ -17,17 +17,18 @@ bool has_mail(const Call& call) {
 struct Known {
   std::string id;
   bool confirmed = false;
+  std::string password = "";
 };
 Task<std::optional<Known>> find_person(Call& call, std::string email) {
   const Rows rows = co_await call.service.database.ask(
-      "select id, email_confirmed_at is not null from auth.users where lower(email) = lower($1) and not is_sso_user"
-      " and deleted_at is null",
+      "select id, email_confirmed_at is not null, encrypted_password from auth.users"
+      " where lower(email) = lower($1) and not is_sso_user and deleted_at is null",
       {email});
   if (rows.failed()) {
     call.refuse(rows);
     co_return std::nullopt;
   }
-  co_return rows.count() ? Known{rows.text(0), rows.text(0, 1) == "t"} : Known{};
+  co_return rows.count() ? Known{rows.text(0), rows.text(0, 1) == "t", rows.text(0, 2)} : Known{};
 }
 
 // An address that has to be proved first. Who has an account already doesn't show here.
@@ -47,10 +48,13 @@ Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
     person.id = Json::read(made.text(0))->operator[]("id").text().value_or("");
   } else {
     person.id = known->id;
+    // It may be somebody else who signed up with this address before. The link that is sent now confirms this
+    // password. One that is sent again, to either of them, confirms a password only if both have the same.
+    const bool same = fits_hash(call.text("password"), known->password);
     const Rows changed = co_await call.service.database.ask(
         "update auth.users set encrypted_password = $2, raw_user_meta_data = $3::jsonb, updated_at = now()"
         " where id = $1 and email_confirmed_at is null",
-        {person.id, person.password, person.data});
+        {person.id, same ? known->password : "", person.data});
     if (changed.failed()) co_return call.refuse(changed);
   }
   if (!co_await send_link(call, {"signup", person.id, person.email, person.password, challenge})) co_return;
