@@ -16,8 +16,9 @@ struct Service {
   Database database;
   Knowledge knowledge{database, setting("PGRST_DB_SCHEMAS", "public")};
 
+  // Up to three of this program run at a time, and the database has a hundred sessions for everybody.
   explicit Service(const Login& login)
-      : database({.login = login, .usual = 8, .most = 30, .channel = "pgrst", .notified = [this] {
+      : database({.login = login, .usual = 8, .most = 16, .channel = "pgrst", .notified = [this] {
                     knowledge.forget();
                   }}) {}
 };
