@@ -20,7 +20,8 @@ Flushes flushes;
 
 Flushes::Need Flushes::next(uint64_t changes, dev_t device) {
   if (!continues(changes, device)) {
-    *this = {};
+    in_a_row_ = 0;
+    done_ = false;
     changes_ = changes;
     device_ = device;
   }
@@ -29,7 +30,8 @@ Flushes::Need Flushes::next(uint64_t changes, dev_t device) {
 }
 
 void Flushes::tried(uint64_t changes, dev_t device, bool done) {
-  if (continues(changes, device)) (done ? done_ : failed_) = true;
+  if (!done) failed_ = true;
+  if (done && continues(changes, device)) done_ = true;
 }
 
 // Counted when it's made: whoever wants it on the disk asks later, and finds another number than a flush that

@@ -9,7 +9,7 @@
 
 namespace kivo::host {
 
-// To be called after each change of a file's content, by whoever makes it.
+// To be called after each change of a file's content, and after its creation, by whoever makes it.
 void file_changed();
 
 // Returns when the file's content is on the disk. Throws Errno.
@@ -22,7 +22,7 @@ class Flushes {
   Need next(uint64_t changes, dev_t device);
 
   // Whether everything is on the disk that had been changed when next() was asked. If not, each file has to
-  // tell by itself: the system tells only once that something was lost, and not of which.
+  // tell by itself from then on: the system tells only once that something was lost, and not of which.
   void tried(uint64_t changes, dev_t device, bool done);
 
  private:

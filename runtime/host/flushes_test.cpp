@@ -26,7 +26,9 @@ TEST(FlushesTest, LeavesOutOnlyThoseOfWhatIsOnTheDisk) {
 
   flush_many(10);
   flushes.tried(10, disk, false);
-  EXPECT_EQ(flushes.next(10, disk), Need::file) << "something was lost: whose?";
+  for (uint64_t changes : {10, 11})
+    for (int i = 0; i < 200; ++i)
+      ASSERT_EQ(flushes.next(changes, disk), Need::file) << "something was lost: whose?";
 }
 
 }  // namespace

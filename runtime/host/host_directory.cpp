@@ -90,7 +90,7 @@ std::shared_ptr<Descriptor> open_below(int root, const std::string& path, const 
                                        bool writable) {
   check_flags(how, writable);
   Fd opened = beneath::open(root, path, host_flags(how));
-  if (how.truncate) file_changed();
+  if (how.create || how.truncate) file_changed();
   struct stat status;
   if (fstat(opened.get(), &status)) throw from_errno(errno);
   if (S_ISDIR(status.st_mode))
