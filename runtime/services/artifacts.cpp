@@ -57,7 +57,11 @@ engine::Module load_module(const Artifact& artifact, const engine::Settings& set
 
 std::shared_ptr<const host::Image> load_image(const Artifact& artifact,
                                               const std::optional<std::filesystem::path>& cache_dir) {
-  return cache_dir ? host::Image::map(extract(artifact, *cache_dir)) : host::Image::open(unpack(artifact));
+  if (cache_dir) try {
+      return host::Image::map(extract(artifact, *cache_dir));
+    } catch (const Error&) {  // a disk that is full or read only, say: memory does as well
+    }
+  return host::Image::open(unpack(artifact));
 }
 
 }  // namespace kivo::services

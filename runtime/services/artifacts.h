@@ -36,7 +36,7 @@ std::filesystem::path extract(const Artifact& artifact, const std::filesystem::p
 engine::Module load_module(const Artifact& artifact, const engine::Settings& settings,
                            const std::optional<std::filesystem::path>& cache_dir);
 
-// A tree of files that guests may see.
+// A tree of files that guests may see, in memory where the cache directory takes no more.
 std::shared_ptr<const host::Image> load_image(const Artifact& artifact,
                                               const std::optional<std::filesystem::path>& cache_dir);
 

@@ -33,5 +33,13 @@ TEST(Artifacts, AreExtractedOnceByManyAndMendedWhenDamaged) {
   EXPECT_EQ(find_artifact("nothing"), nullptr);
 }
 
+TEST(Artifacts, AreTakenIntoMemoryWhereNoFileCanBeMade) {
+  const Temporary directory;
+  files::atomic_write(directory.path() / "file", "");
+  const Artifact* image = find_artifact("postgres-template.img");
+  if (!image) GTEST_SKIP() << "this build has no database";
+  EXPECT_GT(load_image(*image, directory.path() / "file")->count(), 1u);
+}
+
 }  // namespace
 }  // namespace kivo::services
