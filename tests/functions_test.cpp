@@ -11,7 +11,7 @@ namespace kivo::studio {
 namespace {
 
 namespace fs = std::filesystem;
-using testing::HasSubstr, testing::StartsWith;
+using testing::HasSubstr, testing::Not, testing::StartsWith;
 
 struct Functions : testing::Test {
   // The operation's end.
@@ -86,6 +86,7 @@ export default { async fetch(request: Request): Promise<Response> {
   } }));
   if (path == "/later") EdgeRuntime.waitUntil(new Promise((done) => setTimeout(() => done(console.log("afterwards")), 50)));
   if (path == "/socket") Deno.upgradeWebSocket(request);
+  if (path == "/a") console.log("x".repeat(2700), Deno.env.get("VOVERAZE_SERVICE_ROLE_KEY"));
   return new Response(greet(path) + " " + Deno.env.get("GREETING"));
 } };)";
 
@@ -129,6 +130,9 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
        {"compute[hello]: afterwards", "WebSockets are not supported by local Edge Functions"})
     while (json::to_text(get("/logs?slug=hello")).find(line) == std::string::npos)
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  const std::string printed = json::to_text(get("/logs?slug=hello"));
+  EXPECT_THAT(printed, HasSubstr("[redacted]"));
+  EXPECT_THAT(printed, Not(HasSubstr("eyJhbG")));  // as keys begin
 
   // One that fails leaves everything as it is, and nothing behind.
   const std::string hash = get("/hello")["sourceHash"];

@@ -13,6 +13,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 #include <cstdlib>
+#include <sstream>
 
 #include "common/async/blocking.h"
 #include "common/async/runtime.h"
@@ -22,6 +23,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/process.h"
+#include "common/utf8.h"
 #include "core/records/auth.h"
 #include "core/records/storage_settings.h"
 #include "core/supervision/capture.h"
@@ -79,13 +81,24 @@ std::string configuration(const Launch& launch) {
   return record::to_text(configuration) + "\n";
 }
 
+// A secret of several lines, such as a private key, is printed as such.
+void add_lines(std::vector<std::string>& texts, const std::string& secret) {
+  constexpr size_t shortest = 8;  // others are brackets and the like
+  std::istringstream lines(secret);
+  for (std::string line; std::getline(lines, line);)
+    if (const std::string_view text = trim(line); text.size() >= shortest) texts.emplace_back(text);
+}
+
 // All that must not reach a log, longest first, so that a secret inside another one
 // doesn't leave the rest of that standing.
 std::vector<std::string> secret_texts(const Launch& launch) {
   const secrets::Secrets& secrets = launch.secrets;
   std::vector<std::string> texts = {secrets.smtp_password.value_or("")};
   for (const auto* values : {&secrets.functions, &secrets.oauth})
-    for (const auto& [name, value] : *values) texts.push_back(value);
+    for (const auto& [name, value] : *values) {
+      texts.push_back(value);
+      if (value.find('\n') != value.npos) add_lines(texts, value);
+    }
   texts.insert(texts.end(), {secrets.password, secrets.jwt_secret, secrets.anon_key, secrets.service_key,
                              secrets::s3_secret(secrets), launch.gateway_token});
   std::erase(texts, "");

@@ -181,14 +181,17 @@ TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
   Launch launch =
       request(answer +
               "echo 'compute[hello] key=the database password  a eyJa.b.c' >&2; echo 'other output' >&2; "
+              "echo 'compute[hello]  of a private key' >&2; "
               "head -c 5000 /dev/zero | tr '\\0' x >&2; echo >&2; printf 'No space left on device' >&2; "
               "read -r more; exit 0");
+  launch.secrets.functions["KEY"] = "the lines\r\n of a private key\n";
   EXPECT_EQ(outcome(launch), "stopped");
   auto entries = telemetry->logs().read(launch.project.id, 0, INT64_MAX);
-  ASSERT_EQ(entries.size(), 2u);
+  ASSERT_EQ(entries.size(), 3u);
   EXPECT_EQ(json::parse(entries[0])["event_message"], "The project volume has run out of disk space");
-  EXPECT_EQ(json::parse(entries[1])["event_message"], "compute[hello] key=[redacted] a [redacted token]");
-  EXPECT_EQ(json::parse(entries[1])["metadata"]["function"], "hello");
+  EXPECT_EQ(json::parse(entries[1])["event_message"], "compute[hello] [redacted]");
+  EXPECT_EQ(json::parse(entries[2])["event_message"], "compute[hello] key=[redacted] a [redacted token]");
+  EXPECT_EQ(json::parse(entries[2])["metadata"]["function"], "hello");
 }
 
 TEST_F(Supervision, ChecksWhichProgramItIsGiven) {

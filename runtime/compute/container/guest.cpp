@@ -37,6 +37,15 @@ constexpr size_t longest_line = 2800;  // longer ones are printed in pieces
 
 auto into(error_code& error) { return asio::redirect_error(asio::use_awaitable, error); }
 
+// Where to part a line that is too long: between words, since whoever keeps secrets out of a log finds only
+// whole ones, or at least not within a character.
+size_t end_of_piece(std::string_view text) {
+  if (const size_t between = text.find_last_of(" \t\",") + 1) return between;
+  size_t size = text.size();
+  while (size > longest_line - 4 && (text[size - 1] & 0xc0) == 0x80) --size;
+  return (text[size - 1] & 0xc0) == 0xc0 ? size - 1 : size;
+}
+
 class Guest {
  public:
   Guest(GuestPlan plan, Container container, std::uint16_t port)
@@ -139,9 +148,7 @@ class Guest {
                                                     into(error));
       if (error == asio::error::not_found) {
         error = {};
-        size = text.size();
-        while (size > longest_line - 4 && (text[size - 1] & 0xc0) == 0x80) --size;  // not within a character
-        if ((text[size - 1] & 0xc0) == 0xc0) --size;
+        size = end_of_piece(text);
       } else if (error) {
         size = text.size();
       }
