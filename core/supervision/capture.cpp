@@ -24,9 +24,18 @@ std::string redact(std::string line, const std::vector<std::string>& secrets) {
   return redact_token(line);
 }
 
+constexpr std::string_view mark = "compute[";  // before what an app prints
+
+// What goes wrong for an app, or for a client of the database, ends no runtime, and may quote anything. Only
+// a full disk is everybody's trouble.
+bool explains_end(std::string_view line, bool serves) {
+  if (line.starts_with(mark)) return false;
+  const bool from_database = line.starts_with("postgres: ") || line.starts_with('\t');
+  return !serves || !from_database || line.find("No space left on device") != line.npos;
+}
+
 void record_line(const std::string& line, const Capture& capture) {
   gateway::Logs& logs = capture.telemetry->logs();
-  constexpr std::string_view mark = "compute[";
   if (line.starts_with(mark)) {
     const size_t end = line.find(']');
     const Json function = end == line.npos ? Json() : Json(line.substr(mark.size(), end - mark.size()));
@@ -35,6 +44,7 @@ void record_line(const std::string& line, const Capture& capture) {
   }
   if (auto failure = failure_category(line)) {
     logs.record(capture.project, "runtime", *failure, {{"source", "runtime_stderr"}, {"sanitized", true}});
+    if (!explains_end(line, capture.last_failure->serves)) return;
     const auto known = capture.last_failure->get();
     if (!known || !names_cause(*known) || names_cause(*failure)) capture.last_failure->set(*failure);
   }

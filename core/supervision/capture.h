@@ -1,6 +1,8 @@
 // Reads a runtime's standard error for as long as it runs.
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -13,22 +15,32 @@
 
 namespace kivo::supervision {
 
-// The last known kind of failure in a runtime's output; the end of a service doesn't take the place of its
-// cause.
+// The last known kind of failure in a runtime's output, for whoever wants to know why it ended; the end of a
+// service doesn't take the place of its cause.
 class LastFailure {
  public:
   std::optional<std::string> get() const {
     std::lock_guard lock(mutex_);
+    if (Clock::now() - said_ > memory) return std::nullopt;
     return message_;
   }
   void set(std::string message) {
     std::lock_guard lock(mutex_);
     message_ = std::move(message);
+    said_ = Clock::now();
   }
 
+  // From when on the output is also about what clients of the database do.
+  std::atomic<bool> serves = false;
+
  private:
+  using Clock = std::chrono::steady_clock;
+
+  static constexpr auto memory = std::chrono::minutes(6);  // longer than a start may take
+
   mutable std::mutex mutex_;
   std::optional<std::string> message_;
+  Clock::time_point said_;
 };
 
 struct Capture {

@@ -300,6 +300,7 @@ Task<Runtime> launch(Launch launch) {
       co_await state.hand_over(std::move(text));
       co_await state.handshake(std::move(channel));
     }(*state, text, std::move(channel)));
+    state->last_failure->serves = true;
     co_return Runtime(state);
   } catch (const Error& reason) {
     error = std::current_exception();

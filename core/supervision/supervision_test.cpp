@@ -109,6 +109,8 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {"read -r line; echo 'No space left on device' >&2; "
        "echo 'kivo-wasm: postgres exited with code 1 during shutdown' >&2; exit 1",
        "The project volume has run out of disk space: Runtime exited before it was ready ("},
+      {"read -r line; echo 'compute[hello]: Permission denied' >&2; exit 1",
+       "Runtime exited before it was ready ("},
       {"read -r line; echo nonsense >&3; sleep 9", "Invalid runtime readiness response: "},
       {"read -r line; head -c 20000 /dev/zero | tr '\\0' x >&3; sleep 9",
        "Runtime readiness message exceeded its size limit"},
@@ -120,6 +122,8 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {replaced(answer, "\"auth\":true", "\"auth\":false") + "read -r more",
        "Runtime is missing a required service"},
       {answer + "read -r more; exit 3", unclean + "exit status: 3); recovery will run at next start"},
+      {answer + "read -r more; echo 'postgres: STATEMENT:  select Permission denied' >&2; exit 3",
+       unclean + "exit status: 3)"},
       {answer + "read -r more; echo 'kivo-wasm: auth exited with code 1 during shutdown' >&2; exit 1",
        "The auth service exited with code 1 during shutdown: " + unclean + "exit status: 1)"},
       {answer + "sleep 99",
