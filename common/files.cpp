@@ -42,6 +42,7 @@ std::string read_all(const Fd& file, size_t limit, const std::string& name) {
 }  // namespace
 
 void private_dir(const fs::path& path) {
+  if (!path.has_relative_path()) throw Error("No private folder can be made of \"" + path.string() + "\"");
   if (!path.has_filename()) return private_dir(path.parent_path());  // "a/b/" would follow a link b
   if (fs::is_symlink(fs::symlink_status(path))) throw Error("Managed directories cannot be symlinks");
   int made = mkdir(path.c_str(), 0700);

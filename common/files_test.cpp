@@ -35,6 +35,7 @@ TEST(Files, DirectoriesAndFilesArePrivateAndNeverLinks) {
     EXPECT_THROW(files::private_file(place / link), Error) << link;
   }
   EXPECT_FALSE(fs::exists(place / "nowhere"));
+  EXPECT_THROW(files::private_dir(""), Error);
 }
 
 TEST(Files, ReplacesWholeFilesAndLeavesNothingBehind) {

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "common/error.h"
+#include "common/print.h"
 #include "common/utf8.h"
 
 namespace kivo::shell {
@@ -40,6 +41,7 @@ fs::path assets_directory() { return program_directory() / "admin-ui"; }
 Settings read_settings() {
   Settings settings;
   settings.data_directory = variable("KIVO_DESKTOP_DATA_DIR").value_or(user_data() / "KivoDesktop");
+  if (settings.data_directory.empty()) throw Error("KIVO_DESKTOP_DATA_DIR must name a folder");
   settings.runtime = variable("KIVO_DESKTOP_RUNTIME").value_or(program_directory() / "kivo-wasm");
   settings.studio_bundle =
       variable("KIVO_DESKTOP_STUDIO_BUNDLE").value_or(program_directory() / "admin-runtime");
@@ -49,8 +51,13 @@ Settings read_settings() {
     if (settings.api_port.value_or(0) == 0)
       throw Error("KIVO_DESKTOP_API_PORT must be a number from 1 to 65535");
   }
-  if (const auto text = variable("KIVO_DESKTOP_ADMIN_PORT"))
-    settings.admin_port = read_port(*text).value_or(settings.admin_port);
+  if (const auto text = variable("KIVO_DESKTOP_ADMIN_PORT")) {
+    const auto port = read_port(*text);
+    if (!port)
+      print_line("KIVO_DESKTOP_ADMIN_PORT is no port, so the administration takes " +
+                 std::to_string(settings.admin_port));
+    settings.admin_port = port.value_or(settings.admin_port);
+  }
   settings.online = {variable("KIVO_DESKTOP_DOCS_URL").value_or(""),
                      variable("KIVO_DESKTOP_FEEDBACK_URL").value_or(""),
                      variable("KIVO_DESKTOP_FEEDBACK_KEY").value_or("")};
