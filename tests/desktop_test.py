@@ -11,7 +11,7 @@ from ports import free_port
 
 work = tempfile.TemporaryDirectory(prefix="kivo-desktop-")
 tempfile.tempdir = os.environ["TMPDIR"] = work.name
-home = work.name + "/all of $HOME"  # which breaks careless quoting
+home = work.name + "/100% of $HOME"  # which breaks careless quoting
 programs = home + "/programs"
 program, log = programs + "/kivo-desktop", open(work.name + "/log", "w+")
 no_bus = {"DBUS_SESSION_BUS_ADDRESS": "disabled:", "DBUS_SYSTEM_BUS_ADDRESS": "disabled:"}

@@ -75,7 +75,7 @@ void start_at_login(bool wanted) {
   if (!wanted) return void(std::filesystem::remove(path));
   std::string command;
   for (char c : std::filesystem::read_symlink("/proc/self/exe").string())
-    command += (std::strchr("\"`$\\", c) ? "\\" : "") + std::string(1, c);
+    command += (std::strchr("\"`$\\", c) ? "\\" : c == '%' ? "%" : "") + std::string(1, c);
   g_autoptr(GKeyFile) file = g_key_file_new();
   g_key_file_set_string(file, "Desktop Entry", "Type", "Application");
   g_key_file_set_string(file, "Desktop Entry", "Name", application.name.c_str());
