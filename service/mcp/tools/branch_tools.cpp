@@ -17,8 +17,13 @@ namespace {
 // ------------------------------------------------------------------------------- Beginning and ending
 
 Task<Json> list_branches(Call& call) {
-  co_return Json{
-      {"branches", co_await blocking([&] { return call.services.branches.children(call.project); })}};
+  co_return Json{{"branches", co_await blocking([&] {
+                    auto branches = call.services.branches.children(call.project);
+                    std::erase_if(branches, [&](const Json& branch) {
+                      return !reaches(call.services, call.caller.credential.grant, branch.at("id"));
+                    });
+                    return branches;
+                  })}};
 }
 
 constexpr const char* functions_failed = "FUNCTIONS_FAILED";
