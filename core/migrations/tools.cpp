@@ -9,12 +9,15 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/process.h"
+#include "core/functions/watched.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
 namespace {
 
 using namespace std::chrono_literals;
+
+constexpr size_t most_said = 65'536;
 
 std::string escaped(const std::string& text) {
   std::string result;
@@ -89,14 +92,20 @@ Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string p
                   .dies_with_us = true,
                   .account = {}});
   });
+  // Whoever answers the program decides how much it says.
+  const functions::Checkpoint is_short = [&]() -> Task<> {
+    if (fs::file_size(said) > most_said) throw Error("Migration diagnostic output exceeds limit");
+    co_return;
+  };
   std::optional<ExitStatus> status;
-  const auto failure = co_await outcome(store(at_most(1h, child.ended()), status));
+  const auto failure =
+      co_await outcome(at_most(1h, functions::watched(is_short, store(child.ended(), status))));
   child.kill();
   fs::remove(password);
   if (failure && failure->code() == "timed_out") throw Error("Migration database operation timed out");
   if (failure) throw *failure;
   if (status->success()) co_return;
-  std::string text(65'536, '\0');
+  std::string text(most_said, '\0');
   text.resize(std::max<ssize_t>(0, ::pread(errors.get(), text.data(), text.size(), 0)));
   const std::string code = find_code(text);
   if (code.empty())
