@@ -37,6 +37,18 @@ http::Response answer_text(std::string json, int status = 200);
 // The request's body, which has to be sent as JSON.
 Task<Json> read_json(http::Request& request);
 
+// The same as a record. Answers 422 where it doesn't fit.
+template <class T>
+Task<T> read_record(http::Request& request) {
+  const Json body = co_await read_json(request);
+  try {
+    co_return record::from_json<T>(body);
+  } catch (const Error& error) {
+    throw ApiError(422, "Failed to deserialize the JSON body into the target type: " + error.message(),
+                   ApiError::Form::plain);
+  }
+}
+
 // A handler whose errors become answers.
 http::Handler api(http::Handler handler);
 

@@ -41,7 +41,7 @@ Response show(const mcp::Server& server) {
 Task<Response> show_server(App& app, Request&) { co_return show(app.assistants); }
 
 Task<Response> change_server(App& app, Request& request) {
-  co_await app.assistants.apply(record::from_json<mcp::Settings>(co_await read_json(request)));
+  co_await app.assistants.apply(co_await read_record<mcp::Settings>(request));
   co_return show(app.assistants);
 }
 
@@ -58,7 +58,7 @@ struct Setup {
 BOOST_DESCRIBE_STRUCT(Setup, (), (label, grant, features, remote))
 
 Task<Response> set_up_connection(App& app, Request& request) {
-  const auto setup = record::from_json<Setup>(co_await read_json(request));
+  const auto setup = co_await read_record<Setup>(request);
   oauth::Profile profile = {
       .label = setup.label, .grant = setup.grant, .features = setup.features, .origin = ""};
   oauth::validate(profile);
@@ -101,7 +101,7 @@ BOOST_DESCRIBE_STRUCT(Consent, (), (approve))
 
 Task<Response> answer_question(App& app, Request& request) {
   const std::string& id = request.parameter("id");
-  const auto consent = record::from_json<Consent>(co_await read_json(request));
+  const auto consent = co_await read_record<Consent>(request);
   const auto organizations = co_await app.manager->organizations_lock().read();
   const std::string redirect = co_await blocking([&] {
     return store(app).transaction([&](auto& database) {
@@ -137,7 +137,7 @@ struct Issue {
 BOOST_DESCRIBE_STRUCT(Issue, (), (label, grant, expires_at))
 
 Task<Response> issue_credential(App& app, Request& request) {
-  const auto asked = record::from_json<Issue>(co_await read_json(request));
+  const auto asked = co_await read_record<Issue>(request);
   const auto organizations = co_await app.manager->organizations_lock().read();
   const oauth::Issued issued = co_await blocking([&] {
     oauth::require_resources(asked.grant, *app.manager);
@@ -154,7 +154,7 @@ BOOST_DESCRIBE_STRUCT(Rename, (), (label))
 
 Task<Response> rename_credential(App& app, Request& request) {
   const std::string& id = request.parameter("id");
-  const auto asked = record::from_json<Rename>(co_await read_json(request));
+  const auto asked = co_await read_record<Rename>(request);
   co_await blocking(
       [&] { store(app).transaction([&](auto& database) { oauth::rename(database, id, asked.label); }); });
   co_return http::reply(204);
@@ -192,7 +192,7 @@ Task<Response> answer_secret_request(App& app, Request& request) {
   const mcp::Services& services = app.assistants.services();
   const std::string id = request.parameter("id"),
                     session = cookie(request.headers, "kivo_admin").value_or("");
-  const auto input = record::from_json<Input>(co_await read_json(request));
+  const auto input = co_await read_record<Input>(request);
   const auto open_request = [&] {
     const mcp::SecretRequest asked = services.secret_requests.get(id);
     mcp::authorize(services, asked);

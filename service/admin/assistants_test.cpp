@@ -140,7 +140,7 @@ TEST_F(AssistantsTest, MovesWithItsSettings) {
        {"https://Example.com", "https://example.com/", "https://example.com:443", "http://example.com"})
     EXPECT_EQ(change(port, {{"publicOrigin", origin}}).error(),
               "Remote MCP origin requires a canonical HTTPS origin");
-  EXPECT_EQ(change(port, {{"other", 1}}).status, 400);
+  EXPECT_EQ(change(port, {{"other", 1}}).status, 422);
   EXPECT_EQ(request(token, "ping")["result"], Json::object());  // still there
 
   const std::uint16_t before = port;

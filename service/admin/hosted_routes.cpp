@@ -80,13 +80,13 @@ Task<> check_unused(App& app, std::string project_ref) {
 }
 
 Task<Response> connect(App& app, Request& request) {
-  auto asked = record::from_json<hosted::Connect>(co_await read_json(request));
+  auto asked = co_await read_record<hosted::Connect>(request);
   co_await check_unused(app, asked.project_ref);
   co_return answer_text(record::to_text(co_await hosted::connect(app.manager, std::move(asked))));
 }
 
 Task<Response> connect_created(App& app, Request& request) {
-  auto asked = record::from_json<hosted::ConnectCreated>(co_await read_json(request));
+  auto asked = co_await read_record<hosted::ConnectCreated>(request);
   co_await check_unused(app, asked.project_ref);
   co_return answer_text(record::to_text(co_await hosted::connect_created(app.manager, std::move(asked))));
 }
@@ -140,7 +140,7 @@ Task<std::tuple<Json, Json>> list_reach(const ManagementClient& client) {
 }
 
 Task<Response> discover(App& app, Request& request) {
-  const auto asked = record::from_json<Discover>(co_await read_json(request));
+  const auto asked = co_await read_record<Discover>(request);
   const ManagementClient client =
       co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
   const auto [organizations, projects] = co_await list_reach(client);
@@ -155,7 +155,7 @@ Task<Response> discover(App& app, Request& request) {
 }
 
 Task<Response> list_regions(App& app, Request& request) {
-  const auto asked = record::from_json<Regions>(co_await read_json(request));
+  const auto asked = co_await read_record<Regions>(request);
   const ManagementClient client =
       co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
   hosted::validate_organization_slug(asked.organization_slug);

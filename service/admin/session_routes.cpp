@@ -14,16 +14,6 @@ struct Login {
 };
 BOOST_DESCRIBE_STRUCT(Login, (), (password, launch_token))
 
-Task<Login> read_login(Request& request) {
-  const Json body = co_await read_json(request);
-  try {
-    co_return record::from_json<Login>(body);
-  } catch (const Error& error) {
-    throw ApiError(422, "Failed to deserialize the JSON body into the target type: " + error.message(),
-                   ApiError::Form::plain);
-  }
-}
-
 Task<bool> accepted(Login login, Auth& auth) {
   if (login.launch_token) co_return !login.password && auth.redeem(*login.launch_token);
   if (!login.password) co_return false;
@@ -31,7 +21,7 @@ Task<bool> accepted(Login login, Auth& auth) {
 }
 
 Task<Response> sign_in(App& app, Request& request) {
-  const Login login = co_await read_login(request);
+  const Login login = co_await read_record<Login>(request);
   if (!login.launch_token && !app.auth.allow_login())
     throw ApiError(429, "Too many sign-in attempts; retry in a minute");
   if (!co_await accepted(login, app.auth)) throw ApiError(401, "Sign-in failed");
