@@ -66,11 +66,10 @@ Task<Response> set_up_connection(App& app, Request& request) {
   co_await blocking([&] { oauth::require_resources(setup.grant, *app.manager); });
 
   mcp::Settings settings = app.assistants.status().settings;
-  if (!settings.enabled) {
+  if (!app.assistants.status().url) {  // switched off, or its port was taken
     settings.enabled = true;
     co_await app.assistants.apply(settings);
   }
-  if (!app.assistants.status().url) throw Error("MCP listener is unavailable; check server settings");
   const oauth::Origins origins = app.assistants.origins();
   if (setup.remote && !origins.remote) throw Error("Configure a Tailscale HTTPS origin first");
   profile.origin = setup.remote ? *origins.remote : origins.local;

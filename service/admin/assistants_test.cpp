@@ -152,6 +152,18 @@ TEST_F(AssistantsTest, MovesWithItsSettings) {
   EXPECT_EQ(request(token, "ping")["result"], Json::object());
 }
 
+TEST_F(AssistantsTest, KeepsItsSettingsWhereItCannotStart) {
+  const Json kept = ask("GET", api_path).json()["settings"];
+  loop.run(server->stop());
+  loop.run(server->finish());
+  http::Listener taken({"127.0.0.1", port});
+  open();
+  sign_in();
+  const Json shown = ask("GET", api_path).json();
+  EXPECT_EQ(shown["error"], "Cannot bind MCP port");
+  EXPECT_EQ(shown["settings"], kept);
+}
+
 TEST_F(AssistantsTest, LetsNoWebPageIn) {
   const std::string token = issue(installation());
   const Json ping = {{"jsonrpc", "2.0"}, {"id", 1}, {"method", "ping"}};

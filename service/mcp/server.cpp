@@ -68,7 +68,12 @@ Task<> Server::start() {
       branches_.tidy([&](const std::string& project) { return registry.has(project); });
       return registry.setting(setting);
     });
-    co_await follow(kept ? record::from_text<Settings>(*kept) : Settings(), false);
+    const Settings settings = kept ? record::from_text<Settings>(*kept) : Settings();
+    {
+      std::lock_guard lock(mutex_);
+      status_.settings = settings;  // whatever hinders them: a change builds on them
+    }
+    co_await follow(settings, false);
   } catch (const std::exception&) {
     std::lock_guard lock(mutex_);
     status_.error = Error::current().message();
