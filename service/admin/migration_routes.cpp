@@ -141,7 +141,7 @@ Task<Response> release_source(App& app, Request& request) {
 
 Task<Response> remove(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  const auto held = app.moves.hold("Wait for the active migration before removing its capture");
+  const auto held = app.moves.hold("Wait for the active migration before removing its capture", id);
   co_await blocking([&] { migrations::remove_run(*app.manager, id); });
   co_return answer({{"removed", true}});
 }

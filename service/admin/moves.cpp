@@ -8,7 +8,7 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run ru
                   std::function<bool()> is_allowed) {
   const std::lock_guard lock(mutex_);
   if (current_ == run.id) return false;
-  if (current_ || holders_ > 0) throw Error("Another migration is running");
+  if (current_ || held_.contains("") || held_.contains(run.id)) throw Error("Another migration is running");
   const std::string connection = run.connection_id, id = run.id;
   cancelled_ = Signal();
   migrations::Move move = {
@@ -45,13 +45,13 @@ std::optional<std::string> Moves::current() {
   return current_;
 }
 
-std::shared_ptr<void> Moves::hold(const char* refusal) {
+std::shared_ptr<void> Moves::hold(const char* refusal, const std::string& run) {
   const std::lock_guard lock(mutex_);
-  if (current_) throw Error(refusal);
-  holders_++;
-  return {nullptr, [this](void*) {
+  if (current_ && (run.empty() || current_ == run)) throw Error(refusal);
+  const auto held = held_.insert(run);
+  return {nullptr, [this, held](void*) {
             const std::lock_guard lock(mutex_);
-            holders_--;
+            held_.erase(held);
           }};
 }
 

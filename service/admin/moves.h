@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "core/migrations/execution.h"
@@ -25,8 +26,9 @@ class Moves {
 
   std::optional<std::string> current();  // its identifier
 
-  // No move begins while the result is kept. Throws `refusal` while one runs.
-  std::shared_ptr<void> hold(const char* refusal);
+  // No move begins while the result is kept, or only that of the given `run` doesn't. Throws `refusal` while
+  // it runs.
+  std::shared_ptr<void> hold(const char* refusal, const std::string& run = "");
 
   Task<> stop(Duration grace) { return tasks_.stop(grace); }
 
@@ -36,7 +38,7 @@ class Moves {
   Runtime& threads_;
   std::mutex mutex_;
   std::optional<std::string> current_;
-  int holders_ = 0;
+  std::multiset<std::string> held_;  // runs, or "" for all of them
   Signal cancelled_;
   Tasks tasks_;
 };
