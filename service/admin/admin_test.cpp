@@ -162,6 +162,7 @@ TEST_F(AdminTest, RefusesBrokenRequestsInPlainWords) {
                {"GET", "/projects/", "", 404, "Unknown administration endpoint"},
                {"PATCH", "/settings", R"({"launchAtLogin":"on"})", 400, "launchAtLogin must be a boolean"},
                {"PATCH", "/settings", R"({"metrics":{"port":1}})", 400, "Metrics requires enabled (boolean)"},
+               {"PATCH", "/settings", R"({"launch":true})", 400, "Unknown setting: launch"},
                {"POST", "/studio/retry", "", 404, "Studio is not installed"}};
   for (const auto& [method, path, body, status, message] : cases) {
     const Answer answer = ask(method, std::string("/api/admin/v1") + path, body);

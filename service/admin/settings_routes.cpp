@@ -22,6 +22,7 @@ Task<> set_launch_at_login(App& app, Json value) {
 }
 
 Task<> set_metrics(App& app, Json value) {
+  if (value.is_object()) value.erase("managedByConfig");  // settings may come back as they were shown
   const auto settings = within("Metrics requires enabled (boolean) and port (1–65535)",
                                [&] { return record::from_json<MetricsSettings>(value); });
   co_await app.metrics.apply(settings);
@@ -31,6 +32,9 @@ Task<Response> show_settings(App& app, Request&) { co_return answer(co_await set
 
 Task<Response> change_settings(App& app, Request& request) {
   const Json body = co_await read_json(request);
+  for (const auto& [name, value] : body.items())
+    if (body.is_object() && name != "launchAtLogin" && name != "metrics")
+      throw Error("Unknown setting: " + name);
   if (body.contains("launchAtLogin")) co_await set_launch_at_login(app, body["launchAtLogin"]);
   if (body.contains("metrics")) co_await set_metrics(app, body["metrics"]);
   co_return answer(co_await settings(app));
