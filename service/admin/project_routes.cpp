@@ -1,4 +1,5 @@
 #include "common/async/blocking.h"
+#include "common/http/url.h"
 #include "common/ids.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
@@ -82,8 +83,10 @@ Task<Response> show_operation(App& app, Request& request) {
   }
 }
 
-Task<Response> list_operations(App& app, Request&) {
-  std::vector<Json> all = co_await blocking([&] { return app.operations->list(); });
+// Those of one kind don't get lost among the many calls of assistants.
+Task<Response> list_operations(App& app, Request& request) {
+  const std::string kind = http::form_value(request.query().value_or(""), "kind").value_or("");
+  std::vector<Json> all = co_await blocking([&] { return app.operations->list(kind); });
   for (Json& operation : all) operation = with_download_state(app, std::move(operation));
   co_return answer(all);
 }

@@ -155,10 +155,11 @@ Json Operations::get(const std::string& id) {
   return json::parse(query.getColumn(0).getString());
 }
 
-std::vector<Json> Operations::list() {
+std::vector<Json> Operations::list(const std::string& kind) {
   std::lock_guard lock(mutex_);
-  SQLite::Statement query(store_,
-                          "SELECT document FROM operations ORDER BY created DESC, rowid DESC LIMIT 100");
+  SQLite::Statement query(store_, R"(SELECT document FROM operations
+      WHERE ?1='' OR json_extract(document,'$.kind')=?1 ORDER BY created DESC, rowid DESC LIMIT 100)");
+  SQLite::bind(query, kind);
   std::vector<Json> documents;
   while (query.executeStep()) documents.push_back(json::parse(query.getColumn(0).getString()));
   return documents;

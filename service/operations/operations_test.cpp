@@ -78,6 +78,7 @@ TEST_F(OperationsTest, KeepOnlySoMany) {
   EXPECT_EQ(refusal(new_uuid(), "mcp:x"), "new");
   EXPECT_EQ(journal->counts()["complete"], 1023u);
   EXPECT_EQ(journal->list().size(), 100u);
+  EXPECT_EQ(journal->list("start").size(), 1u);  // which isn't lost among the others
 }
 
 TEST_F(OperationsTest, SetADamagedJournalAside) {

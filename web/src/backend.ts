@@ -29,7 +29,7 @@ export interface Backend {
   settings(): Promise<Settings>;
   changeSettings(changes: Partial<Settings>): Promise<Settings>;
 
-  history?(): Promise<Operation[]>; // the newest first
+  history?(kind?: string): Promise<Operation[]>; // the newest first
   backups?: Backups;
   signOut?(): Promise<void>;
   quit?(): Promise<unknown>;

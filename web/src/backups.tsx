@@ -27,8 +27,8 @@ const megabytes = (size: number) =>
 
 // The newest one that can still be downloaded, and one that is being made, even if this page was left meanwhile.
 function useBackups(project: Project) {
-  const { value, loading, reload } = useHistory(project);
-  const all = value?.filter(({ kind }) => kind === "export") ?? [];
+  const { value, loading, reload } = useHistory(project, "export");
+  const all = value ?? [];
   const current = all.find(({ status }) => status === "pending" || status === "running");
   useEffect(() => {
     const timer = current && !loading ? setTimeout(reload, 1000) : 0;

@@ -62,7 +62,7 @@ export const browser: Backend = {
   connections: (id) => ask("POST", `projects/${id}/credentials/reveal`),
   settings: async () => forDesktops(await ask("GET", "settings")),
   changeSettings: async (changes) => forDesktops(await ask("PATCH", "settings", changes)),
-  history: () => ask("GET", "operations"),
+  history: (kind) => ask("GET", "operations" + (kind ? "?kind=" + kind : "")),
   backups: {
     save: (id, passphrase, report) => run("POST", `projects/${id}/backup`, { passphrase }, report),
     upload: async (file, report) =>

@@ -21,6 +21,10 @@ const kinds: Record<string, string> = {
   "functions.secret": "Change a secret",
 };
 
+// An assistant's calls are known by the names of its tools: "mcp:list_tables".
+const nameOf = (kind: string) =>
+  kinds[kind] ?? kind.replace("mcp:", "Assistant: ").replaceAll("_", " ").replace("sql", "SQL");
+
 const ends: Record<Operation["status"], string> = {
   pending: "Waiting",
   running: "In progress",
@@ -33,8 +37,8 @@ const concerns = (project: Project) => (operation: Operation) =>
   operation.projectId === project.id || (operation.result as Project | null)?.id === project.id;
 
 // Read again whenever the project changes, which it does with whatever is done.
-export const useHistory = (project: Project) =>
-  useLoaded(async () => (await backend.history!()).filter(concerns(project)), [project]);
+export const useHistory = (project: Project, kind?: string) =>
+  useLoaded(async () => (await backend.history!(kind)).filter(concerns(project)), [project]);
 
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
@@ -56,7 +60,7 @@ export function History({ project }: { project: Project }) {
     <ol className="history">
       {operations?.map(({ id, kind, status, createdAt, error }) => (
         <li key={id}>
-          <span>{kinds[kind] ?? kind}</span>
+          <span>{nameOf(kind)}</span>
           <span className={"state " + status}>{ends[status]}</span>
           <time dateTime={dateOf(createdAt).toISOString()}>{time.format(dateOf(createdAt))}</time>
           {error && (
