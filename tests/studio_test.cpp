@@ -8,6 +8,8 @@
 #include <thread>
 
 #include "common/async/signal.h"
+#include "core/images/codecs.h"
+#include "core/records/storage_settings.h"
 #include "service/studio/catalogue.h"
 #include "service/studio/migrations.h"
 
@@ -253,6 +255,24 @@ TEST_F(Studio, AnswersItsPages) {
   const std::string tables = look(tables_sql({"public"}));
   EXPECT_THAT(tables, HasSubstr(R"("name":"made")"));
   EXPECT_THAT(tables, HasSubstr(R"("columns":[{"table_id")"));
+}
+
+TEST_F(Studio, ShowsStoredImagesInOtherSizes) {
+  app->loop.run(app->manager->stop(app->id));
+  records::write_storage_settings(app->manager->get(app->id).data_directory,
+                                  {.features = {.image_transformation = {true}}});
+  app->loop.run(app->manager->start(app->id));
+  const std::string storage = "/api/admin/v1/projects/" + app->id + "/gateway/storage/v1";
+  app->ask("POST", storage + "/bucket", R"({"name":"pictures","public":true})");
+  app->ask("POST", storage + "/object/pictures/a.png", images::png.encode(images::Bitmap(8, 4), 0));
+  const std::string link = json::parse(
+      app->ask("POST", storage + "/object/sign/pictures/a.png", R"({"expiresIn":60,"transform":{"width":4}})")
+          .second)["signedURL"];
+  for (const std::string& address : {std::string("/render/image/public/pictures/a.png?width=4&t=1"), link}) {
+    const auto [status, picture] = app->ask("GET", storage + address);
+    ASSERT_EQ(status, 200) << picture;
+    EXPECT_EQ(images::png.size(picture).width, 4);
+  }
 }
 
 // Who may make functions can't have them run as the owner, by names that the system's functions have, too.

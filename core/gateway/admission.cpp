@@ -1,6 +1,7 @@
 #include "core/gateway/admission.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/crypto.h"
 #include "common/error.h"
@@ -78,13 +79,16 @@ std::optional<Rendering> rendering(const Request& request, const Route& route) {
                    std::string(http::is_visible(accept) ? accept : "")};
 }
 
-// The stored image itself, whole and uncompressed.
+// The stored image itself, whole and uncompressed. The rest of the query would mean nothing to its service.
 void ask_for_source(Request& request) {
   std::string_view object = request.path().substr(render_prefix.size());
   if (constexpr std::string_view with_key = "authenticated/"; object.starts_with(with_key))
     object.remove_prefix(with_key.size());
   std::string target = "/storage/v1/object/" + std::string(object);
-  if (const auto query = request.query()) target += "?" + std::string(*query);
+  char before = '?';
+  for (const auto& [name, value] : http::form_values(request.query().value_or("")))
+    if (name == "token" || name == "download")
+      target += std::exchange(before, '&') + name + "=" + http::form_encode(value);
   request.target = std::move(target);
   request.method = "GET";
   for (const char* wish : {"range", "if-none-match", "if-modified-since", "accept-encoding"})

@@ -55,7 +55,7 @@ class GatewayTest : public testing::Test {
       };
       co_return response;
     }
-    if (request.path() == "/storage/v1/object/b/picture" && request.method == "GET" &&
+    if (request.target == "/storage/v1/object/b/picture?token=a.b" && request.method == "GET" &&
         !request.headers.find("range") && !request.headers.find("accept-encoding")) {
       Response response = http::reply(200, images::png.encode(images::Bitmap(8, 4), 0), "image/png");
       response.headers.set("etag", "x");
@@ -239,7 +239,7 @@ TEST_F(GatewayTest, AsksForTheStoredImageToRenderIt) {
                           {"accept", "image/webp"},
                           {"accept-encoding", "gzip"},
                           {"range", "bytes=0-1"}};
-  const std::string picture = "/storage/v1/render/image/authenticated/b/picture?width=4";
+  const std::string picture = "/storage/v1/render/image/authenticated/b/picture?width=4&t=1&token=a.b";
   const Answer whole = ask("GET", picture, headers), head = ask("HEAD", picture, headers);
   const images::Bitmap rendered = images::webp.decode(whole.text, {});
   EXPECT_EQ(std::pair(rendered.width, rendered.height), std::pair(4, 2));
@@ -262,7 +262,7 @@ TEST_F(GatewayTest, RendersAllImagesOfAPage) {
   routes->put(host, route);
   std::atomic<int> shown = 0;
   auto show = [&]() -> Task<> {
-    Request request = {.target = "/storage/v1/render/image/authenticated/b/picture?format=avif"};
+    Request request = {.target = "/storage/v1/render/image/authenticated/b/picture?format=avif&token=a.b"};
     request.headers = {{"host", own_host}, {"apikey", secrets.anon_key}};
     shown += (co_await client.send(address, std::move(request))).status == 200;
   };
