@@ -2,6 +2,7 @@
 
 #include <SQLiteCpp/VariadicBind.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <map>
@@ -18,7 +19,8 @@
 namespace kivo::gateway {
 namespace {
 
-constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64, most_of_project = 16'000;
+constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64, most_of_project = 16'000,
+                 most_rows = 50'000;
 constexpr std::chrono::milliseconds gathering(10);
 constexpr std::int64_t one_day = 86'400'000'000;  // microseconds
 
@@ -49,7 +51,7 @@ class Table {
       for (; kept.size() > most_of_project; kept.pop_front()) run(drop_, kept.front());
       newest = std::max(newest, entry.timestamp);
     }
-    run(drop_surplus_);
+    drop_surplus(rows);
     for (const auto& [project, kept] : rows) run(drop_old_, project, newest - one_day);
     transaction.commit();
     rows_ = std::move(rows);
@@ -78,6 +80,20 @@ class Table {
     return rows;
   }
 
+  // The oldest of all. Counted by what is there, so that a busy project doesn't push out what others said.
+  void drop_surplus(Rows& rows) {
+    size_t count = 0;
+    for (const auto& [project, kept] : rows) count += kept.size();
+    for (; count > most_rows; --count) {
+      const auto oldest = std::min_element(rows.begin(), rows.end(), [](const auto& a, const auto& b) {
+        return a.second.front() < b.second.front();
+      });
+      run(drop_, oldest->second.front());
+      oldest->second.pop_front();
+      if (oldest->second.empty()) rows.erase(oldest);
+    }
+  }
+
   template <class... Values>
   static void run(SQLite::Statement& statement, const Values&... values) {
     statement.tryReset();
@@ -89,8 +105,7 @@ class Table {
   SQLite::Statement add_{database_,
                          "INSERT INTO logs(project,timestamp,service,document) VALUES(?1,?2,?3,?4)"},
       drop_{database_, "DELETE FROM logs WHERE seq=?1"},
-      drop_old_{database_, "DELETE FROM logs WHERE project=?1 AND timestamp<?2"},
-      drop_surplus_{database_, "DELETE FROM logs WHERE seq <= (SELECT max(seq)-50000 FROM logs)"};
+      drop_old_{database_, "DELETE FROM logs WHERE project=?1 AND timestamp<?2"};
   std::optional<Rows> rows_;  // none after a failure
 };
 

@@ -51,31 +51,42 @@ TEST_F(LogsTest, DropsAndCountsWhatIsTooLong) {
   EXPECT_EQ(logs.failures(), 1u);
 }
 
-TEST_F(LogsTest, KeepsTheNewestOfEachProject) {
+TEST_F(LogsTest, KeepsTheNewestOfEachProjectAndOfAll) {
   Logs logs;
   logs.open(folder);
   logs.record(shop, "rest", "now", nullptr);
-  const Json now = json::parse(logs.read(shop, 0, for_ever).at(0))["timestamp"];
-  {
-    SQLite::Database database((folder / "diagnostics.sqlite").string(), SQLite::OPEN_READWRITE);
-    const std::string many =
+  const std::string now = json::parse(logs.read(shop, 0, for_ever).at(0))["timestamp"].dump();
+  SQLite::Database database((folder / "diagnostics.sqlite").string(), SQLite::OPEN_READWRITE);
+  auto add = [&](const std::string& project) {
+    database.exec(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<16100) "
-        "INSERT INTO logs(project,timestamp,service,document) SELECT '";
-    for (const std::string& project : {shop, blog})
-      database.exec(many + project + "'," + now.dump() + ",'old','{}' FROM n");
-    database.exec("INSERT INTO logs(project,timestamp,service,document) VALUES('" + blog +
-                  "',1,'ancient','{}')");
-  }
-  logs.open(folder);
-  logs.record(shop, "rest", "one more", nullptr);
-  logs.read(shop, 0, 0);  // waits until it is written
-  SQLite::Database database((folder / "diagnostics.sqlite").string());
+        "INSERT INTO logs(project,timestamp,service,document) SELECT '" +
+        project + "'," + now + ",'old','{}' FROM n");
+  };
+  auto trim = [&] {
+    logs.open(folder);
+    logs.record(shop, "rest", "one more", nullptr);
+    logs.read(shop, 0, 0);  // waits until it is written
+  };
   auto count = [&](const std::string& where) {
     return database.execAndGet("SELECT count(*) FROM logs WHERE " + where).getInt();
   };
+
+  add(shop);
+  add(blog);
+  database.exec("INSERT INTO logs(project,timestamp,service,document) VALUES('" + blog +
+                "',1,'ancient','{}')");
+  database.exec("UPDATE logs SET seq=90000 WHERE seq=2");  // as after many that have gone
+  trim();
   EXPECT_EQ(count("project='" + shop + "'"), 16000);
   EXPECT_EQ(count("project='" + blog + "'"), 16100);
   EXPECT_EQ(count("service='ancient'"), 0);
+
+  add(std::string(32, 'c'));
+  add(std::string(32, 'd'));
+  trim();
+  EXPECT_EQ(count("true"), 50000);
+  EXPECT_EQ(count("project='" + blog + "'"), 16100);
 }
 
 TEST_F(LogsTest, BeginsAnewWhenTheFileIsDamaged) {
