@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <map>
 #include <vector>
 
@@ -73,7 +74,7 @@ std::int64_t read_integer(std::string_view text) {
 double read_double(std::string_view text) {
   double value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error == std::errc::result_out_of_range) return text.find("e-") == text.npos ? HUGE_VAL : 0;
+  if (error == std::errc::result_out_of_range) return std::strtod(std::string(text).c_str(), nullptr);
   if (error != std::errc() || end != text.data() + text.size()) throw Error("invalid float literal");
   return value;
 }
@@ -325,7 +326,11 @@ void append_value(std::string& json, std::uint32_t type, std::string_view text) 
     case circle:
       return append_circle(json, text);
     case interval_in_list:
-      return append_interval(json, text);
+      try {
+        return append_interval(json, text);
+      } catch (const Error&) {  // in another style, which sessions can choose
+        return append_text(json, text);
+      }
     default:
       break;
   }

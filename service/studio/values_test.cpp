@@ -59,6 +59,7 @@ TEST(Values, AreWrittenAsWhatTheyAre) {
       {3807, R"({"{\"a\": 1}"})", R"([{"a":1}])"},
       {1187, R"({"1 year 2 mons",-01:02:03.5,00:00:00})",
        R"([{"months":2,"years":1},{"hours":-1,"milliseconds":-500,"minutes":-2,"seconds":-3},{}])"},
+      {1187, "{P1Y2M}", R"(["P1Y2M"])"},
       {1186, "1 day", R"("1 day")"},
   };
   for (const auto& [type, text, json] : cases) EXPECT_EQ(written(type, text), json) << type << " " << text;
