@@ -143,10 +143,13 @@ test("SQL tells its faults in their place, and its results stay quick", async ()
   await press("Run selection");
   await cell("1").waitFor();
 
-  await run('select \'x\' as b, 5 as "10", null as n, \'a "b", c\' as "2"', "1 row");
+  await run(
+    'select \'x\' as b, 5 as "10", null as n, \'a "b", c\' as "2", \'[1234567890123456789]\'::json as j',
+    "1 row",
+  );
   await press("Copy all rows as CSV");
   await see("Copied");
-  assert.equal(await clipboard(), 'b,10,n,2\r\nx,5,,"a ""b"", c"\r\n');
+  assert.equal(await clipboard(), 'b,10,n,2,j\r\nx,5,,"a ""b"", c",[1234567890123456789]\r\n');
 
   await run("update films set year = 1", "changes every row in films");
   await press("Cancel");

@@ -68,6 +68,13 @@ function columnsIn(text: string, first: Row): string[] {
   return found;
 }
 
+// JavaScript rounds long numbers, as identifiers within JSON are. Browsers that can do it keep them as written.
+const { rawJSON } = JSON as typeof JSON & { rawJSON?: (text: string) => unknown };
+const keepLong = (_: string, value: unknown, { source = "" }: { source?: string } = {}) =>
+  typeof value === "number" && source.length > 15 && String(value) !== source ? rawJSON!(source) : value;
+const rowsIn = (text: string): Row[] =>
+  JSON.parse(text, rawJSON && /[:,[]-?[\d.]{16}/.test(text) ? keepLong : undefined);
+
 // Gives the rows of the last statement that has any. Ending the signal ends the statement, too.
 export async function run(sql: string, signal?: AbortSignal): Promise<Result> {
   const answer = await signedIn(
@@ -79,7 +86,7 @@ export async function run(sql: string, signal?: AbortSignal): Promise<Result> {
   );
   const text = await answer.text();
   if (!answer.ok) throw refusal(text, sql);
-  const rows: Row[] = JSON.parse(text);
+  const rows = rowsIn(text);
   return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [] };
 }
 

@@ -150,7 +150,7 @@ export async function threatOf(sql: string) {
       whereClause: string | null;
     }>("POST", "/api/parse-query", { sql });
     if (statementCount !== 1 || whereClause || !["DELETE", "UPDATE"].includes(operation)) return null;
-    return { deletes: operation === "DELETE", table: tables[0]! };
+    return { deletes: operation === "DELETE", table: tables.length === 1 ? tables[0]! : "its table" };
   } catch {
     return null; // the database will say what is wrong with it
   }
