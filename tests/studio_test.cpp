@@ -229,7 +229,7 @@ TEST_F(Studio, AnswersItsPages) {
 
       {"GET", "/api/platform/projects/" + project + "/settings", "", 200, R"("jwt_secret":"")"},
       {"GET", "/api/platform/projects?statuses=ACTIVE_HEALTHY&search=SHO&version=2", "", 200, R"("count":1)"},
-      {"GET", "/api/platform/projects?statuses=", "", 200, "[]"},
+      {"GET", "/api/platform/projects/?statuses=", "", 200, "[]"},
       {"PATCH", "/api/platform/auth/" + project + "/config", R"({"SMTP_MAX_FREQUENCY":1})", 400,
        "Unsupported SMTP setting"},
       {"POST", "/api/platform/projects", "{}", 400, "organization_slug is required"},

@@ -31,6 +31,16 @@ http::ServerOptions server_options(const http::Address& address, bool behind_pro
   return options;
 }
 
+// Pages that were written for the hosted platform may end an address with a slash.
+http::Handler without_last_slash(http::Handler handler) {
+  return [handler = std::move(handler)](http::Request& request) {
+    const std::string_view path = request.path();
+    if (path.starts_with("/api/platform/") && path.ends_with('/'))
+      request.target.erase(request.target.find(path) + path.size() - 1, 1);
+    return handler(request);
+  };
+}
+
 }  // namespace
 
 AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin origin,
@@ -107,7 +117,7 @@ http::Handler AdminServer::handler() {
   add_function_routes(router, app_);
   add_addon_routes(router, app_);
   router.otherwise(pages(app_));
-  return with_security_headers(guarded(router, app_.origin, auth_));
+  return with_security_headers(guarded(without_last_slash(router), app_.origin, auth_));
 }
 
 std::string AdminServer::launch_address(const std::string& selection) {
