@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -99,6 +100,13 @@ bool made_by_earlier_version(const fs::path& data_dir) {
   return control.size() > mark && control[mark] == 1;
 }
 
+// Whether it belongs to us, or to whoever the data directory belongs to.
+bool is_ours(const fs::path& path, const fs::path& data_dir) {
+  struct stat file, directory;
+  if (lstat(path.c_str(), &file) < 0 || lstat(data_dir.c_str(), &directory) < 0) return false;
+  return file.st_uid == geteuid() || file.st_uid == directory.st_uid;
+}
+
 }  // namespace
 
 DataDir prepare_data_dir(const fs::path& given) try {
@@ -126,7 +134,9 @@ std::string disk_trouble(const fs::path& data_dir) {
 
 std::string kept_password(const fs::path& data_dir) {
   const fs::path path = sibling(resolve(data_dir), ".password");
-  if (auto kept = files::read_if_present(path, 1000); kept && !kept->empty()) return *kept;
+  // In a directory like /tmp, others could have put one there that they know.
+  if (auto kept = files::read_if_present(path, 1000); kept && !kept->empty() && is_ours(path, data_dir))
+    return *kept;
   const std::string password = crypto::to_hex(crypto::random_bytes(32));
   files::atomic_write(path, password);
   return password;

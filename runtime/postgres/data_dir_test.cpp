@@ -53,6 +53,7 @@ TEST(DataDir, RefusesWhatIsNotItsOwn) {
 
 TEST(DataDir, KeepsOnePassword) {
   Temporary folder;
+  for (const char* name : {"data", "other"}) fs::create_directory(folder / name);
   const std::string password = kept_password(folder / "data");
   EXPECT_GE(password.size(), 32u);
   EXPECT_EQ(kept_password(folder / "data"), password);
@@ -60,6 +61,8 @@ TEST(DataDir, KeepsOnePassword) {
   struct stat status;
   ASSERT_EQ(stat((folder / "data.password").c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
+  if (chown((folder / "data.password").c_str(), 12345, 12345) == 0)  // only root can try this
+    EXPECT_NE(kept_password(folder / "data"), password) << "another user's";
   EXPECT_THROW(check_password_text("a\nb"), Error);
 }
 
