@@ -120,6 +120,7 @@ namespace {
 // Receives queries until the socket fails, and answers each on a thread of its own.
 void serve(const std::shared_ptr<const Fd>& socket) {
   constexpr size_t stack = 256 << 10;
+  constexpr long most_at_once = 100;  // any program of the machine may ask
   std::array<char, most_query> buffer;
   for (;;) {
     Address sender;
@@ -127,6 +128,7 @@ void serve(const std::shared_ptr<const Fd>& socket) {
     ssize_t size = recvfrom(socket->get(), buffer.data(), buffer.size(), 0, &sender.any, &length);
     if (size < 0 && (errno == EINTR || errno == ECONNRESET)) continue;
     if (size < 0) return;
+    if (socket.use_count() > most_at_once) continue;  // each answer in progress holds it
     try {
       Thread(
           "kivo-dns-query",
