@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "common/error.h"
+#include "common/http/url.h"
 #include "common/password.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/run/paths.h"
@@ -36,6 +37,16 @@ std::string with_prepared_password(const std::string& url) {
   return prepared.set_password(prepared_password(parsed->password())).buffer();
 }
 
+// The services would go on without the encryption that it asks for.
+void check_encryption(const char* option, const std::string& url) {
+  const size_t query = url.find('?');
+  if (query == url.npos) return;
+  const std::string mode = http::form_value(url.substr(query + 1), "sslmode").value_or("disable");
+  if (mode != "disable" && mode != "allow" && mode != "prefer")
+    throw Error(std::string(option) + " has sslmode=" + mode +
+                ", but the services speak no TLS with a database: set sslmode=disable");
+}
+
 ExternalDatabase external_database(const Options& options) {
   const std::pair<const char*, bool> embedded[] = {
       {"--data-dir", options.data_dir.has_value()},
@@ -48,11 +59,13 @@ ExternalDatabase external_database(const Options& options) {
   for (auto [name, given] : embedded)
     if (given)
       throw Error(std::string(name) + " configures the embedded database, which runs without --db-url");
-  auto url = [&](const std::optional<std::string>& own) {
-    return with_prepared_password(own.value_or(*options.db_url));
+  auto url = [&](const char* name, const std::optional<std::string>& own) {
+    const std::string& given = own ? *own : *options.db_url;
+    check_encryption(own ? name : "--db-url", given);
+    return with_prepared_password(given);
   };
-  return {url(options.auth_db_url), url(options.postgrest_db_url), url(options.realtime_db_url),
-          url(options.storage_db_url)};
+  return {url("--auth-db-url", options.auth_db_url), url("--postgrest-db-url", options.postgrest_db_url),
+          url("--realtime-db-url", options.realtime_db_url), url("--storage-db-url", options.storage_db_url)};
 }
 
 void check_listen(const Address& address, const Options& options) {

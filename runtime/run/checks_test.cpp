@@ -40,6 +40,12 @@ TEST(Checks, NameTheFirstOptionThatDoesNotFit) {
       {"--jwt-secret must not", [](Options& o) { *o.jwt_secret += '\n'; }},
       {"--auth-db-url, ", [](Options& o) { o.storage_db_url = "x"; }},
       {"--data-dir configures", [](Options& o) { o.db_url = "x", o.db_password = "x"; }},
+      {"--storage-db-url has sslmode=require, ",
+       [](Options& o) {
+         o.data_dir.reset();
+         o.db_url = "postgres://me:x@db.example/x?sslmode=prefer";
+         o.storage_db_url = "postgres://me:x@db.example/x?connect_timeout=9&sslmode=require";
+       }},
       {"--db-password must", [](Options& o) { o.db_password = ""; }},
       {"--db-password: ", [](Options& o) { o.db_password = "a\nb"; }},
       {"--db-tls-cert and", [](Options& o) { o.db_tls_key = "x"; }},
