@@ -1,5 +1,8 @@
 #include "runtime/run/paths.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "common/error.h"
@@ -33,6 +36,15 @@ std::optional<fs::path> find_cache_dir(const std::optional<fs::path>& chosen) {
   auto directory = user_dir("XDG_CACHE_HOME", ".cache");
   if (!directory) say("no cache directory (set --cache-dir or HOME); decompressing modules into memory");
   return directory;
+}
+
+fs::path temporary_cache_dir(const fs::path& otherwise) {
+  const fs::path directory = fs::temp_directory_path() / "kivo-wasm";
+  mkdir(directory.c_str(), 0700);  // unless it is there
+  struct stat status;
+  const bool ours = lstat(directory.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+                    status.st_uid == geteuid() && (status.st_mode & 077) == 0;
+  return ours ? directory : otherwise;
 }
 
 void check_dir(const fs::path& path) {

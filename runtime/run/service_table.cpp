@@ -148,7 +148,7 @@ void ServiceTable::add_apps(const Settings& settings) {
 
 void ServiceTable::add_app(const ComputeApp& app, const AppSurroundings& surroundings,
                            const Settings& settings) {
-  const fs::path cache = settings.cache_dir.value_or(fs::temp_directory_path() / "kivo-wasm");
+  const fs::path cache = settings.cache_dir ? *settings.cache_dir : temporary_cache_dir(sockets_.path());
   const bool desktop = settings.surroundings.desktop.has_value();
   const compute::Workshop workshop{
       .directory = desktop ? fs::current_path() / "compute-cache" : cache / "compute",
