@@ -86,8 +86,8 @@ std::string required(const Json& project, const char* member, const char* refusa
 
 // What the platform says of the project, which has to be the one that was asked for, and ready.
 Connection described(const std::string& project_ref, const Json& project) {
-  const char* reference = project.is_object() && project.contains("ref") ? "ref" : "id";
-  if (text_of(project, reference) != project_ref) throw Error("Hosted project identity mismatch");
+  if (text_of(project, "ref") != project_ref && text_of(project, "id") != project_ref)
+    throw Error("Hosted project identity mismatch");
   if (text_of(project, "status") != "ACTIVE_HEALTHY") throw Error("Hosted project is not ready");
   return {.id = records::new_id(),
           .project_ref = project_ref,
