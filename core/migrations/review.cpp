@@ -14,6 +14,7 @@
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/selection.h"
+#include "core/migrations/tools.h"
 #include "core/records/rules.h"
 
 namespace kivo::migrations {
@@ -232,6 +233,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   const Project project = co_await blocking([&] { return manager->registry().get(id); });
   if (project.state != records::State::running)
     throw Error("Start the local project to inspect its migration compatibility");
+  find_tools(manager->runtime_program());  // which the move will need
   check_request(request);
   const Json baseline = co_await blocking([&] { return read_baseline(*manager); });
   const Destination to = co_await reach();
