@@ -5,6 +5,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "common/async/signal.h"
 #include "common/ids.h"
 #include "core/hosted/stand_in.h"
 #include "core/migrations/descriptions.h"
@@ -72,6 +73,12 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
               "Migration database operation failed (SQLSTATE 42P01); SQL and row contents were not logged");
   }
   EXPECT_FALSE(fs::exists(folder / "password"));
+
+  // Whoever compares two databases has to wait for the other one now and then.
+  loop.run(change(database, "alter role postgres set idle_in_transaction_session_timeout = '100ms';"));
+  const Reader patient = loop.run(Reader::open(database));
+  loop.run(sleep_for(std::chrono::milliseconds(300)));
+  EXPECT_EQ(loop.run(patient.ask("SELECT to_json(5)")), 5);
 
   // And however it answers, we neither drown nor wait for ever.
   const auto refusal = [&](const std::string& statements) -> std::string {

@@ -23,11 +23,13 @@ using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
 constexpr std::size_t largest_answer = 32 << 20;
 
 // Dates, numbers and names are written alike by every server, no rule hides rows from us, and no function of
-// the project's takes the place of the database's own.
+// the project's takes the place of the database's own. Nobody ends a session that waits for the other side.
 constexpr const char* preparation =
     "SET search_path = pg_catalog; SET standard_conforming_strings = on; SET timezone = 'UTC'; SET datestyle "
     "= 'ISO, YMD'; SET intervalstyle = 'postgres'; SET extra_float_digits = 1; SET bytea_output = 'hex'; SET "
-    "row_security = off; SET lock_timeout = '10s'; SET statement_timeout = '10min'";
+    "quote_all_identifiers = off; SET row_security = off; SET lock_timeout = '10s'; SET statement_timeout = "
+    "'10min'; SELECT set_config(name, '0', false) FROM pg_settings WHERE name IN "
+    "('idle_in_transaction_session_timeout', 'idle_session_timeout', 'transaction_timeout')";
 
 void check(const Result& result) {
   const ExecStatusType status = PQresultStatus(result.get());

@@ -115,6 +115,8 @@ Task<fs::path> Transfer::export_database() {
 // The rows go from the one database through a script into the other.
 Task<> Transfer::copy_accounts(const Database& target) {
   const fs::path script = move.stage() / "accounts.sql";
+  const std::string settings =
+      "SET datestyle = 'ISO, YMD'; SET standard_conforming_strings = on; SET statement_timeout = 0";
   {
     const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(target);
     if (co_await theirs.ask("SELECT to_json(count(*)) FROM auth.users") != 0)
@@ -124,12 +126,12 @@ Task<> Transfer::copy_accounts(const Database& target) {
       ::lseek(file.get(), 0, SEEK_END);
       files::write(file, text);
     };
-    add("SET datestyle = 'ISO, YMD'; SET standard_conforming_strings = on;\nBEGIN;\n");
+    add(settings + ";\nBEGIN;\n");
     for (const std::string table : {"users", "identities", "mfa_factors"}) {
       const AccountColumns columns = co_await match_account_table(ours, theirs, table);
       add("COPY auth." + table + " (" + columns.names + ") FROM stdin;\n");
       std::vector<std::string> arguments = {
-          "-c", "SET datestyle = 'ISO, YMD'", "-c",
+          "-c", settings, "-c",
           "COPY (SELECT " + columns.values + " FROM auth." + table + " ORDER BY id) TO STDOUT"};
       co_await run_tool(tools, move.stage(), database, "psql", std::move(arguments), &file);
       add("\\.\n");
