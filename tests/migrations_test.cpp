@@ -537,6 +537,14 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   EXPECT_FALSE(std::filesystem::exists(move.stage()));
   EXPECT_TRUE(std::filesystem::is_empty(app->folder / "data/administration/migration-workers"));
 
+  // A copy that was whole before a kill counts, though the record doesn't say so yet.
+  migrations::Run killed = move.run;
+  killed.status = "running";
+  killed.captured_at.reset();
+  save_run(*app->manager, killed);
+  recover(*app->manager);
+  EXPECT_TRUE(read_run(*app->manager, killed.id).captured_at);
+
   // What a kill leaves goes, even beside a damaged record.
   files::private_dir(move.stage());
   files::atomic_write(move.stage() / "password", "secret");

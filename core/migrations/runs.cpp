@@ -184,6 +184,8 @@ void recover_runs(Manager& manager) {
       Run run = read_run(manager, entry.path().filename());
       if (run.status != "running") continue;
       run.status = "interrupted";
+      if (!run.captured_at && fs::exists(entry.path() / "capture.age"))
+        run.captured_at = unix_seconds();  // it gets that name when it is whole
       run.error =
           "Application stopped during migration. Review the saved phase before resuming; the local source "
           "may need restarting.";
