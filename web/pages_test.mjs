@@ -421,6 +421,12 @@ test("a project is moved once nothing stands in the way", async () => {
   assert.deepEqual(asked.selection.dataTables, [{ schema: "public", name: "orders" }]);
   assert.deepEqual([asked.selection.functions, asked.selection.functionSecrets], [["hello"], ["KEY"]]);
   assert.deepEqual(asked.authReview.providers, ["zoom"]);
+  const options = answers["GET migrations/options"]();
+  answers["GET migrations/options"] = () => ({ ...options, functions: [] }); // it was deleted
+  await press("Change");
+  await press("Review");
+  await see("so the users have to move, too");
+  assert.deepEqual(asked.selection.functions, []);
   move.plan.blockers = [];
   await press("Change");
   await page.getByLabel("The files in them").uncheck();

@@ -101,6 +101,26 @@ const tableOf = (key: string): api.Table => {
   return { schema, name };
 };
 
+// What was chosen for an earlier move may be gone by now, and nobody could deselect it.
+function withoutGone(choice: api.Choice, options: api.Options): api.Choice {
+  const { dataTables, bucketIds, functions, functionSecrets } = choice.selection;
+  const known = <T,>(chosen: T[] | null, all: T[], identity: (one: T) => string = String) => {
+    const identities = all.map(identity);
+    return chosen && chosen.filter((one) => identities.includes(identity(one)));
+  };
+  const selection = {
+    ...choice.selection,
+    dataTables: known(dataTables, options.tables, key),
+    bucketIds: known(
+      bucketIds,
+      options.buckets.map(({ id }) => id),
+    ),
+    functions: known(functions, options.functions),
+    functionSecrets: known(functionSecrets, options.functionSecretNames),
+  };
+  return { ...choice, selection };
+}
+
 interface ChoiceFormProps {
   project: Project;
   connections: api.HostedConnection[];
@@ -146,7 +166,7 @@ export function ChoiceForm(props: ChoiceFormProps) {
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    void act(() => review(choice, options));
+    void act(() => review(withoutGone(choice, options), options));
   };
   return (
     <form className="card" onSubmit={submit}>
