@@ -2,6 +2,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/async/signal.h"
 #include "common/error.h"
 #include "common/sql.h"
 #include "core/functions/source.h"
@@ -11,6 +12,8 @@
 
 namespace kivo::mcp {
 namespace {
+
+using namespace std::chrono_literals;
 
 const std::string history_sql =
     "select coalesce(jsonb_agg(jsonb_build_object('version',version,'name',name,'statements',statements)"
@@ -58,11 +61,13 @@ constexpr char moved[] = "Parent changed or has unrecorded schema changes; opera
 // Nobody's functions count as the system's, and names are told alike everywhere.
 const std::string system_only = "set local search_path = pg_catalog;\n";
 
+// Its text is a literal of its own, so that nothing in a migration can end it.
 std::string guard(const BranchProjects::Expected& expected) {
-  return system_only + "do $guard$ begin if (" + history_sql + ") <> " +
-         sql::literal(json::to_text(expected.history)) + "::jsonb or (" + fingerprint_sql + ") <> " +
-         sql::literal(expected.fingerprint) + " then raise exception '" + moved +
-         "'; end if; end $guard$;\nset local search_path to default;\n";
+  const std::string check = "begin if (" + history_sql + ") <> " +
+                            sql::literal(json::to_text(expected.history)) + "::jsonb or (" + fingerprint_sql +
+                            ") <> " + sql::literal(expected.fingerprint) + " then raise exception '" + moved +
+                            "'; end if; end";
+  return system_only + "do " + sql::literal(check) + ";\nset local search_path to default;\n";
 }
 
 // The columns of a row, as the database's protocol has them.
@@ -78,6 +83,29 @@ std::string first_value(std::string_view row) {
 
 constexpr size_t largest_answer = 64 << 20;
 
+// Long enough to build an index on a large table, but no migration may hold up all branches for good.
+constexpr auto longest_run = 10min;
+
+// The last value of the text's answer.
+Task<std::string> run(projects::DatabaseSession& session, const std::string& text) {
+  co_await session.begin(text);
+  std::string value;
+  std::optional<projects::DatabaseError> refusal;
+  while (true) {
+    const auto message = session.arrived();
+    if (!message) {
+      co_await session.read(largest_answer);
+      continue;
+    }
+    if (message->type == 'D') value = first_value(message->content);
+    if (message->type == 'G') throw Error("A migration can't copy data from a program; insert it instead");
+    if (message->type == 'E') refusal = projects::DatabaseSession::error(*message);
+    if (message->type == 'Z' || (refusal && refusal->ends_session())) break;
+  }
+  if (refusal) throw *refusal;
+  co_return value;
+}
+
 }  // namespace
 
 Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
@@ -86,25 +114,21 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
   if (project.state != projects::State::running)
     throw Error("Start the project and its branch first", "not_running");
   const auto secrets = co_await blocking([&] { return manager.secrets().get(project.credential_ref); });
-  const auto session = co_await projects::DatabaseSession::open(
-      {.port = project.sql_port,
-       .password = secrets.password,
-       .settings = "-c standard_conforming_strings=on -c lock_timeout=30s"});
-  co_await session->begin(text);
-  std::string value;
-  std::optional<projects::DatabaseError> refusal;
-  while (true) {
-    const auto message = session->arrived();
-    if (!message) {
-      co_await session->read(largest_answer);
-      continue;
-    }
-    if (message->type == 'D') value = first_value(message->content);
-    if (message->type == 'E') refusal = projects::DatabaseSession::error(*message);
-    if (message->type == 'Z' || (refusal && refusal->ends_session())) break;
+  const projects::DatabaseAccount owner = {
+      .port = project.sql_port,
+      .password = secrets.password,
+      .settings = "-c standard_conforming_strings=on -c lock_timeout=30s"};
+  const auto session = co_await projects::DatabaseSession::open(owner);
+  try {
+    co_return co_await at_most(longest_run, run(*session, text));
+  } catch (const Error& error) {
+    if (error.code() != "timed_out") throw;
   }
-  if (refusal) throw *refusal;
-  co_return value;
+  // The server doesn't notice by itself.
+  const auto other = co_await projects::DatabaseSession::open(owner);
+  co_await other->execute("select pg_catalog.pg_terminate_backend(" + std::to_string(session->process_id()) +
+                          ")");
+  throw Error("The migrations took longer than ten minutes");
 }
 
 Task<Json> BranchProjects::history(std::string project) const {
