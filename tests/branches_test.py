@@ -58,7 +58,8 @@ class Branches(unittest.TestCase):
         self.assertEqual([one["name"] for one in self.call("list_branches", project_id=self.project)["branches"]], ["develop"])
         self.assertEqual(self.sql(branch, "select count(*) from films"), "0")
         self.migrate(branch, "better", "alter type mood add value 'better'")
-        self.migrate(branch, "year", "alter table films add year int, add mood mood default 'better'")
+        self.migrate(branch, "year", """alter table films add year int, add mood mood default 'better';
+                     do $guard$ begin perform 'it''s \\'; end $guard$""")
         self.sql(branch, "create table secret ()")
         self.assertIn("unrecorded schema changes", self.call("merge_branch", branch_id=branch))
         self.sql(branch, "drop table secret")
@@ -85,6 +86,8 @@ class Branches(unittest.TestCase):
         self.sql(self.project, "create table by_hand ()")
         cost = self.call("confirm_cost", **self.call("get_cost", type="branch", organization_id="1"))["confirmation_id"]
         self.assertIn("complete migration baseline", self.call("create_branch", project_id=self.project, confirm_cost_id=cost))
+        self.sql(self.project, "update voveraze_migrations.schema_migrations set statements = '{copy voveraze_migrations.schema_migrations from stdin}'")
+        self.assertIn("can't copy data", self.call("create_branch", project_id=self.project))
 
     def test_functions_go_along(self):
         ask, do = self.application.ask, self.application.do
@@ -116,6 +119,8 @@ class Branches(unittest.TestCase):
         self.migrate(branch["id"], "films", "create table films ()")
         for tool in "rebase_branch", "merge_branch": self.assertEqual(self.call(tool, branch_id=branch["id"]), {"success": True})
         self.assertEqual(self.sql(self.project, "select count(*) from films"), "0")
+        self.application.do("DELETE", "projects/" + branch["id"])  # by hand
+        self.assertEqual(self.call("delete_branch", branch_id=branch["id"]), {"success": True})
 
     def test_a_death_at_any_time_leaves_one_of_two_databases(self):
         self.migrate(self.project, "films", "create table films (id int primary key)")

@@ -166,7 +166,7 @@ Task<Json> Calls::authorize_and_run(Running& running) const {
   }
   call.caller.credential =
       co_await call.caller.authorize(services_, project, call.writes ? *tool.write_scope : tool.scope);
-  if (branch)
+  if (branch && services_.manager->registry().has(*branch))  // else only what is known of it can go
     co_await blocking([&] { return reached_project(services_, call.caller.credential.grant, *branch); });
   call.project = project.value_or("");
 

@@ -38,7 +38,9 @@ Task<Json> create_branch(Call& call) {
   const auto order = co_await branches.turn();
   const BranchProjects projects(call.services);
   const std::string parent = call.project;
-  if (call.text("confirm_cost_id") != cost_id("branch")) throw Error("Cost confirmation does not match");
+  // Who has a single project can't ask what a branch costs.
+  if (call.arguments.value("confirm_cost_id", cost_id("branch")) != cost_id("branch"))
+    throw Error("Cost confirmation does not match");
 
   const Json functions = co_await projects.functions(parent), history = co_await projects.history(parent);
   const std::string schema = co_await projects.fingerprint(parent);
@@ -93,13 +95,17 @@ Task<Json> delete_branch(Call& call) {
   Branches& branches = call.services.branches;
   const auto order = co_await branches.turn();
   const std::string id = call.text("branch_id");
+  // A person may have deleted its project before, or a child's.
+  const auto exists = [&](const std::string& project) {
+    return call.services.manager->registry().has(project);
+  };
   const bool has_children = co_await blocking([&] {
     branches.get(id);
+    branches.tidy(exists);
     return !branches.children(id).empty();
   });
   if (has_children) throw Error("Delete this branch's child branches first");
-  // A person may have deleted its project before.
-  if (call.services.manager->registry().has(id)) co_await call.services.manager->remove(id);
+  if (exists(id)) co_await call.services.manager->remove(id);
   co_await blocking([&] { branches.remove(id); });
   co_return success;
 }
@@ -341,9 +347,10 @@ std::vector<Tool> branch_tools() {
        .group = "branching",
        .scope = Scope::branches_write,
        .description = "Create a development copy of a local project from its migrations, without its data. "
-                      "Use the returned "
-                      "project_ref to work on it. Confirm the cost of a branch first.",
-       .input = schema::object({{"name?", schema::text()}, {"confirm_cost_id", schema::text()}}),
+                      "Use the returned project_ref to work on it: as project_id, or as project_ref in the "
+                      "address of a connection whose tools take none. It costs nothing.",
+       .input = schema::object(
+           {{"name?", schema::text()}, {"confirm_cost_id?", schema::text("What confirm_cost gave.")}}),
        .output = document,
        .run = create_branch},
       {.name = "list_branches",
