@@ -188,8 +188,11 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
                    check);
   };
   if (const auto failure = co_await outcome(activate())) {
-    co_await outcome(blocking([&] { tree.recover(); }));
-    within("Function deployment failed; previous deployment restored", [&] { throw *failure; });
+    if (const auto trouble = co_await outcome(blocking([&] { tree.recover(); }))) throw *trouble;
+    const bool restored = manager->registry().get(project).state == state;
+    within(restored ? "Function deployment failed; previous deployment restored"
+                    : "Function deployment failed and previous runtime could not be restored",
+           [&] { throw *failure; });
   }
   Json function = co_await blocking([&] { return tree.get(source.name); });
   function.erase("files");

@@ -66,9 +66,7 @@ Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, F
   co_await outcome(manager.stop(turn, project));  // it has ended, and what went wrong is known
   const auto trouble = co_await outcome(blocking([&] { change.tree.recover(); }));
   if (was_running)  // the rest of the project needs no functions, and the next start tries again to undo this
-    if (const auto refusal = co_await outcome(manager.start(turn, project)))
-      within("Function deployment failed and previous runtime could not be restored",
-             [&] { throw *refusal; });
+    if (const auto refusal = co_await outcome(manager.start(turn, project))) throw *refusal;
   if (trouble) throw *trouble;
   throw *failure;
 }
