@@ -41,6 +41,7 @@ TEST(Source, IsRefusedWithAReason) {
   const std::tuple<Json, const char*> cases[] = {
       {{{"name", "Hello"}}, "Invalid function name"},
       {{{"name", std::string(64, 'a')}}, "Invalid function name"},
+      {{{"name", "a-"}}, "Invalid function name"},
       {{{"name", "secrets"}}, "A function can't be called secrets"},
       {{{"entrypoint_path", "b.ts"}}, "Entrypoint file is missing"},
       {{{"files", Json::array()}}, "Function must contain 1–256 files and at most 8 MiB"},

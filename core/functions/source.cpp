@@ -125,7 +125,8 @@ void validate_name(std::string_view name) {
   const auto fits = [](unsigned char c) {
     return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-';
   };
-  if (name.empty() || name.size() > 63 || name[0] < 'a' || name[0] > 'z' || !std::ranges::all_of(name, fits))
+  if (name.empty() || name.size() > 63 || name[0] < 'a' || name[0] > 'z' || name.ends_with('-') ||
+      !std::ranges::all_of(name, fits))
     throw Error("Invalid function name");
 }
 

@@ -1,7 +1,5 @@
 // Changes of a project's settings: those that its runtime has to learn restart it, and are
 // undone when it doesn't come up with them.
-#include <cctype>
-
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/error.h"
@@ -14,9 +12,7 @@ namespace {
 
 void apply_function_secrets(const UpdateProject& request, std::map<std::string, std::string>& secrets) {
   for (const auto& [name, value] : request.function_secrets.value_or(std::map<std::string, std::string>())) {
-    records::validate_function_secret(name, value);
-    if (std::isdigit(static_cast<unsigned char>(name[0])))  // no program would find it
-      throw Error("The name of a function secret can't begin with a digit");
+    records::validate_new_function_secret(name, value);
     secrets[name] = value;
   }
   for (const auto& name : request.function_secrets_remove.value_or(std::vector<std::string>())) {

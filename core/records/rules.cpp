@@ -153,6 +153,12 @@ void validate_function_secret(std::string_view name, std::string_view value) {
     throw Error("Secret value must contain 1–4096 bytes");
 }
 
+void validate_new_function_secret(std::string_view name, std::string_view value) {
+  validate_function_secret(name, value);
+  if (std::isdigit(static_cast<unsigned char>(name[0])))  // no program would find it
+    throw Error("The name of a function secret can't begin with a digit");
+}
+
 std::string default_site() { return "http://localhost:3000"; }
 
 std::vector<std::string> default_origins() {

@@ -35,6 +35,7 @@ std::string validate_site_url(std::string_view url);
 
 // Function secrets reach a function's environment under their names.
 void validate_function_secret(std::string_view name, std::string_view value);
+void validate_new_function_secret(std::string_view name, std::string_view value);  // stricter
 
 std::string default_site();
 std::vector<std::string> default_origins();

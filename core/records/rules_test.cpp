@@ -84,6 +84,8 @@ TEST(Rules, IdentifiersAndFunctionSecrets) {
     EXPECT_FALSE(is_id(bad)) << bad;
 
   validate_function_secret("1_Key", std::string(4096, 'x'));
+  EXPECT_EQ(refusal([] { validate_new_function_secret("1_Key", "x"); }),
+            "The name of a function secret can't begin with a digit");
   for (const char* name : {"", "with-dash", "PATH", "DENO_DIR", "é"})
     EXPECT_EQ(refusal([&] { validate_function_secret(name, "x"); }),
               "Invalid or reserved function secret name");

@@ -251,7 +251,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
           hint="Lowercase letters, digits and hyphens. It’s part of the function’s URL."
           value={draft.name}
           onChange={(name) => edit({ name })}
-          pattern="[a-z][a-z0-9\-]*"
+          pattern="[a-z]([a-z0-9\-]*[a-z0-9])?"
           maxLength={63}
         />
       ) : (

@@ -66,7 +66,7 @@ Json ask_for(const SecretRequest& request, const std::string& address, bool open
 
 Task<Json> create_edge_function_secret(Call& call) {
   const std::string name = call.text("name");
-  records::validate_function_secret(name, "any");
+  records::validate_new_function_secret(name, "any");
   SecretRequests& requests = call.services.secret_requests;
   const std::string answer = read_answer(call);
   co_return co_await blocking([&]() -> Json {
