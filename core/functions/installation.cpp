@@ -16,6 +16,8 @@ namespace kivo::functions {
 namespace fs = std::filesystem;
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr std::uint64_t piece_size = 4 << 20;
 
 // A folder that goes unless it has been put to use.
@@ -167,7 +169,8 @@ Task<> Addon::try_out(fs::path staged, Checkpoint check) {
                      .functions = {.functions = {{"prepare", folder->path / "function"}}, .runtime = staged}};
   co_await use(std::move(bench), std::move(check), [expected](Ask ask) {
     return [](Ask ask, Json expected) -> Task<> {
-      const std::string answer = co_await ask("/", 4095, "The Edge Functions runtime doesn't start here");
+      const std::string answer =
+          co_await at_most(90s, ask("/", 4095, "The Edge Functions runtime doesn't start here"));
       if (json::parse(answer) != expected) throw Error("addon_incompatible: guest runtime identity mismatch");
     }(std::move(ask), expected);
   });
