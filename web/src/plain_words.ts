@@ -106,6 +106,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "previous deployment restored",
     "The new version didn’t start, so the one before was put back, if there was one. The log says why.",
   ],
+  [
+    "previous runtime could not be restored",
+    "The new version didn’t start, and then the project didn’t either. Start it again.",
+  ],
   ["Dependency preparation failed", "What the function imports couldn’t be fetched. The log says why."],
   ["exceeded five minutes", "Fetching what the function imports took more than five minutes. " + again],
   ["operation_cancelled", "You cancelled it. Everything is as it was."],
@@ -127,7 +131,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   [
     "Invalid function name",
-    "A function’s name can only have lowercase letters, digits and hyphens, and must begin with a letter.",
+    "A function’s name can only have lowercase letters, digits and hyphens. It must begin with a letter, and can’t end with a hyphen.",
   ],
   ["reserved function secret name", "This name can’t be used for a secret. Choose a different one."],
   ["Too many pending operations", "Kivo Desktop is busy. " + again],

@@ -33,6 +33,7 @@ interface Operation {
   status: string;
   phase: string;
   error: string | null;
+  errorCode?: string;
 }
 
 // Answers when the change has ended, and tells meanwhile what happens.
@@ -44,8 +45,12 @@ export async function change(
 ) {
   const { operationId } = await ask<{ operationId: string }>(method, path, body);
   while (true) {
-    const { status, phase, error } = await ask<Operation>("GET", "/api/admin/v1/operations/" + operationId);
+    const { status, phase, error, errorCode } = await ask<Operation>(
+      "GET",
+      "/api/admin/v1/operations/" + operationId,
+    );
     if (status === "complete") return;
+    if (errorCode === "operation_cancelled") throw new Error(errorCode);
     if (status !== "pending" && status !== "running") throw new Error(error ?? "It didn’t work.");
     tell?.(phase, operationId);
     await pause(200);

@@ -30,8 +30,11 @@ function Start({ addon, listing, onDone }: { addon: Addon; listing: Listing; onD
   const installed = addon.state === "ready";
   const start = () =>
     act(async () => {
-      if (!installed) await installAddon(setProgress);
-      setProgress(null);
+      try {
+        if (!installed) await installAddon(setProgress);
+      } finally {
+        setProgress(null);
+      }
       await enable(true, listing);
       onDone();
     });
@@ -68,7 +71,7 @@ function Start({ addon, listing, onDone }: { addon: Addon; listing: Listing; onD
             <Button className="primary" busy={busy} onClick={start}>
               Turn on edge functions
             </Button>
-            {id && <button onClick={() => act(() => cancelAddon(id))}>Cancel</button>}
+            {id && <button onClick={() => cancelAddon(id)}>Cancel</button>}
           </div>
           <p className="hint" role="status">
             {progress?.state === "downloading" && `Copying the runtime: ${sizeText(receivedBytes)}`}
