@@ -47,6 +47,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Runtime build/protocol", broken],
   ["runtime handshake", broken],
   ["Invalid runtime", broken],
+  ["Migration tools are not installed", broken],
   [
     "requires a different runtime",
     "This project was created by another version of Kivo Desktop, and only that version can start it.",
