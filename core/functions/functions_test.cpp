@@ -124,6 +124,10 @@ TEST(FunctionTree, ForgetsWhatWasNeverCommitted) {
   EXPECT_FALSE(fs::exists(tree.version(new_version)));
   EXPECT_EQ(tree.list()[0]["status"], "REDEPLOY_REQUIRED");
 
+  files::atomic_write(tree.folder() / "settings.json", "no JSON");
+  tree.recover();
+  EXPECT_FALSE(tree.settings().enabled);
+
   files::atomic_write(tree.folder() / "deployment.pending", "no JSON");
   EXPECT_EQ(refusal([&] { tree.recover(); }), "Invalid pending function deployment");
   EXPECT_EQ(tree.manifest(), names(old_version));

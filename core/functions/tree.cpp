@@ -5,6 +5,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/ids.h"
+#include "common/print.h"
 #include "common/utf8.h"
 #include "core/functions/prepared.h"
 #include "core/functions/source.h"
@@ -46,6 +47,17 @@ Settings read_settings(const fs::path& path, const char* invalid) {
     return record::from_text<Settings>(files::read(path, largest_settings));
   } catch (const std::exception&) {
     throw Error::because(invalid);
+  }
+}
+
+// Functions are off then, and can be switched on again.
+void set_aside_damaged(const fs::path& settings) {
+  if (!fs::exists(fs::symlink_status(settings))) return;
+  try {
+    read_settings(settings, "Invalid function settings");
+  } catch (const Error&) {
+    print_line(settings.string() + " is damaged; it is kept as settings.damaged");
+    fs::rename(settings, settings.parent_path() / "settings.damaged");
   }
 }
 
@@ -159,6 +171,7 @@ void Tree::recover() const {
     read_settings(folder_ / "settings.pending", "Invalid pending function settings");
     put_back(Part::settings);
   }
+  set_aside_damaged(folder_ / "settings.json");
   if (fs::exists(fs::symlink_status(folder_ / "deployment.pending"))) {
     read_manifest("deployment.pending", "Invalid pending function deployment");
     put_back(Part::functions);

@@ -58,8 +58,8 @@ class Tree {
   void begin(Part part, const Json& next);  // notes what was, then writes what comes
   void commit(Part part);
 
-  // Undoes what was begun and not committed, and removes versions that nobody needs. Does nothing the second
-  // time. Needs no room on the disk.
+  // Undoes what was begun and not committed, sets damaged settings aside, and removes versions that nobody
+  // needs. Does nothing the second time. Needs no room on the disk.
   void recover() const;
 
  private:
