@@ -189,7 +189,7 @@ Task<> Manager::collect_retired(std::optional<std::string> project) {
 // ------------------------------------------------------------------------------------------ Looking
 
 std::string Manager::local_url(const Project& project) const {
-  return "http://" + http::authority(project.hostname, api_port_);
+  return "http://" + project.hostname + ":" + std::to_string(api_port_);
 }
 
 ProjectView Manager::view(Project project, std::int64_t organization) const {
