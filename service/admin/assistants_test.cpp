@@ -299,14 +299,12 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(token, "create_project", project), "");
   EXPECT_EQ(found["status"], "ACTIVE_HEALTHY");
   const std::string id = found["id"];
-  EXPECT_EQ(
-      call(token, "update_storage_config",
-           {{"project_id", id},
-            {"config",
-             {{"fileSizeLimit", 5},
-              {"features",
-               {{"imageTransformation", {{"enabled", true}}}, {"s3Protocol", {{"enabled", false}}}}}}}}),
-      "");
+  const Json storage = {
+      {"project_id", id},
+      {"config",
+       {{"fileSizeLimit", 5},
+        {"features", {{"imageTransformation", {{"enabled", true}}}, {"s3Protocol", {{"enabled", false}}}}}}}};
+  EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(token, "get_storage_config", {{"project_id", id}}), "");
   EXPECT_EQ(found["fileSizeLimit"], 5);
   EXPECT_EQ(call(token, "delete_edge_function_secret",
@@ -317,6 +315,9 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(found["status"], "INACTIVE");
   EXPECT_EQ(call(token, "list_storage_buckets", {{"project_id", id}}),
             "Start the project before opening Studio");
+  files::atomic_write(manager->registry().project_directory(id) / "studio" / "storage-settings.json",
+                      "damaged");
+  EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(issue(only({id})), "get_storage_config"), "");  // the only project needs no name
 }
 
