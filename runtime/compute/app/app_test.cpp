@@ -166,9 +166,14 @@ TEST_F(Layers, ArchivesStayInTheirRoot) {
     pack(std::string("-P --transform='s,index.js,") + path + ",' index.js");
     EXPECT_THAT([&] { prepare(); }, ThrowsMessage<Error>(std::string(path) + " leaves the archive's root"));
   }
+  pack("index.js");
   const std::string whole = files::read(archive, 1 << 20);
-  files::atomic_write(archive, whole.substr(0, whole.size() / 2));
-  EXPECT_THROW(prepare(), Error);
+  std::string changed = whole;
+  changed[whole.size() - 8] ^= 1;  // of the checksum
+  for (const std::string& damaged : {whole.substr(0, whole.size() / 2), changed}) {
+    files::atomic_write(archive, damaged);
+    EXPECT_THROW(prepare(), Error);
+  }
   files::atomic_write(archive, "no archive at all, but a text of some length" + std::string(1000, ' '));
   EXPECT_THROW(prepare(), Error);
 }

@@ -103,7 +103,12 @@ std::optional<Archive::Entry> Archive::next() {
   };
   while (true) {
     const Header header(read(block));
-    if (header.is_end()) return std::nullopt;
+    if (header.is_end()) {
+      char rest[20 * block];  // behind which stands the checksum of all
+      while (read_some(rest, sizeof rest)) {
+      }
+      return std::nullopt;
+    }
     header.check();
     const char type = header.type();
     if (type == 'L') {
@@ -140,17 +145,21 @@ std::string Archive::read_content(std::uint64_t size) {
 std::string Archive::read(std::uint64_t size) {
   std::string bytes(size, '\0');
   for (std::uint64_t at = 0; at < size;) {
-    const auto file = static_cast<gzFile>(file_.get());
-    const int got = gzread(file, bytes.data() + at, unsigned(std::min<std::uint64_t>(size - at, 1 << 30)));
-    if (got < 0) {
-      int failure = 0;
-      const char* reason = gzerror(file, &failure);
-      throw Error(failure == Z_ERRNO ? std::strerror(errno) : reason);
-    }
+    const std::uint64_t got = read_some(bytes.data() + at, size - at);
     if (got == 0) throw Error("the archive is cut short");
-    at += std::uint64_t(got);
+    at += got;
   }
   return bytes;
+}
+
+// 0 at the end.
+std::uint64_t Archive::read_some(char* place, std::uint64_t size) {
+  const auto file = static_cast<gzFile>(file_.get());
+  const int got = gzread(file, place, unsigned(std::min<std::uint64_t>(size, 1 << 30)));
+  if (got >= 0) return std::uint64_t(got);
+  int failure = 0;
+  const char* reason = gzerror(file, &failure);
+  throw Error(failure == Z_ERRNO ? std::strerror(errno) : reason);
 }
 
 }  // namespace kivo::compute

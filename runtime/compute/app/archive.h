@@ -32,6 +32,7 @@ class Archive {
  private:
   std::string read(std::uint64_t size);
   std::string read_content(std::uint64_t size);
+  std::uint64_t read_some(char* place, std::uint64_t size);
 
   struct Close {
     void operator()(void* file) const;
