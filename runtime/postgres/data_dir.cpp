@@ -30,6 +30,7 @@ fs::path sibling(fs::path path, const char* suffix) {
 }
 
 fs::path resolve(const fs::path& path) {
+  if (path.empty()) throw Error("the data directory needs a name");
   if (fs::exists(path)) return fs::canonical(path);
   const fs::path parent = path.has_parent_path() ? path.parent_path() : ".";
   if (!path.has_filename()) return resolve(parent);
@@ -85,6 +86,11 @@ void create(const fs::path& path) {
   print_line("datadir: making " + path.string() + " from the template");
   const fs::path draft = sibling(path, ".init");
   fs::remove_all(draft);
+  // Whatever was the reason for a failure, such as a full disk: it gets its room back.
+  const std::shared_ptr<void> at_end(nullptr, [&](void*) {
+    std::error_code ignored;
+    fs::remove_all(draft, ignored);
+  });
   files::private_dir(draft);
   unpack(*load_template(), draft);
   const Fd written(open(draft.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -112,7 +118,7 @@ bool is_ours(const fs::path& path, const fs::path& data_dir) {
 DataDir prepare_data_dir(const fs::path& given) try {
   const fs::path path = resolve(given);
   Fd held = lock(path);
-  if (!fs::exists(path) || fs::is_empty(path))
+  if (!fs::exists(path) || fs::directory_iterator(path) == fs::directory_iterator())
     create(path);
   else if (!fs::is_regular_file(path / "PG_VERSION"))
     throw Error(path.string() + " is neither empty nor a data directory");

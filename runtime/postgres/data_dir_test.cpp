@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "common/error.h"
@@ -49,6 +51,18 @@ TEST(DataDir, RefusesWhatIsNotItsOwn) {
   EXPECT_EQ(refusal(folder / "used"),
             (folder / "used.lock").string() +
                 " is locked by another runner (pid 1): it is using this data directory");
+}
+
+TEST(DataDir, TakesNoRoomWhenItFails) {
+  Temporary folder;
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit less = {1 << 20, usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &less);
+  EXPECT_THAT(refusal(folder / "data"), testing::HasSubstr("cannot write"));
+  setrlimit(RLIMIT_FSIZE, &usual);
+  EXPECT_FALSE(fs::exists(folder / "data.init"));
 }
 
 TEST(DataDir, KeepsOnePassword) {
