@@ -70,13 +70,13 @@ void MemoryFiles::Stamps::show(FileStatus& status) const {
 
 // ---------------------------------------------------------------------- Files
 
-MemoryFiles::File::Page::Page(std::atomic<int64_t>& given) : room(given) {
-  if (room.fetch_sub(page_size) >= int64_t(page_size)) return;
-  room += page_size;
+MemoryFiles::File::Taken::Taken(std::atomic<int64_t>& given, int64_t size) : room(given), size(size) {
+  if (room.fetch_sub(size) >= size) return;
+  room += size;
   throw Errno::nospc;
 }
 
-MemoryFiles::File::Page::~Page() { room += page_size; }
+MemoryFiles::File::Taken::~Taken() { room += size; }
 
 FileStatus MemoryFiles::File::status() const {
   ReadLock lock(lock_);

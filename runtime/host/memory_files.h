@@ -32,8 +32,8 @@ class MemoryFiles {
    public:
     static constexpr uint64_t most_bytes = uint64_t{1} << 36;
 
-    File(uint64_t device, uint64_t inode, std::shared_ptr<std::atomic<int64_t>> room)
-        : device_(device), inode_(inode), room_(std::move(room)) {}
+    File(uint64_t device, uint64_t inode, std::shared_ptr<std::atomic<int64_t>> room)  // throws Errno::nospc
+        : device_(device), inode_(inode), room_(std::move(room)), itself_(*room_, 1024) {}
 
     FileStatus status() const;
     size_t read(std::span<const iovec> buffers, uint64_t offset) const;
@@ -44,10 +44,15 @@ class MemoryFiles {
 
    private:
     friend class MemoryFiles;
-    struct Page {
-      explicit Page(std::atomic<int64_t>& room);  // throws Errno::nospc
-      ~Page();
+    struct Taken {
+      Taken(std::atomic<int64_t>& room, int64_t size);  // throws Errno::nospc
+      ~Taken();
       std::atomic<int64_t>& room;
+      const int64_t size;
+    };
+    struct Page {
+      explicit Page(std::atomic<int64_t>& room) : taken(room, sizeof bytes) {}
+      const Taken taken;
       char bytes[8192] = {};
     };
     size_t write_locked(std::span<const iovec> buffers, uint64_t offset);
@@ -56,6 +61,7 @@ class MemoryFiles {
 
     const uint64_t device_, inode_;
     const std::shared_ptr<std::atomic<int64_t>> room_;  // bytes that all files together may still take
+    const Taken itself_;                                // with its name: many empty files take room, too
     mutable std::shared_mutex lock_;
     uint64_t links_ = 1, size_ = 0;
     std::vector<std::unique_ptr<Page>> pages_;  // missing ones are as they were at first
@@ -75,7 +81,7 @@ class MemoryFiles {
     Stamps stamps;
   };
 
-  explicit MemoryFiles(int64_t room = INT64_MAX);  // for the contents of all files
+  explicit MemoryFiles(int64_t room = INT64_MAX);  // for all files
   ~MemoryFiles();
 
   const std::shared_ptr<Folder>& root() const { return root_; }

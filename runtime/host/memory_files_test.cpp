@@ -45,6 +45,18 @@ struct MemoryFilesTest : testing::Test {
   }
 };
 
+// Whoever may write there, could otherwise fill the machine's memory.
+TEST(MemoryFiles, TakesNoMoreRoomThanItHas) {
+  MemoryFiles files(10'000);
+  MemoryFiles::Folder& root = *files.root();
+  std::string text = "text";
+  iovec from = place(text);
+  files.create(root, "file", true)->write({&from, 1}, 0);
+  EXPECT_EQ(result([&] { files.create(root, "empty", true); }), Errno::nospc);
+  files.remove_file(root, "file");
+  files.create(root, "another", true)->write({&from, 1}, 0);
+}
+
 TEST_F(MemoryFilesTest, FilesHoldWhatWasWrittenAndZerosElsewhere) {
   write("file", "end", 20000);
   EXPECT_EQ(read("file"), std::string(20000, '\0') + "end");
