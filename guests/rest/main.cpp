@@ -52,6 +52,8 @@ struct Call {
   bool missed = false;  // the schema lacked something
 };
 
+bool reads(const Request& request) { return request.method == "GET" || request.method == "HEAD"; }
+
 // Refusals ----------------------------------------------------------------------------------
 
 void refuse(Response& response, int status, const Rows& why) {
@@ -195,7 +197,14 @@ std::string planned_rows(const std::string& plan) {
 // Runs a statement whose first row has the JSON, the number of rows in it and perhaps the number of all, and
 // answers with that.
 Task<> answer_rows(Call& call, Batch batch, bool changes) {
-  auto results = co_await database().run(std::move(batch));
+  // Who hears that it isn't one object has changed nothing.
+  const bool undoable = call.wishes.one && !reads(call.request);
+  Transaction change(database(), call.caller);
+  std::vector<Rows> results;
+  if (undoable)
+    results.push_back(co_await change.run(std::move(batch)));
+  else
+    results = co_await database().run(std::move(batch));
   Rows& rows = results[0];
   if (rows.failed()) {
     call.failure = std::move(rows);
@@ -207,6 +216,10 @@ Task<> answer_rows(Call& call, Batch batch, bool changes) {
   if (call.wishes.one && count != 1)
     co_return refuse(call.response, 406, "PGRST116",
                      "There are " + std::to_string(count) + " rows, and not one");
+  if (undoable) {
+    call.failure = co_await change.commit();
+    if (call.failure.failed()) co_return;
+  }
   if (!changes && !count && first && whole_number(total).value_or(INT64_MAX) <= first) {
     call.response.headers.set("Content-Range", "*/" + total);
     co_return refuse(call.response, 416, "PGRST103", "The page begins behind the last row");
@@ -243,7 +256,7 @@ Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std
   if (call.request.method != "POST") batch.set("transaction_read_only", "on");
   batch.add((before.empty() ? "" : "with " + before + " ") + list_of(call.wishes, rows, total),
             statement.values);
-  if (before.empty() && (count == "planned" || count == "estimated")) {
+  if (reads(call.request) && (count == "planned" || count == "estimated")) {
     Statement plan(*call.schema, call.chosen);
     const std::string planned = plan.find(call.query, source, 0);
     batch.add("explain (format json) " + planned, plan.values);
@@ -306,6 +319,11 @@ Task<bool> read_body(Call& call, std::string& text, Names& names) {
       refuse_parameter(call, "columns");
       co_return false;
     }
+    for (const std::string& name : *chosen)
+      if (call.request.method == "PATCH" && std::find(names.begin(), names.end(), name) == names.end()) {
+        refuse(call.response, 400, "PGRST102", "The body lacks \"" + name + "\", which \"columns\" names");
+        co_return false;
+      }
     names = *chosen;
   }
   co_return true;
@@ -590,7 +608,7 @@ Task<> describe(Call& call) {
 
 Task<> answer(Call& call, const std::string& path) {
   const std::string& method = call.request.method;
-  const bool reading = method == "GET" || method == "HEAD", function = path.starts_with("rpc/");
+  const bool reading = reads(call.request), function = path.starts_with("rpc/");
   const bool known =
       reading ||
       (!path.empty() && (method == "POST" || (!function && (method == "PATCH" || method == "DELETE"))));
@@ -627,8 +645,9 @@ Task<> answer(Call& call, const std::string& path) {
 bool may_be_outdated(const Call& call, const std::string& path) {
   const bool embedded = std::any_of(call.query.selected.begin(), call.query.selected.end(),
                                     [](const Selected& one) { return one.embedded != nullptr; });
-  return call.missed || ((embedded || path.starts_with("rpc/")) && call.failure.code.starts_with("42") &&
-                         call.failure.code != "42501");
+  const bool undoable = call.wishes.one && !reads(call.request);
+  return call.missed || ((embedded || undoable || path.starts_with("rpc/")) &&
+                         call.failure.code.starts_with("42") && call.failure.code != "42501");
 }
 
 Task<> handle(Request& request, Response& response) {

@@ -189,7 +189,10 @@ std::string Statement::rows(const Query& query, const Source& source, bool filte
   const std::string alias = this->alias();
   std::string list;
   for (const Selected& one : query.selected) {
-    if (one.embedded && one.embedded->query.selected.empty()) continue;  // it only filters
+    if (one.embedded && one.embedded->query.selected.empty()) {  // it only filters
+      relation(*one.embedded, source);                           // or is refused
+      continue;
+    }
     list += list.empty() ? " " : ", ";
     if (one.embedded)
       list += embedded(*one.embedded, source, alias);
