@@ -119,7 +119,7 @@ class Live(unittest.TestCase):
             self.assertEqual(client.join("notes", postgres_changes=all_notes)["system"]["status"], "ok")
         answer = two.join("open", postgres_changes=[{"event": "INSERT", "table": "open", "filter": "year=gt.1930"},
                                                     {"event": "*", "table": "open", "filter": "year=in.(1,2)"}])
-        for change, why in (({"table": "none"}, "no table"), ({"table": "open", "filter": "year=eq.x"}, "no sense"),
+        for change, why in (({"table": "none"}, "no table"), ({"schema": "*"}, "no schema"), ({"table": "open", "filter": "year=eq.x"}, "no sense"),
                             ({"table": "open", "filter": "x=eq.1"}, "no column")):
             self.assertIn(why, boss.join(why, postgres_changes=[change])["system"]["message"])
         guess = two.join("guess", postgres_changes=[{"table": "notes", "filter": "hidden=eq.secret"}])

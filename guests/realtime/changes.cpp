@@ -69,7 +69,11 @@ Task<> ask_all(Database& database, std::span<Question> questions) {
 Task<std::string> check_wish(Database& database, Caller caller, Wish& wish) {
   if (wish.table.empty()) {
     if (!wish.column.empty()) co_return "A filter needs a table";
-    co_return "";
+    const Rows row = co_await database.ask(
+        "select from pg_namespace where nspname = $1 and has_schema_privilege($2, oid, 'usage')",
+        {wish.schema, caller.role});
+    if (row.failed()) co_return "The database can't be asked: " + row.message;
+    co_return row.count() ? "" : "There is no schema " + wish.schema + ", or you may not use it";
   }
   const Rows row = co_await database.ask(
       "select has_schema_privilege($3, n.oid, 'usage') and has_any_column_privilege($3, c.oid, 'select'),"
