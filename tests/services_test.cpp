@@ -179,6 +179,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
        R"(200 [{"name":"Fritz","boss":null,"films":[{"title":"M"}]}])"},
       {{"GET", "/rest/v1/seen?select=title,people(name),roles(part)&film=eq.1"},
        R"(200 [{"title":"M","people":{"name":"Fritz"},"roles":[{"part":"murderer"}]}])"},
+      {{"GET", people + "?select=people(name)"}, AllOf(StartsWith("400 "), HasSubstr(".boss,"))},
       {{"GET", films + "?select=shut(x)"}, AllOf(StartsWith("400 "), HasSubstr("PGRST128"))},
       {{"GET", "/rest/v1/titles?title=eq.M", "", anon_key, {{"Accept-Profile", "api"}}}, StartsWith("406 ")},
 

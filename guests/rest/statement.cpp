@@ -272,7 +272,7 @@ std::optional<Statement::Relation> Statement::relation(const Embedded& embedded,
                         [&key](const std::string& parent, const std::string& child) {
                           return join_on(key.others, child, key.columns, parent);
                         },
-                        key.columns, text});
+                        key.columns, itself ? sql_name(key.from) + '.' + key.columns[0] : text});
     if (key.to == parent.table && key.from == target.table && (by_name || (by_column && !itself)))
       direct.push_back({!key.unique, target,
                         [&key](const std::string& parent, const std::string& child) {
