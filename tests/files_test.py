@@ -122,8 +122,10 @@ class Files(unittest.TestCase):
         status, headers, body = self.ask("GET", "/object/tus/a/b.bin")
         self.assertEqual((headers["Content-Type"], body == self.content), ("image/png", True))
         self.assertIn("-", headers["ETag"])  # others are taken for the file's sum
-        self.assertEqual(self.ask("HEAD", place, Tus_Resumable="1.0.0")[0], 404)
+        self.assertEqual(offset(), len(self.content))  # as a client asks who has missed the last answer
         self.assertEqual(begin()[0], 409)  # there is one now
+        self.ask("DELETE", "/object/tus/a/b.bin")
+        self.assertEqual(self.ask("HEAD", place, Tus_Resumable="1.0.0")[0], 404)
 
     def test_a_bucket_takes_its_uploads_along(self):
         files = lambda: {file for _, _, names in os.walk(self.work + "files/uploads") for file in names}

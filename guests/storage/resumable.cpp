@@ -26,7 +26,10 @@ struct Writing {
 struct Upload {
   Draft draft;
   std::string expires;
+  std::int64_t offset;
 };
+
+bool grows(const std::string& id) { return Growing::size(id) >= 0; }
 
 bool check_version(const Call& call) {
   call.response.headers.set("Tus-Resumable", "1.0.0");
@@ -37,19 +40,24 @@ bool check_version(const Call& call) {
   return false;
 }
 
-// Each upload belongs to who began it; or refuses.
+// Each upload belongs to who began it; or refuses. A complete one is known for as long as its object is
+// there: a client that has missed the last answer asks how far it came.
 Task<std::optional<Upload>> find_upload(Call& call) {
+  while (busy.contains(call.name) && !grows(call.name)) co_await ended.wait(now() + second);
   const Rows row = co_await call.service.database.ask(
       "select bucket_id, name, size, mimetype, cache_control, user_metadata, replaces,"
-      " to_char((created_at + interval '1 day') at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"')"
-      " from storage.uploads where id = $1 and resumable and role = $2 and coalesce(owner_id, '') = $3"
+      " to_char((created_at + interval '1 day') at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'),"
+      " exists (select from storage.objects o where o.bucket_id = u.bucket_id and o.name = u.name and version = u.id)"
+      " from storage.uploads u where id = $1 and resumable and role = $2 and coalesce(owner_id, '') = $3"
       " and created_at > now() - interval '1 day'",
       {call.name, call.caller.role, owner_of(call.caller)});
   if (row.failed()) {
     call.refuse(row);
     co_return std::nullopt;
   }
-  if (!row.count() || Growing::size(call.name) < 0) {
+  const std::int64_t size = row.count() ? whole_number(row.text(0, 2)).value_or(0) : 0;
+  const bool complete = row.count() && row.text(0, 8) == "t";
+  if (!row.count() || (!complete && !grows(call.name))) {
     call.refuse(404, "not_found", "There is no such upload, or not any more");
     co_return std::nullopt;
   }
@@ -59,8 +67,9 @@ Task<std::optional<Upload>> find_upload(Call& call) {
                              .cache_control = row.text(0, 4),
                              .metadata = row.text(0, 5),
                              .replaces = row.text(0, 6) == "t",
-                             .size = whole_number(row.text(0, 2)).value_or(0)},
-                   .expires = row.text(0, 7)};
+                             .size = size},
+                   .expires = row.text(0, 7),
+                   .offset = complete ? size : Growing::size(call.name)};
 }
 
 Task<> forget(Service& service, std::string id) {
@@ -89,8 +98,9 @@ Task<> take_more(Call& call, std::string id, Upload upload) {
   upload.draft.version = id;
   upload.draft.etag = tag_without_sum(id);
   const Stored stored = co_await store_object(call.service, call.caller, upload.draft);
+  if (!stored.refusal) co_return;
   co_await forget(call.service, id);
-  if (stored.refusal) call.refuse(stored.refusal.status, stored.refusal.error, stored.refusal.message);
+  call.refuse(stored.refusal.status, stored.refusal.error, stored.refusal.message);
 }
 
 }  // namespace
@@ -154,7 +164,7 @@ Task<> tell_upload(Call& call) {
   if (!check_version(call)) co_return;
   const auto upload = co_await find_upload(call);
   if (!upload) co_return;
-  call.response.headers.set("Upload-Offset", std::to_string(Growing::size(call.name)));
+  call.response.headers.set("Upload-Offset", std::to_string(upload->offset));
   call.response.headers.set("Upload-Length", std::to_string(upload->draft.size));
   call.response.headers.set("Upload-Expires", upload->expires);
 }
@@ -171,7 +181,7 @@ Task<> continue_upload(Call& call) {
     upload = co_await find_upload(call);
   }
   if (!upload) co_return;
-  if (whole_number(call.header("upload-offset")) != Growing::size(call.name))
+  if (whole_number(call.header("upload-offset")) != upload->offset || !grows(call.name))
     co_return call.refuse(409, "InvalidRequest", "Upload-Offset isn't where the upload ended");
   call.response.status = 204;
   co_await take_more(call, call.name, std::move(*upload));
@@ -179,6 +189,7 @@ Task<> continue_upload(Call& call) {
 
 Task<> abort_upload(Call& call) {
   if (!check_version(call) || !co_await find_upload(call)) co_return;
+  if (!grows(call.name)) co_return call.refuse(409, "InvalidRequest", "This upload is complete");
   co_await forget(call.service, call.name);
   call.response.status = 204;
 }
