@@ -62,11 +62,23 @@ class Patience {
     do {
       if (unwanted_ || std::chrono::steady_clock::now() >= end_)
         throw Error("Migration database operation timed out");
-      if (received(connection) > *most_) throw Error("The database sends more than a move can take in");
+      check_amount(connection);
     } while (::poll(&socket, 1, 500) == 0);
   }
 
+  // Waits for the server and takes in what it sends, which may be all of it at once. False if it has gone.
+  bool receive(PGconn* connection, short events) {
+    wait(connection, events);
+    const bool connected = PQconsumeInput(connection);
+    check_amount(connection);
+    return connected;
+  }
+
  private:
+  void check_amount(PGconn* connection) const {
+    if (received(connection) > *most_) throw Error("The database sends more than a move can take in");
+  }
+
   const std::atomic<bool>& unwanted_;
   const std::chrono::steady_clock::time_point end_;
   std::optional<std::uint64_t> most_;  // that may have been received by then
@@ -75,15 +87,11 @@ class Patience {
 // The last result, or the first error. Servers end what takes too long, but one that hangs doesn't.
 Result send(PGconn* connection, const std::string& statements, Patience patience) {
   PQsendQuery(connection, statements.c_str());
-  while (PQflush(connection) == 1) {
-    patience.wait(connection, POLLIN | POLLOUT);
-    if (!PQconsumeInput(connection)) break;
-  }
+  while (PQflush(connection) == 1)
+    if (!patience.receive(connection, POLLIN | POLLOUT)) break;
   for (Result last(nullptr, PQclear);;) {
-    while (PQisBusy(connection)) {
-      patience.wait(connection, POLLIN);
-      if (!PQconsumeInput(connection)) break;
-    }
+    while (PQisBusy(connection))
+      if (!patience.receive(connection, POLLIN)) break;
     Result next(PQgetResult(connection), PQclear);
     if (!next) return last;
     const ExecStatusType status = PQresultStatus(next.get());
