@@ -35,12 +35,15 @@ void prune(SQLite::Database& store, const std::string& kind) {
       "DELETE FROM operations WHERE created < ?1 AND json_extract(document,'$.status') NOT IN "
       "('pending','running')",
       std::max<std::int64_t>(now() - seven_days, 0));
+  // Assistants can't use up the history. Deployments, whose records answer repeated calls, give way only to
+  // each other.
   if (kind.starts_with("mcp:"))
-    store.exec(R"(DELETE FROM operations WHERE id IN (SELECT id FROM operations
+    run(store, R"(DELETE FROM operations WHERE id IN (SELECT id FROM operations
         WHERE json_extract(document,'$.kind') LIKE 'mcp:%'
-          AND json_extract(document,'$.kind') != 'mcp:deploy_edge_function'
+          AND (json_extract(document,'$.kind') = 'mcp:deploy_edge_function') = ?1
           AND json_extract(document,'$.status') NOT IN ('pending','running')
-        ORDER BY created DESC, id DESC LIMIT -1 OFFSET 1023))");
+        ORDER BY created DESC, id DESC LIMIT -1 OFFSET 1023))",
+        int(kind == "mcp:deploy_edge_function"));
 }
 
 }  // namespace

@@ -71,12 +71,15 @@ TEST_F(OperationsTest, KeepOnlySoMany) {
   EXPECT_EQ(journal->counts()["pending"], 32u);
 
   reopen();
-  sql("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<4100) INSERT INTO operations "
-      "SELECT "
-      "'mcp'||i, '', json_object('kind','mcp:x','status','complete'), unixepoch() FROM n");
-  EXPECT_EQ(refusal(new_uuid()), "Operation history is full; completed records are retained for seven days");
-  EXPECT_EQ(refusal(new_uuid(), "mcp:x"), "new");
-  EXPECT_EQ(journal->counts()["complete"], 1023u);
+  for (const std::string kind : {"mcp:x", "mcp:deploy_edge_function"}) {
+    sql("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<4100) INSERT INTO operations "
+        "SELECT '" +
+        kind + "'||i, '', json_object('kind','" + kind + "','status','complete'), unixepoch() FROM n");
+    EXPECT_EQ(refusal(new_uuid()),
+              "Operation history is full; completed records are retained for seven days");
+    EXPECT_EQ(refusal(new_uuid(), kind), "new");
+  }
+  EXPECT_EQ(journal->counts()["complete"], 2046u);
   EXPECT_EQ(journal->list().size(), 100u);
   EXPECT_EQ(journal->list("start").size(), 1u);  // which isn't lost among the others
 }
