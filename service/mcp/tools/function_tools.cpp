@@ -195,22 +195,32 @@ std::vector<Tool> function_tools() {
        .title = "Deploy an edge function",
        .group = "functions",
        .scope = Scope::functions_write,
-       .hints = {.destructive = true, .open_world = true},
-       .description =
-           "Deploy an edge function, or a new version of one: TypeScript for Deno that calls Deno.serve or "
-           "exports a fetch handler by default. Restarts a running project for a moment. If it fails, the "
-           "version before goes on answering. verify_jwt is true unless you say otherwise; turn it off only "
-           "for a function that checks its callers itself. Read its logs with get_logs.",
+       .hints = {.destructive = true},
+       .description = "Create or replace a local TypeScript function using the installed Deno addon. Check "
+                      "get_edge_function_status and enable the project first. Dependency preparation is "
+                      "bounded and runs before activation; deployment restarts the affected project and "
+                      "briefly interrupts its database/API connections. JWT defaults to true. "
+                      "entrypoint_path defaults to index.ts. Supply import_map_path for import mappings; "
+                      "arbitrary deno.json runtime options are not applied. Use operation_id for safe "
+                      "retries, progress and cancellation. WebSockets and native npm addons are unsupported.",
        .input = schema::object(
            {{"name", text},
-            {"files", schema::list(file)},
-            {"entrypoint_path?", schema::text("The file that begins; index.ts unless you say otherwise.")},
+            {"files",
+             schema::described(schema::list(file),
+                               "The entrypoint calls Deno.serve or exports a fetch handler by default.")},
+            {"entrypoint_path?", text},
             {"import_map_path?", text},
             {"verify_jwt?", schema::boolean()},
             {"expected_source_hash?",
-             schema::described(schema::nullable(hash),
-                               "Of the version to replace; null where there must be none yet.")},
-            {"operation_id?", schema::uuid()}}),
+             schema::described(
+                 schema::nullable(hash),
+                 "Source hash from get_edge_function; null requires a new name. If omitted, the current "
+                 "source is captured before preparation to reject concurrent changes.")},
+            {"operation_id?",
+             schema::described(
+                 schema::uuid(),
+                 "Optional caller-generated UUID for retry, progress inspection and explicit cancellation. "
+                 "Reuse only for the identical request with the same credential.")}}),
        .output = deployed,
        .run = deploy_edge_function,
        .tracked = true},
@@ -219,7 +229,9 @@ std::vector<Tool> function_tools() {
        .group = "functions",
        .scope = Scope::functions_write,
        .hints = {.destructive = true},
-       .description = "Delete an edge function. Restarts a running project for a moment.",
+       .description = "Delete a local Edge Function using source_hash from get_edge_function. Restarts the "
+                      "affected running project. Preserves the previous deployment if cancelled or "
+                      "authorization is revoked before commit.",
        .input = schema::object({{"function_slug", text}, {"expected_source_hash", hash}}),
        .output = deleted,
        .run = delete_edge_function},
@@ -228,8 +240,8 @@ std::vector<Tool> function_tools() {
        .group = "functions",
        .scope = Scope::functions_read,
        .hints = reads,
-       .description = "See whether this installation has the runtime that edge functions need, and whether "
-                      "they are on in the project.",
+       .description = "Inspect local runtime readiness, project enablement and revisions. Runtime "
+                      "installation is an administrator action in Studio; MCP never downloads it implicitly.",
        .output = schema::object({{"engine_supported", schema::boolean()},
                                  {"addon_state", text},
                                  {"runtime_ready", schema::boolean()},
@@ -247,10 +259,13 @@ std::vector<Tool> function_tools() {
        .group = "functions",
        .scope = Scope::functions_write,
        .hints = {.destructive = true},
-       .description = "Switch the project's edge functions on or off. expected_revision is the "
-                      "settings_revision that get_edge_function_status tells. Restarts a running project for "
-                      "a moment.",
-       .input = schema::object({{"enabled", schema::boolean()}, {"expected_revision", revision}}),
+       .description = "Enable, disable, or activate the installed function runtime for this project. "
+                      "Requires the current settings revision. Restarts a running project and briefly "
+                      "interrupts its database/API connections.",
+       .input = schema::object(
+           {{"enabled", schema::boolean()},
+            {"expected_revision",
+             schema::described(revision, "The settings_revision from get_edge_function_status.")}}),
        .output = schema::object(
            {{"enabled", schema::boolean()}, {"revision", revision}, {"artifactId", schema::nullable(text)}}),
        .run = configure_edge_functions},
@@ -259,8 +274,7 @@ std::vector<Tool> function_tools() {
        .group = "functions",
        .scope = Scope::functions_read,
        .hints = reads,
-       .description = "List the names of the secrets that the project's functions get. Nobody can read the "
-                      "values here.",
+       .description = "List function secret names and configuration revision. Never returns secret values.",
        .output = schema::object({{"names", schema::list(text)}, {"revision", revision}}),
        .run = list_edge_function_secrets},
       {.name = "delete_edge_function_secret",
@@ -268,9 +282,12 @@ std::vector<Tool> function_tools() {
        .group = "functions",
        .scope = Scope::functions_write,
        .hints = {.destructive = true},
-       .description = "Delete a secret of the project's functions. expected_revision is the revision that "
-                      "list_edge_function_secrets tells. Restarts a running project for a moment.",
-       .input = schema::object({{"name", text}, {"expected_revision", revision}}),
+       .description = "Delete a function secret using the current configuration revision. Restarts the "
+                      "affected running project to discard stale environments and snapshots.",
+       .input =
+           schema::object({{"name", text},
+                           {"expected_revision",
+                            schema::described(revision, "The revision from list_edge_function_secrets.")}}),
        .output = deleted,
        .run = delete_edge_function_secret},
       {.name = "get_edge_function_operation",
@@ -278,7 +295,8 @@ std::vector<Tool> function_tools() {
        .group = "functions",
        .scope = Scope::functions_read,
        .hints = reads,
-       .description = "See how far a deployment is that an assistant has begun.",
+       .description = "Inspect an MCP function deployment by its operation_id, including durable progress "
+                      "and completion. Only operations for this authorized project are accessible.",
        .input = schema::object({{"operation_id", schema::uuid()}}),
        .output = operation,
        .run = get_edge_function_operation},
@@ -286,10 +304,10 @@ std::vector<Tool> function_tools() {
        .title = "Cancel a deployment",
        .group = "functions",
        .scope = Scope::functions_write,
-       .hints = {.idempotent = true},
-       .description =
-           "Cancel a deployment that an assistant has begun. Until it counts, the version before is "
-           "put back. Answers at once: get_edge_function_operation tells how it ended.",
+       .hints = {.destructive = true, .idempotent = true},
+       .description = "Request cancellation of an MCP function deployment by operation_id. Poll "
+                      "get_edge_function_operation until it settles; cancellation before commit rolls back "
+                      "to the prior deployment.",
        .input = schema::object({{"operation_id", schema::uuid()}}),
        .output = operation,
        .run = cancel_edge_function_operation},
