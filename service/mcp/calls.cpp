@@ -92,6 +92,8 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
   };
   bool started = false;
   try {
+    // Who may not deploy learns nothing of former deployments, and leaves no record.
+    if (tracked) co_await running->connection.caller.authorize(services_, project, entry->tool.scope);
     started = co_await runner_.start(id, "mcp:" + name, project, std::move(request), action);
   } catch (const std::exception&) {
     throw Refusal(Refusal::invalid_params, Error::current().message());
@@ -116,7 +118,12 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
 
 // Of a tracked call that was made before.
 Task<Json> Calls::repeat(const std::string& id) const {
-  const Json receipt = co_await blocking([&] { return journal_.get(id); });
+  Json receipt;
+  try {
+    receipt = co_await blocking([&] { return journal_.get(id); });
+  } catch (const std::exception&) {
+    throw Refusal(Refusal::internal_error, "Cannot read deployment receipt");
+  }
   if (receipt.value("status", "") == "complete") co_return structured(receipt.at("result"));
   co_return failed({{"error", "Deployment already accepted; inspect its operation before retrying"},
                     {"operation_id", id},

@@ -174,6 +174,8 @@ TEST_F(CallsTest, ATrackedCallRunsOnce) {
 TEST_F(CallsTest, ARevokedCredentialOpensNothingAnyMore) {
   credentials.transaction([&](auto& database) { oauth::revoke(database, connection.caller.credential.id); });
   EXPECT_EQ(text(call("change"))["error"], "Agent credential expired or revoked");
+  EXPECT_THROW(call("deploy"), Refusal);
+  EXPECT_EQ(journal->list().size(), 1u);
   EXPECT_EQ(begun, 0);
 }
 
