@@ -30,6 +30,7 @@ SecretRequest find_request(const Call& call, const std::string& name) {
   authorize(call.services, request);
   if (!request.completed || is_kept(*call.services.manager, request)) return request;
   if (state.is_string()) throw Error("Secret was removed; start a new secret request");
+  requests.reported(request.id);
   return requests.open(call.project, name, principal, true);
 }
 
