@@ -36,8 +36,15 @@ Task<Json> ask(https::Request request) {
 Task<Json> search_docs(Call& call) {
   const std::string query = call.text("graphql_query");
   if (query.size() > 65'536) throw Error("Documentation query exceeds 64 KiB");
-  const Json answer = co_await ask({.url = required(call.services.online.documentation, "documentation"),
-                                    .body = json::to_text({{"query", query}})});
+  https::Request request = {.url = required(call.services.online.documentation, "documentation"),
+                            .body = json::to_text({{"query", query}})};
+  Json answer;
+  try {
+    answer = co_await ask(std::move(request));
+  } catch (const Error& error) {
+    if (error.code() != "unreachable" && error.code() != "timed_out") throw;
+    throw Error::because("Documentation search unavailable");
+  }
   if (answer.contains("errors"))
     throw Error("Documentation query failed: " + json::to_text(answer["errors"]));
   co_return Json{{"result", answer.is_object() ? answer.value("data", Json()) : Json()}};

@@ -89,7 +89,7 @@ Task<Json> list_storage_buckets(Call& call) {
 std::vector<Tool> storage_tools() {
   const Json feature = schema::object({{"enabled", schema::boolean()}});
   const Json config = schema::object(
-      {{"fileSizeLimit", schema::described(schema::integer(1), "In bytes; 134217728 at most.")},
+      {{"fileSizeLimit", schema::described(schema::integer(0), "In bytes; 134217728 at most.")},
        {"features", schema::object({{"imageTransformation", feature}, {"s3Protocol", feature}})}});
   const Json maybe_text = schema::nullable(schema::text());
   const Json bucket = schema::object({{"id", maybe_text},
