@@ -67,7 +67,7 @@ std::optional<Message> read_message(const std::string& body) {
   if (member("jsonrpc") != "2.0") throw Fault{invalid_request, "Expected a single JSON-RPC 2.0 message"};
   if (!json.contains("method") && (json.contains("result") || json.contains("error"))) return std::nullopt;
   Message message = {.id = member("id"), .method = ""};
-  if (!message.id.is_null() && !message.id.is_string() && !message.id.is_number_integer())
+  if (json.contains("id") && !message.id.is_string() && !message.id.is_number_integer())
     throw Fault{invalid_request, "The message's id must be a string or an integer"};
   if (!member("method").is_string()) throw Fault{invalid_request, "The message has no method"};
   message.method = json["method"];
@@ -148,7 +148,8 @@ Json discover() {
 
 Task<Json> call_tool(Request& request, Message message, Connection connection, Calls& calls) {
   const Json name = message.params.value("name", Json());
-  Json arguments = message.params.value("arguments", Json::object());
+  Json arguments = message.params.value("arguments", Json());
+  if (arguments.is_null()) arguments = Json::object();
   if (!name.is_string() || !arguments.is_object())
     throw Fault{Refusal::invalid_params, "tools/call wants a name and an object of arguments", 200};
   Json more = std::move(message.params);
