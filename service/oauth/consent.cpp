@@ -33,11 +33,11 @@ std::string make_code(SQLite::Database& database, const Pending& pending, const 
 
 }  // namespace
 
-void require_resources(const Grant& grant, projects::Manager& manager) {
+void require_resources(const Grant& grant, projects::Manager& manager, const char* without_organization) {
   const auto organizations = manager.registry().organizations();
   for (const std::int64_t id : grant.organizations)
     if (std::ranges::none_of(organizations, [&](const auto& known) { return known.id == id; }))
-      throw Error("Organization not found");
+      throw Error(without_organization);
   for (const std::string& project : grant.projects) manager.get(project);
 }
 
@@ -60,7 +60,7 @@ std::string answer(SQLite::Database& database, projects::Manager& manager, const
     redirect += (first ? "?" : "&") + std::string(name) + "=" + http::form_encode(value);
   };
   if (allow) {
-    require_resources(profile.grant, manager);
+    require_resources(profile.grant, manager, "Organization no longer exists");
     add("code", make_code(database, pending, profile));
   } else {
     add("error", "access_denied");

@@ -25,6 +25,7 @@ std::string answer(SQLite::Database& database, projects::Manager& manager, const
                    const std::string& request, bool allow);
 
 // Throws unless all that the grant names is there.
-void require_resources(const Grant& grant, projects::Manager& manager);
+void require_resources(const Grant& grant, projects::Manager& manager,
+                       const char* without_organization = "Organization not found");
 
 }  // namespace kivo::oauth
