@@ -39,6 +39,7 @@ struct Credential {
   std::optional<Tokens> tokens;
 
   static constexpr record::Rules rules = {.names = record::Names::as_written,
+                                          .unknown = record::Unknown::ignored,
                                           .left_out = {"remote_id", "proof", "expires_at", "tokens"}};
 };
 BOOST_DESCRIBE_STRUCT(Credential, (), (state, remote_id, proof, expires_at, tokens))
@@ -65,7 +66,9 @@ Credential read_credential(Manager& manager, const std::string& account) {
   const std::string text = manager.secrets().get_migration_passphrase(account);
   return within("Voveraze account credentials unavailable; reconnect the account", [&] {
     auto credential = record::from_text<Credential>(text);
-    if (credential.state != (credential.tokens ? "connected" : "pending")) throw Error("Neither state fits");
+    const bool fits = credential.tokens ? credential.state == "connected"
+                                        : credential.state == "pending" && !credential.proof.empty();
+    if (!fits) throw Error("Neither state fits");
     return credential;
   });
 }
