@@ -114,6 +114,9 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create table shut (x int); revoke all on shut from anon;
     create view seen as select id as film, title, director as by from films;
     create function add(a int, b int default 1) returns int language sql as 'select a + b';
+    create function twin(a int) returns int language sql as 'select 1';
+    create function twin(a text) returns int language sql as 'select 2';
+    create function twin(a int, b int) returns int language sql as 'select 3';
     create function films_of(who text) returns setof films language sql
       as 'select f.* from films f join people p on p.id = director where name = who';
     create function longest(variadic words text[]) returns text language sql
@@ -187,7 +190,9 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", "/rest/v1/rpc/add?a=5"}, "200 6"},
       {{"POST", "/rest/v1/rpc/add", R"({"a":5,"b":7})", anon_key}, "200 12"},
       {{"POST", "/rest/v1/rpc/add", R"({"a":5,"c":7})"},
-       AllOf(StartsWith("404 "), HasSubstr("PGRST129"), HasSubstr("There is add(a, b)"))},
+       AllOf(StartsWith("404 "), HasSubstr("PGRST129"), HasSubstr("There is add(a integer, b integer)"))},
+      {{"POST", "/rest/v1/rpc/twin", R"({"a":5,"b":7})"}, "200 3"},
+      {{"POST", "/rest/v1/rpc/twin", R"({"a":5})"}, AllOf(StartsWith("404 "), HasSubstr("twin(a text)"))},
       {{"POST", "/rest/v1/rpc/longest", R"({"words":["a","bcd"]})"}, R"(200 "bcd")"},
       {{"GET", "/rest/v1/rpc/films_of?who=Fritz&title=eq.M&select=title"}, R"(200 [{"title":"M"}])"},
       {{"GET", "/rest/v1/rpc/note?text=x"}, AllOf(StartsWith("405 "), HasSubstr("25006"))},

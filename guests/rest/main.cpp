@@ -487,11 +487,11 @@ Task<> change_rows(Call& call, const std::string& name) {
 
 // Functions ---------------------------------------------------------------------------------
 
-// The one that takes these arguments: all that it needs are there, and, unless others may stand beside them,
-// no further ones.
-const Function* find_function(const Schema& schema, const std::string& chosen, const std::string& name,
-                              const Names& given, bool others) {
-  const Function* best = nullptr;
+// Those that take these arguments: all that they need are there, and, unless others may stand beside them, no
+// further ones. Of several, the ones that know most of them and need the fewest others.
+std::vector<const Function*> find_functions(const Schema& schema, const std::string& chosen,
+                                            const std::string& name, const Names& given, bool others) {
+  std::vector<const Function*> best;
   size_t most = 0;
   for (const Function& function : schema.functions) {
     if (function.schema != chosen || function.name != name) continue;
@@ -502,8 +502,11 @@ const Function* find_function(const Schema& schema, const std::string& chosen, c
       known += is_given;
       fits &= is_given || argument.optional;
     }
-    if (!fits || (!others && known < given.size()) || (best && known <= most)) continue;
-    best = &function;
+    if (!fits || (!others && known < given.size()) || (!best.empty() && known < most)) continue;
+    // They come by their number of arguments.
+    if (!best.empty() && known == most && function.arguments.size() > best[0]->arguments.size()) continue;
+    if (known > most) best.clear();
+    best.push_back(&function);
     most = known;
   }
   return best;
@@ -522,8 +525,8 @@ Task<> call_function(Call& call, const std::string& name) {
     for (const Parameter& parameter : call.parameters) given.push_back(parameter.name);
   }
 
-  const Function* function = find_function(*call.schema, call.chosen, name, given, !post);
-  if (!function) {
+  const auto found = find_functions(*call.schema, call.chosen, name, given, !post);
+  if (found.size() != 1) {
     auto list = [](const Names& names) {
       std::string text;
       for (const std::string& one : names) text += (text.empty() ? "" : ", ") + one;
@@ -532,13 +535,16 @@ Task<> call_function(Call& call, const std::string& name) {
     Names others;
     for (const Function& one : call.schema->functions) {
       Names arguments;
-      for (const Argument& argument : one.arguments) arguments.push_back(argument.name);
+      for (const Argument& argument : one.arguments) arguments.push_back(argument.name + ' ' + argument.type);
       if (one.schema == call.chosen && one.name == name) others.push_back(name + "(" + list(arguments) + ")");
     }
     co_return refuse(
-        call, Missing{"PGRST129", "There is no function \"" + name + "\" that takes (" + list(given) + ")",
+        call, Missing{"PGRST129",
+                      (found.empty() ? "There is no function \"" : "There is more than one function \"") +
+                          name + "\" that takes (" + list(given) + ")",
                       others.empty() ? "" : "There is " + list(others)});
   }
+  const Function* function = found[0];
   Statement statement(*call.schema, call.chosen);
   std::string before, types, arguments;
   Names taken;
