@@ -194,10 +194,23 @@ std::string planned_rows(const std::string& plan) {
   return rows ? std::to_string(*rows) : "";
 }
 
+void refuse_number(Call& call, std::int64_t count) {
+  refuse(call.response, 406, "PGRST116", "There are " + std::to_string(count) + " rows, and not one");
+}
+
+// What is asked for as one object, and isn't one, changes nothing.
+Task<bool> commit_one(Call& call, Transaction& change, std::int64_t count) {
+  if (count == 1) {
+    call.failure = co_await change.commit();
+    co_return !call.failure.failed();
+  }
+  refuse_number(call, count);
+  co_return false;
+}
+
 // Runs a statement whose first row has the JSON, the number of rows in it and perhaps the number of all, and
 // answers with that.
 Task<> answer_rows(Call& call, Batch batch, bool changes) {
-  // Who hears that it isn't one object has changed nothing.
   const bool undoable = call.wishes.one && !reads(call.request);
   Transaction change(database(), call.caller);
   std::vector<Rows> results;
@@ -213,13 +226,8 @@ Task<> answer_rows(Call& call, Batch batch, bool changes) {
   const std::int64_t count = whole_number(rows.text(0, 1)).value_or(0), first = call.query.offset.value_or(0);
   std::string total = rows.text(0, 2);
   if (results.size() > 1 && (total.empty() || total == "1001")) total = planned_rows(results[1].text(0));
-  if (call.wishes.one && count != 1)
-    co_return refuse(call.response, 406, "PGRST116",
-                     "There are " + std::to_string(count) + " rows, and not one");
-  if (undoable) {
-    call.failure = co_await change.commit();
-    if (call.failure.failed()) co_return;
-  }
+  if (undoable && !co_await commit_one(call, change, count)) co_return;
+  if (call.wishes.one && count != 1) co_return refuse_number(call, count);
   if (!changes && !count && first && whole_number(total).value_or(INT64_MAX) <= first) {
     call.response.headers.set("Content-Range", "*/" + total);
     co_return refuse(call.response, 416, "PGRST103", "The page begins behind the last row");
@@ -477,12 +485,15 @@ Task<> change_rows(Call& call, const std::string& name) {
                                                       statement.values)),
                                    true);
   }
-  auto results = co_await database().run(std::move(Batch(call.caller).add(*text, statement.values)));
-  call.failure = std::move(results[0]);
+  Batch batch = std::move(Batch(call.caller).add(*text, statement.values));
+  Transaction one(database(), call.caller);
+  call.failure = call.wishes.one ? co_await one.run(std::move(batch))
+                                 : std::move((co_await database().run(std::move(batch)))[0]);
   if (call.failure.failed()) co_return;
+  const std::int64_t affected = call.failure.affected;
+  if (call.wishes.one && !co_await commit_one(call, one, affected)) co_return;
   if (!insert) call.response.status = 204;
-  if (!call.wishes.count.empty())
-    call.response.headers.set("Content-Range", "*/" + std::to_string(call.failure.affected));
+  if (!call.wishes.count.empty()) call.response.headers.set("Content-Range", "*/" + std::to_string(affected));
 }
 
 // Functions ---------------------------------------------------------------------------------
