@@ -207,6 +207,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
        R"(200 [{"title":"N"}])"},
       {{"PATCH", films + "?id=lt.9&select=id", R"({"title":"all"})", service_key, {back, one}},
        StartsWith("406 ")},
+      {{"PATCH", films + "?id=lt.9", R"({"title":"all"})", service_key, {one}}, StartsWith("406 ")},
       {{"GET", films + "?title=eq.all"}, "200 []"},
       {{"PATCH", films + "?id=eq.3&columns=title,seen", R"({"title":"N"})"},
        AllOf(StartsWith("400 "), HasSubstr("seen"))},
@@ -312,9 +313,12 @@ TEST_F(Services, StorageKeepsFilesAsPoliciesAllow) {
 
   const std::string url =
       json::parse(ask({"POST", objects + "sign/drop/a/b%20c", R"({"expiresIn":60})"}).substr(4))["signedURL"];
+  const std::string ended = key(R"({"url":"drop/a/b c","exp":)" + std::to_string(time(nullptr) - 5) + "}");
   expect({
       {{"GET", "/storage/v1" + url, "", ""}, "200 anyone's"},
       {{"GET", "/storage/v1" + url + "x", "", ""}, StartsWith("400 ")},
+      {{"GET", objects + "sign/drop/a/b%20c?token=" + ended, "", ""},
+       AllOf(StartsWith("400 "), HasSubstr("expired"))},
       {{"GET", objects + "sign/drop/a/b%20c?token=" + anon_key, "", ""}, StartsWith("400 ")},
       {{"POST", objects + "sign/drop/a/b%20c", R"({"expiresIn":60,"transform":{"width":9}})"},
        HasSubstr("/render/image/sign/drop/a/b%20c?token=")},

@@ -33,7 +33,11 @@ Task<> download_public(Call& call) {
 Task<> download_signed(Call& call) {
   const Token token = read_token(call.parameter("token"), call.service.secret);
   if (!token.refusal.empty()) co_return call.refuse(400, "InvalidJWT", token.refusal);
-  if ((*Json::read(token.claims))["url"].text() != call.bucket + "/" + call.name)
+  const Json claims = *Json::read(token.claims);
+  // Our own clock has set this end, so it needs no leeway.
+  if (claims["exp"].number().value_or(INT64_MAX) < time(nullptr))
+    co_return call.refuse(400, "InvalidJWT", "JWT expired");
+  if (claims["url"].text() != call.bucket + "/" + call.name)
     co_return call.refuse(400, "InvalidJWT", "The token is for another object");
   co_await download(call);
 }
