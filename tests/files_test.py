@@ -169,9 +169,9 @@ class Files(unittest.TestCase):
         self.assertEqual(etag, '"%s"' % hashlib.md5(b"c.txt").hexdigest())
         self.assertEqual(ask("GET", "/object/docs/c.txt", If_None_Match=etag), (304, b""))
         link = json.loads(ask("POST", "/object/sign/docs/c.txt", {"expiresIn": 60})[1])["signedURL"]
-        self.assertEqual(ask("GET", link, key=None), (200, b"c.txt"))
+        self.assertEqual(ask("GET", link + "&t=1", key=None), (200, b"c.txt"))  # as pages do to get it anew
         self.assertEqual(ask("GET", link.replace("c.txt", "a/1.txt"), key=None)[0], 400)
-        self.assertEqual(ask("GET", "/object/public/docs/c.txt", key=None)[0], 404)
+        self.assertEqual(ask("GET", "/object/public/docs/c.txt?t=1", key=None)[0], 404)
         self.assertEqual(ask("POST", "/object/copy", {"bucketId": "docs", "sourceKey": "c.txt", "destinationKey": "d.txt"})[0], 200)
         self.assertEqual(ask("DELETE", "/object/docs/c.txt")[0], 200)
         self.assertEqual(ask("GET", "/object/docs/d.txt"), (200, b"c.txt"))

@@ -18,7 +18,8 @@ struct Route {
 
 constexpr std::string_view bucket_members = "id name public? file_size_limit* allowed_mime_types[",
                            ways = "bucketId sourceKey destinationKey destinationBucket",
-                           file = "\n";  // the body is no JSON
+                           file = "\n",  // the body is no JSON
+    any = "*";                           // pages add some, so that browsers don't show an old file
 
 constexpr Route routes[] = {
     {"GET", "/bucket", list_buckets, "", "limit offset search sortColumn sortOrder"},
@@ -35,8 +36,8 @@ constexpr Route routes[] = {
     {"POST", "/object/sign/*", sign_many, "expiresIn* paths["},
     {"POST", "/object/sign/*/**", sign_one, "expiresIn* transform{"},
 
-    {"GET", "/object/public/*/**", download_public, "", "download", true},
-    {"GET", "/object/sign/*/**", download_signed, "", "token download", true},
+    {"GET", "/object/public/*/**", download_public, "", any, true},
+    {"GET", "/object/sign/*/**", download_signed, "", any, true},
     {"GET", "/object/info/*/**", show_object},
     {"GET", "/object/authenticated/*/**", download, "", "download"},
 
@@ -114,7 +115,7 @@ Task<> handle(Service& service, Request& request, Response& response) {
     if (route.method != request.method && !(reads && route.method == "GET")) continue;
     if (!fits(request.path, route.path, call)) continue;
     for (const auto& [name, value] : call.parameters)
-      if (!is_among(name, route.parameters) && name != "apikey")
+      if (route.parameters != any && !is_among(name, route.parameters) && name != "apikey")
         co_return call.refuse(400, "InvalidRequest", "Unknown parameter: " + name);
     if (!route.open) {
       const Identity who = identify(request, service.secret);
