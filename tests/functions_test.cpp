@@ -114,12 +114,12 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
   EXPECT_EQ(follow(app.ask(
                 "PUT", functions + "/secrets",
                 json::to_text(
-                    {{"name", "GREETING"}, {"value", "there"}, {"expectedRevision", revision}})))["status"],
+                    {{"name", "GREETING"}, {"value", "hello"}, {"expectedRevision", revision}})))["status"],
             "complete");
   EXPECT_EQ(get("/secrets")["names"], Json::array({"GREETING"}));
-  EXPECT_EQ(call("hello/a"), "hi /a there");
+  EXPECT_EQ(call("hello/a"), "hi /a hello");
   EXPECT_EQ(call("hello/drip"), "one two");
-  EXPECT_EQ(call("hello/later"), "hi /later there");
+  EXPECT_EQ(call("hello/later"), "hi /later hello");
   EXPECT_EQ(call("hello/socket"), R"(500 {"error":"function_execution_failed"})");
   app.loop.run(app.queries->run(app.id,
                                 "create table films as select 'Metropolis' as name; grant select on films to "
@@ -140,7 +140,7 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
        {"throw new Error('no')", "import 'https://127.0.0.1:1/nowhere.ts'", "export const a = 1"}) {
     const Json failed = deploy("hello", broken, {{"expectedSourceHash", hash}});
     EXPECT_EQ(failed["status"], "failed") << failed;
-    EXPECT_EQ(call("hello/a"), "hi /a there") << broken;
+    EXPECT_EQ(call("hello/a"), "hi /a hello") << broken;
   }
   EXPECT_EQ(std::distance(fs::directory_iterator(app.manager->functions(app.id).folder()), {}), 3);
   EXPECT_TRUE(fs::is_empty(app.folder / "data/function-preparations"));

@@ -16,10 +16,11 @@ namespace {
 
 constexpr size_t longest_line = 3000;  // with its line feed
 
-std::string redact(std::string line, const std::vector<std::string>& secrets) {
+// From `begin` on: a secret may be the name of a function, too.
+std::string redact(std::string line, size_t begin, const std::vector<std::string>& secrets) {
   constexpr std::string_view mark = "[redacted]";
   for (const std::string& secret : secrets)
-    for (size_t at = line.find(secret); at != line.npos; at = line.find(secret, at + mark.size()))
+    for (size_t at = line.find(secret, begin); at != line.npos; at = line.find(secret, at + mark.size()))
       line.replace(at, secret.size(), mark);
   return redact_token(line);
 }
@@ -39,7 +40,7 @@ void record_line(const std::string& line, const Capture& capture) {
   if (line.starts_with(mark)) {
     const size_t end = line.find(']');
     const Json function = end == line.npos ? Json() : Json(line.substr(mark.size(), end - mark.size()));
-    logs.record(capture.project, "functions", redact(line, capture.secrets),
+    logs.record(capture.project, "functions", redact(line, end == line.npos ? 0 : end, capture.secrets),
                 {{"source", "compute"}, {"untrusted", true}, {"function", function}, {"version", nullptr}});
   }
   if (auto failure = failure_category(line)) {

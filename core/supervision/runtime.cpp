@@ -101,7 +101,8 @@ std::vector<std::string> secret_texts(const Launch& launch) {
     }
   texts.insert(texts.end(), {secrets.password, secrets.jwt_secret, secrets.anon_key, secrets.service_key,
                              secrets::s3_secret(secrets), launch.gateway_token});
-  std::erase(texts, "");
+  constexpr size_t shortest = 4;  // others are settings, such as 1 or on, and stand in every second line
+  std::erase_if(texts, [](const std::string& text) { return text.size() < shortest; });
   std::stable_sort(texts.begin(), texts.end(),
                    [](const auto& a, const auto& b) { return a.size() > b.size(); });
   return texts;

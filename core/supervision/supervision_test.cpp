@@ -188,7 +188,7 @@ TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
               "echo 'compute[hello]  of a private key' >&2; "
               "head -c 5000 /dev/zero | tr '\\0' x >&2; echo >&2; printf 'No space left on device' >&2; "
               "read -r more; exit 0");
-  launch.secrets.functions["KEY"] = "the lines\r\n of a private key\n";
+  launch.secrets.functions = {{"KEY", "the lines\r\n of a private key\n"}, {"DEBUG", "a"}, {"NAME", "hello"}};
   EXPECT_EQ(outcome(launch), "stopped");
   auto entries = telemetry->logs().read(launch.project.id, 0, INT64_MAX);
   ASSERT_EQ(entries.size(), 3u);
