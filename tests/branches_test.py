@@ -101,6 +101,13 @@ class Branches(unittest.TestCase):
             {"name": "index.ts", "content": "Deno.serve(() => new Response('hi'))"}]})
         branch = self.branch()
         self.assertEqual(self.application.function({"id": branch}), "hi")
+        do("POST", functions % branch, {"name": "new", "entrypoint_path": "index.ts", "files": [
+            {"name": "index.ts", "content": "Deno.serve(() => new Response('new'))"}]})
+        do("PUT", functions % self.project + "/settings", {"enabled": False, "revision": 1})
+        self.assertIn("enable functions", self.call("merge_branch", branch_id=branch))
+        do("PUT", functions % self.project + "/settings", {"enabled": True, "revision": 2})
+        self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+        self.assertEqual(len(ask("GET", functions % self.project)["functions"]), 2)
         known = {"expectedSourceHash": ask("GET", functions % branch + "/hello")["sourceHash"]}
         do("DELETE", functions % branch + "/hello", known)
         self.assertIn("must be resolved", self.call("merge_branch", branch_id=branch))

@@ -233,7 +233,7 @@ Task<Json> merge_branch(Call& call) {
                                                     .from_versions = sides.branch_functions,
                                                     .to_versions = sides.parent_functions}))) {
     co_await set_status(branches, sides.stored, functions_failed);
-    within("Migrations merged; function propagation failed", [&] { throw *failure; });
+    within("Migrations merged; function propagation failed: " + failure->message(), [&] { throw *failure; });
   }
   co_await take_from_parent(projects, sides);
   const Json functions = co_await projects.functions(sides.branch);
