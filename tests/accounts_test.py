@@ -306,9 +306,11 @@ class Accounts(unittest.TestCase):
 
     def test_an_address_changes_when_both_agree(self):
         ask, mails = self.strict.ask, self.mail.mails
-        make = {"email": "old@x.test", "password": "secret1", "email_confirm": True}
-        self.assertEqual(ask("POST", "/admin/users", make, service)[0], 200)
-        key = ask("POST", "/token?grant_type=password", {"email": "old@x.test", "password": "secret1"})[1]["access_token"]
+        def arrive(email):
+            body = {"email": email, "password": "secret1"}
+            self.assertEqual(ask("POST", "/admin/users", {**body, "email_confirm": True}, service)[0], 200)
+            return ask("POST", "/token?grant_type=password", body)[1]["access_token"]
+        key = arrive("old@x.test")
         user = ask("PUT", "/user", {"email": "new@x.test"}, key)[1]
         self.assertEqual((user["email"], user["new_email"]), ("old@x.test", "new@x.test"))
         links = [mails[to]["link"].split("/auth/v1")[1] for to in ("new@x.test", "old@x.test")]
@@ -317,11 +319,16 @@ class Accounts(unittest.TestCase):
         self.assertIn("#access_token=", ask("GET", links[1])[1])
         self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "new@x.test")
 
+        # The old address gets one mail a minute, too. What is refused for that changes no password either.
+        self.assertEqual(ask("PUT", "/user", {"email": "more@x.test", "password": "secret2"}, key)[0], 429)
+        self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "new@x.test", "password": "secret1"})[0], 200)
+
         # Nobody gets an account by waiting until the link to its old address has ended.
+        key = arrive("own@x.test")
         ask("PUT", "/user", {"email": "evil@x.test"}, key)
-        self.strict.sql("delete from auth.one_time_tokens where email = 'new@x.test'")
+        self.strict.sql("delete from auth.one_time_tokens where email = 'own@x.test'")
         self.assertIn("#message=", ask("GET", mails["evil@x.test"]["link"].split("/auth/v1")[1])[1])
-        self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "new@x.test")
+        self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "own@x.test")
 
     def test_links_to_an_old_address_are_over(self):
         ask = self.open.ask

@@ -17,6 +17,20 @@ bool may_change(const Call& call) {
   return false;
 }
 
+bool asks_old_address(const Call& call) {
+  return call.service.settings.asks_old_address && !call.account.email.empty();
+}
+
+// Whether the mails can go out that a change of the address takes; or refuses.
+bool may_ask_for_address(Call& call, const std::string& email) {
+  const Settings& settings = call.service.settings;
+  if (settings.trusts_addresses) return true;
+  if (!settings.mail.host.empty())
+    return may_send(call, email) && (!asks_old_address(call) || may_send(call, call.account.email));
+  call.refuse("not_supported", "This project has no mail server");
+  return false;
+}
+
 // Starts the change of an address. False after a failure, which is answered.
 Task<bool> ask_for_address(Call& call, std::string email) {
   const Settings& settings = call.service.settings;
@@ -33,15 +47,9 @@ Task<bool> ask_for_address(Call& call, std::string email) {
     batch.add("update auth.users set email = $2, email_change = '', updated_at = now() where id = $1",
               {call.account.id, email});
   } else {
-    if (settings.mail.host.empty()) {
-      call.refuse("not_supported", "This project has no mail server");
-      co_return false;
-    }
-    if (!may_send(call, email)) co_return false;
     // Whether somebody has it already isn't told before the new address is proved.
-    const bool both = settings.asks_old_address && !call.account.email.empty();
     batch.add("update auth.users set email_change = $2, email_change_confirm_status = $3 where id = $1",
-              {call.account.id, email, both ? 0 : 1});
+              {call.account.id, email, asks_old_address(call) ? 0 : 1});
   }
   const auto results = co_await call.service.database.run(std::move(batch));
   if (results.back().failed()) {
@@ -49,17 +57,19 @@ Task<bool> ask_for_address(Call& call, std::string email) {
     co_return false;
   }
   if (settings.trusts_addresses) co_return true;
-  if (settings.asks_old_address && !call.account.email.empty())
+  if (asks_old_address(call))
     if (!co_await send_link(call, {"email_change", call.account.id, call.account.email})) co_return false;
   co_return co_await send_link(call, {"email_change", call.account.id, email});
 }
 
+bool accept_new_password(Call& call, const std::string& password) {
+  if (!accept_password(call, password)) return false;
+  if (call.account.password.empty() || !fits_hash(password, call.account.password)) return true;
+  call.refuse("same_password", "This is the password that the account has");
+  return false;
+}
+
 Task<bool> change_password(Call& call, std::string password) {
-  if (!accept_password(call, password)) co_return false;
-  if (!call.account.password.empty() && fits_hash(password, call.account.password)) {
-    call.refuse("same_password", "This is the password that the account has");
-    co_return false;
-  }
   Batch batch;
   batch.add("update auth.users set encrypted_password = $2, updated_at = now() where id = $1",
             {call.account.id, hash_password(password)});
@@ -85,7 +95,10 @@ Task<> change_account(Call& call) {
   if (email && !(address = read_address(call))) co_return;
   const auto data = read_data(call);
   if (!data || ((email || password) && !may_change(call))) co_return;
-  if (password && !co_await change_password(call, call.text("password"))) co_return;
+  // A refusal comes before the password changes: who then tries again would hear that it's the same.
+  if (password && !accept_new_password(call, call.text("password"))) co_return;
+  if (address == call.account.email) address.reset();
+  if (address && !may_ask_for_address(call, *address)) co_return;
   if (*data != "{}") {
     const Rows changed = co_await call.service.database.ask(
         "update auth.users set raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || $2::jsonb,"
@@ -95,7 +108,8 @@ Task<> change_account(Call& call) {
     if (changed.failed()) co_return call.refuse(changed);
     if (!changed.affected) co_return call.refuse("validation_failed", too_much_data);
   }
-  if (address && *address != call.account.email && !co_await ask_for_address(call, *address)) co_return;
+  if (address && !co_await ask_for_address(call, *address)) co_return;
+  if (password && !co_await change_password(call, call.text("password"))) co_return;
   co_await show_account(call);
 }
 
