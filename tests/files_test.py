@@ -148,6 +148,7 @@ class Files(unittest.TestCase):
         refused = [("POST", "/object/docs/x", b"x", {"Content_Type": "image/png"}, 415),
                    ("POST", "/object/docs/x", b"x" * 1025, text, 413), ("POST", "/object/docs/c.txt", b"", text, 409),
                    ("POST", "/object/docs/a//b", b"", text, 400), ("POST", "/object/none/x", b"", text, 404),
+                   ("POST", "/object/docs/c.txt", b"", {**text, "x_upsert": "yes"}, 400),
                    ("GET", "/object/docs/c.txt?x=1", b"", {}, 400),
                    ("POST", "/object/list/docs", {"prefix": "", "x": 1}, {}, 400),
                    ("POST", "/object/list/docs", {"prefix": 1}, {}, 400)]

@@ -110,6 +110,10 @@ Task<> handle(Service& service, Request& request, Response& response) {
   call.parameters = std::move(*parameters);
   if (request.path == "/s3" || request.path.starts_with("/s3/")) co_return co_await answer_s3(call);
 
+  const std::string replaces = lower_case(call.header("x-upsert"));
+  if (!replaces.empty() && replaces != "true" && replaces != "false")
+    co_return call.refuse(400, "InvalidRequest", "x-upsert has to be true or false");
+
   const bool reads = request.method == "GET" || request.method == "HEAD";
   for (const Route& route : routes) {
     if (route.method != request.method && !(reads && route.method == "GET")) continue;
