@@ -34,8 +34,12 @@ struct Functions : testing::Test {
       ASSERT_NE(status["state"], "failed") << status;
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
-    const Json saved = follow(app.ask("PUT", functions + "/settings", R"({"enabled":true,"revision":0})"));
+  }
+  void turn_on(int revision) {
+    const Json saved = follow(
+        app.ask("PUT", functions + "/settings", json::to_text({{"enabled", true}, {"revision", revision}})));
     ASSERT_EQ(saved["status"], "complete") << saved;
+    EXPECT_EQ(get()["ready"], true);
   }
 
   Json deploy(const std::string& name, const std::string& code, Json more = Json::object()) {
@@ -94,6 +98,7 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
   EXPECT_THAT(call("hello"), HasSubstr("edge_functions_unavailable"));
   EXPECT_THAT(deploy("hello", "1")["errorCode"], "addon_required");
   install();
+  turn_on(0);
   const Json made = deploy("hello", "Deno.serve(async (r) => new Response('hello ' + await r.text()))");
   ASSERT_EQ(made["status"], "complete") << made << get("/logs");
   EXPECT_EQ(call("hello", "you"), "hello you");
@@ -150,6 +155,14 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
             "complete");
   EXPECT_THAT(call("hello"), HasSubstr("function_not_found"));
   EXPECT_EQ(std::distance(fs::directory_iterator(app.manager->functions(app.id).folder()), {}), 2);
+
+  // A runtime that comes while the project runs is there for its next start.
+  app.loop.run(app.manager->stop(app.id));
+  EXPECT_EQ(app.ask("DELETE", addon).first, 200);
+  app.loop.run(app.manager->start(app.id));
+  install();
+  EXPECT_EQ(get()["ready"], false);
+  turn_on(1);
 }
 
 }  // namespace

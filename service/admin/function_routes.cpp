@@ -31,8 +31,9 @@ Task<Response> list_functions(App& app, Request& request) {
                                  : std::map<std::string, std::string>::const_iterator();
       if (route && trouble != route->function_troubles.end()) function["error"] = trouble->second;
     }
+    const bool runs_without = route && route->runtime && !route->functions_ready;  // since it started before
     return {{"settings", record::to_json(tree.settings())},
-            {"ready", app.manager->runs_functions(id)},
+            {"ready", app.manager->runs_functions(id) && !runs_without},
             {"runtimeActive", route && route->runtime && route->functions_ready && !route->probes},
             {"projectState", record::to_json(view.state)},
             {"functions", std::move(functions)}};
