@@ -67,10 +67,16 @@ void for_each_section(std::span<const uint8_t> module, Visit visit) {
 // imported, then what the sections define.
 class Definitions {
  public:
-  ExternType read(int kind, Reader& reader) {
+  // Gives its number among those of its kind.
+  uint32_t read(int kind, Reader& reader) {
+    if (kind == function) {
+      functions_.push_back(reader.number());
+      signature(functions_.back());  // or it is damaged
+      return uint32_t(functions_.size() - 1);
+    }
     ExternType type = read_type(kind, reader);
-    known_[kind].push_back(type);
-    return type;
+    known_[kind].push_back(std::move(type));
+    return uint32_t(known_[kind].size() - 1);
   }
   void read_signature(Reader& reader) {
     if (reader.byte() != 0x60) throw Error("the module has types that are not supported");
@@ -79,7 +85,8 @@ class Definitions {
     type.results = reader.types();
     signatures_.push_back(type);
   }
-  const ExternType& at(int kind, uint32_t index) const {
+  ExternType at(int kind, uint32_t index) const {
+    if (kind == function && index < functions_.size()) return signature(functions_[index]);
     if (kind >= kinds || index >= known_[kind].size()) throw Error("the module is damaged");
     return known_[kind][index];
   }
@@ -87,8 +94,6 @@ class Definitions {
  private:
   ExternType read_type(int kind, Reader& reader) {
     switch (kind) {
-      case function:
-        return signature(reader.number());
       case table: {
         Type element = reader.type();
         return TableType{element, limits(reader.byte(), reader)};
@@ -119,7 +124,8 @@ class Definitions {
   }
 
   std::vector<FunctionType> signatures_;
-  std::vector<ExternType> known_[kinds];
+  std::vector<uint32_t> functions_;       // by signature: there may be tens of thousands
+  std::vector<ExternType> known_[kinds];  // all others
 };
 
 // Over the expression that gives a global its first value.
@@ -187,7 +193,8 @@ Interface::Interface(std::span<const uint8_t> module) {
       for (uint32_t left = reader.number(); left; --left) {
         std::string from = reader.text(), name = reader.text();
         int kind = reader.byte();
-        imports.push_back({from, name, definitions.read(kind, reader)});
+        const uint32_t index = definitions.read(kind, reader);
+        imports.push_back({from, name, definitions.at(kind, index)});
       }
     } else if (id == Section::exports) {
       for (uint32_t left = reader.number(); left; --left) {
