@@ -20,7 +20,7 @@ void import_function_runtime(const std::filesystem::path& archive) {
     throw Error("This application requires the Compute-enabled runtime");
   functions::Addon addon({settings.data_directory, settings.function_runtime, program.path,
                           std::make_shared<gateway::Telemetry>()});
-  const functions::Checkpoint always = []() -> Task<> { co_return; };
+  const Checkpoint always = []() -> Task<> { co_return; };
   threads.run(addon.install(always, std::filesystem::absolute(archive)));
   threads.run(addon.installed());
   std::cout << "The runtime of edge functions is installed." << std::endl;

@@ -12,6 +12,7 @@
 #include "common/async/lock.h"
 #include "common/async/runtime.h"
 #include "common/async/signal.h"
+#include "common/async/watched.h"
 #include "common/error.h"
 
 namespace kivo {
@@ -186,6 +187,18 @@ TEST(ReadWriteLock, ExcludesAcrossThreads) {
   for (int i = 0; i < 8; ++i) tasks.start(runtime.next(), "add", add());
   runtime.run(tasks.join());
   EXPECT_EQ(shared, 4000);
+}
+
+TEST(Watched, EndsWhenACheckRefusesHoweverItSaysSo) {
+  Runtime loop(1);
+  const Checkpoint checks[] = {[]() -> Task<> { throw Error("unwanted"); },
+                               []() -> Task<> { co_await sleep_for(0s), throw Error("unwanted"); }};
+  for (const Checkpoint& check : checks) try {
+      loop.run(watched(check, sleep_for(10s)));
+      ADD_FAILURE() << "it went on";
+    } catch (const Error& error) {
+      EXPECT_EQ(error.message(), "unwanted");
+    }
 }
 
 }  // namespace

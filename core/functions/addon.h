@@ -12,9 +12,9 @@
 
 #include "common/async/runtime.h"
 #include "common/async/signal.h"
+#include "common/async/watched.h"
 #include "common/fd.h"
 #include "core/functions/archive.h"
-#include "core/functions/watched.h"
 #include "core/gateway/telemetry.h"
 
 namespace kivo::functions {

@@ -13,7 +13,6 @@
 #include "core/functions/source.h"
 #include "core/functions/texts.h"
 #include "core/functions/tree.h"
-#include "core/functions/watched.h"
 
 namespace kivo::functions {
 namespace {
@@ -131,15 +130,6 @@ TEST(FunctionTree, ForgetsWhatWasNeverCommitted) {
   files::atomic_write(tree.folder() / "deployment.pending", "no JSON");
   EXPECT_EQ(refusal([&] { tree.recover(); }), "Invalid pending function deployment");
   EXPECT_EQ(tree.manifest(), names(old_version));
-}
-
-TEST(Watched, EndsWhenACheckRefusesHoweverItSaysSo) {
-  Runtime loop(1);
-  const Checkpoint checks[] = {
-      []() -> Task<> { throw Error("unwanted"); },
-      []() -> Task<> { co_await sleep_for(std::chrono::seconds(0)), throw Error("unwanted"); }};
-  for (const Checkpoint& check : checks)
-    EXPECT_EQ(refusal([&] { loop.run(watched(check, sleep_for(std::chrono::seconds(10)))); }), "unwanted");
 }
 
 TEST(Prepared, NoLinkHidesFromTheDigest) {

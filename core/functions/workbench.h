@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "core/functions/watched.h"
+#include "common/async/watched.h"
 #include "core/supervision/runtime.h"
 
 namespace kivo::functions {

@@ -6,10 +6,10 @@
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
+#include "common/async/watched.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/process.h"
-#include "core/functions/watched.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
@@ -93,13 +93,12 @@ Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string p
                   .account = {}});
   });
   // Whoever answers the program decides how much it says.
-  const functions::Checkpoint is_short = [&]() -> Task<> {
+  const Checkpoint is_short = [&]() -> Task<> {
     if (fs::file_size(said) > most_said) throw Error("Migration diagnostic output exceeds limit");
     co_return;
   };
   std::optional<ExitStatus> status;
-  const auto failure =
-      co_await outcome(at_most(1h, functions::watched(is_short, store(child.ended(), status))));
+  const auto failure = co_await outcome(at_most(1h, watched(is_short, store(child.ended(), status))));
   child.kill();
   fs::remove(password);
   if (failure && failure->code() == "timed_out") throw Error("Migration database operation timed out");

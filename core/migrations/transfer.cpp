@@ -6,10 +6,10 @@
 #include <regex>
 
 #include "common/async/blocking.h"
+#include "common/async/watched.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
-#include "core/functions/watched.h"
 #include "core/migrations/accounts.h"
 #include "core/migrations/files.h"
 #include "core/migrations/functions.h"
@@ -243,11 +243,11 @@ Task<> Move::begin(std::string phase) {
 }
 
 Task<> Move::promptly(Task<> step) const {
-  const functions::Checkpoint wanted = [this]() -> Task<> {
+  const Checkpoint wanted = [this]() -> Task<> {
     check_stop();
     co_return;
   };
-  co_await functions::watched(wanted, std::move(step));
+  co_await watched(wanted, std::move(step));
 }
 
 Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured) {

@@ -137,6 +137,12 @@ Task<std::unique_ptr<DatabaseSession>> DatabaseSession::open(DatabaseAccount acc
 
 int DatabaseSession::process_id() const { return PQbackendPID(state_->connection.get()); }
 
+Task<> DatabaseSession::end_process(DatabaseAccount owner, int process_id) {
+  const auto session = co_await open(std::move(owner));
+  co_await session->execute("select pg_catalog.pg_terminate_backend(" + std::to_string(process_id) +
+                            ", 2000)");
+}
+
 std::string DatabaseSession::password_verifier(const std::string& role, const std::string& password) const {
   PGconn* connection = state_->connection.get();
   const std::unique_ptr<char, decltype(&PQfreemem)> verifier(

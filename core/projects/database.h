@@ -51,8 +51,11 @@ class DatabaseSession {
   static Task<std::unique_ptr<DatabaseSession>> open(DatabaseAccount account);
   ~DatabaseSession();  // what the session hasn't committed is undone
 
-  // The number of the server's process, for pg_terminate_backend().
+  // The number of the server's process, for end_process().
   int process_id() const;
+  // Ends another session, whose text the server would run on though nobody waits for it.
+  static Task<> end_process(DatabaseAccount owner, int process_id);
+
   const Executor& executor() const { return executor_; }
 
   // What the server keeps of a role's password. Given in its place, the password itself reaches no log.

@@ -17,7 +17,7 @@
 
 namespace kivo::projects {
 namespace fs = std::filesystem;
-using functions::Checkpoint, functions::Source, functions::Tree;
+using functions::Source, functions::Tree;
 using namespace std::chrono_literals;
 namespace {
 
@@ -115,7 +115,7 @@ Task<> prepare(Manager& manager, std::string project, Source source, fs::path ro
                Checkpoint check) {
   co_await blocking([&] { lay_out(source, version); });
   std::optional<Permits::Permit> taken;
-  co_await functions::watched(check, store(manager.preparations().take(), taken));
+  co_await watched(check, store(manager.preparations().take(), taken));
   const auto lease = co_await blocking([&] { return manager.addon().lease(); });
   const auto connections = co_await manager.internal_connections(project);
   co_await functions::prepare({.runtime_program = manager.runtime_program(),

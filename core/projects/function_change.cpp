@@ -7,7 +7,7 @@
 
 namespace kivo::projects {
 
-using functions::Checkpoint, functions::Tree;
+using functions::Tree;
 
 Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check) {
   return [manager, check]() -> Task<> {
@@ -43,7 +43,7 @@ static Task<> make(Manager& manager, const Manager::Turn& turn, std::string proj
   if (was_running) co_await manager.stop(turn, project);
   co_await blocking([&] { change.tree.begin(change.part, change.next); });
   if (was_running || change.prove) co_await manager.start(turn, project);
-  if (change.prove) co_await functions::watched(check, change.prove());
+  if (change.prove) co_await watched(check, change.prove());
   if (!was_running && change.prove) co_await manager.stop(turn, project);
   co_await check();
 }

@@ -14,13 +14,13 @@ struct FunctionChange {
 
 // Either the change holds when this returns, or it throws and all is as it was.
 Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange change,
-             Client client, functions::Checkpoint check);
+             Client client, Checkpoint check);
 
 // Refuses more functions than may run at a time, in all projects together: `count` in this one.
 void require_capacity(const gateway::Routes& routes, const std::string& hostname, size_t count);
 
 // Refuses what the client no longer wants or may, and everything once the application closes.
-functions::Checkpoint while_open(std::shared_ptr<Manager> manager, functions::Checkpoint check);
+Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check);
 
 // Throws the message unless the function's version is the one with this hash, or there is none for
 // no_function.

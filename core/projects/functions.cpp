@@ -6,7 +6,7 @@
 
 namespace kivo::projects {
 
-using functions::Checkpoint, functions::Settings, functions::Tree;
+using functions::Settings, functions::Tree;
 
 Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, std::string name,
                        std::string expected, Client client) {

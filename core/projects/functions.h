@@ -2,14 +2,14 @@
 // and whatever fails, everything is as it was.
 #pragma once
 
-#include "core/functions/watched.h"
+#include "common/async/watched.h"
 #include "core/projects/manager.h"
 
 namespace kivo::projects {
 
 // Who asked for the change: may he still, and what does he want to know?
 struct Client {
-  functions::Checkpoint check = []() -> Task<> { co_return; };
+  Checkpoint check = []() -> Task<> { co_return; };
   std::function<void(const std::string& phase)> report = [](const std::string&) {};
 };
 

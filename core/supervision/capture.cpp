@@ -25,21 +25,22 @@ std::string redact(std::string line, size_t begin, const std::vector<std::string
   return redact_token(line);
 }
 
-constexpr std::string_view mark = "compute[";  // before what an app prints
+constexpr std::string_view app_mark = "compute[";  // before what an app prints
 
 // What goes wrong for an app, or for a client of the database, ends no runtime, and may quote anything. Only
 // a full disk is everybody's trouble.
 bool explains_end(std::string_view line, bool serves) {
-  if (line.starts_with(mark)) return false;
+  if (line.starts_with(app_mark)) return false;
   const bool from_database = line.starts_with("postgres: ") || line.starts_with('\t');
   return !serves || !from_database || line.find("No space left on device") != line.npos;
 }
 
 void record_line(const std::string& line, const Capture& capture) {
   gateway::Logs& logs = capture.telemetry->logs();
-  if (line.starts_with(mark)) {
+  if (line.starts_with(app_mark)) {
     const size_t end = line.find(']');
-    const Json function = end == line.npos ? Json() : Json(line.substr(mark.size(), end - mark.size()));
+    const Json function =
+        end == line.npos ? Json() : Json(line.substr(app_mark.size(), end - app_mark.size()));
     logs.record(capture.project, "functions", redact(line, end == line.npos ? 0 : end, capture.secrets),
                 {{"source", "compute"}, {"untrusted", true}, {"function", function}, {"version", nullptr}});
   }

@@ -54,6 +54,9 @@ struct Call {
 
 bool reads(const Request& request) { return request.method == "GET" || request.method == "HEAD"; }
 
+// What is asked for as one object, and isn't one, changes nothing.
+bool is_undoable(const Call& call) { return call.wishes.one && !reads(call.request); }
+
 // Refusals ----------------------------------------------------------------------------------
 
 void refuse(Response& response, int status, const Rows& why) {
@@ -198,7 +201,6 @@ void refuse_number(Call& call, std::int64_t count) {
   refuse(call.response, 406, "PGRST116", "There are " + std::to_string(count) + " rows, and not one");
 }
 
-// What is asked for as one object, and isn't one, changes nothing.
 Task<bool> commit_one(Call& call, Transaction& change, std::int64_t count) {
   if (count == 1) {
     call.failure = co_await change.commit();
@@ -211,7 +213,7 @@ Task<bool> commit_one(Call& call, Transaction& change, std::int64_t count) {
 // Runs a statement whose first row has the JSON, the number of rows in it and perhaps the number of all, and
 // answers with that.
 Task<> answer_rows(Call& call, Batch batch, bool changes) {
-  const bool undoable = call.wishes.one && !reads(call.request);
+  const bool undoable = is_undoable(call);
   Transaction change(database(), call.caller);
   std::vector<Rows> results;
   if (undoable)
@@ -662,8 +664,7 @@ Task<> answer(Call& call, const std::string& path) {
 bool may_be_outdated(const Call& call, const std::string& path) {
   const bool embedded = std::any_of(call.query.selected.begin(), call.query.selected.end(),
                                     [](const Selected& one) { return one.embedded != nullptr; });
-  const bool undoable = call.wishes.one && !reads(call.request);
-  return call.missed || ((embedded || undoable || path.starts_with("rpc/")) &&
+  return call.missed || ((embedded || is_undoable(call) || path.starts_with("rpc/")) &&
                          call.failure.code.starts_with("42") && call.failure.code != "42501");
 }
 

@@ -107,11 +107,6 @@ Task<> take_write_lock(DatabaseSession& session) {
   throw Error("SQL query timed out", "timed_out");
 }
 
-Task<> end_process(DatabaseAccount owner, int process) {
-  const auto session = co_await DatabaseSession::open(std::move(owner));
-  co_await session->execute("select pg_catalog.pg_terminate_backend(" + std::to_string(process) + ", 2000)");
-}
-
 // A session that runs a text, with the places that it takes. When it is dropped before the text has ended,
 // the server is told, and the places are free once it knows.
 class Running {
@@ -134,7 +129,7 @@ class Running {
                     std::vector<Permits::Permit>) {
     const int process = session->process_id();
     session.reset();  // it may wait until we take what it sends
-    co_await outcome(at_most(3s, end_process(std::move(owner), process)));
+    co_await outcome(at_most(3s, DatabaseSession::end_process(std::move(owner), process)));
   }
 
   Tasks& endings_;

@@ -124,10 +124,7 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
   } catch (const Error& error) {
     if (error.code() != "timed_out") throw;
   }
-  // The server doesn't notice by itself.
-  const auto other = co_await projects::DatabaseSession::open(owner);
-  co_await other->execute("select pg_catalog.pg_terminate_backend(" + std::to_string(session->process_id()) +
-                          ")");
+  co_await projects::DatabaseSession::end_process(owner, session->process_id());
   throw Error("The migrations took longer than ten minutes");
 }
 

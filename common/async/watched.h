@@ -7,7 +7,7 @@
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 
-namespace kivo::functions {
+namespace kivo {
 
 // Throws when the work must not go on: "operation_cancelled" and the like.
 using Checkpoint = std::function<Task<>()>;
@@ -28,4 +28,4 @@ inline Task<> watched(const Checkpoint& check, Task<> task) {
   if (failure) throw *failure;
 }
 
-}  // namespace kivo::functions
+}  // namespace kivo
