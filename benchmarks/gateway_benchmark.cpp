@@ -52,7 +52,7 @@ void serve_gateway(std::uint16_t proxy, const std::string& folder, const std::st
   gateway::Route route;
   route.runtime = gateway::RouteRuntime{{"127.0.0.1", proxy}, "token", secret, key, key};
   routes->put(host, route);
-  auto telemetry = std::make_shared<gateway::Telemetry>();
+  auto telemetry = std::make_shared<installation::Telemetry>();
   telemetry->logs().open(folder);
   const std::uint16_t port = http::Listener(Fd(::dup(3))).address().port;
   serve(gateway::handler(routes, telemetry, port));

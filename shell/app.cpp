@@ -51,7 +51,7 @@ Task<> App::initialise(bool background, bool desktop) {
 }
 
 Task<> App::open_core(Settings settings) {
-  co_await blocking([&] { projects::take_data_directory(settings.data_directory); });
+  co_await blocking([&] { installation::take_data_directory(settings.data_directory); });
   const auto secrets =
       co_await blocking([&] { return secrets::open_application_store(settings.data_directory, quitting_); });
   auto manager = co_await Manager::open(threads_, {.data_directory = settings.data_directory,

@@ -5,21 +5,21 @@
 #include "common/async/runtime.h"
 #include "common/error.h"
 #include "core/functions/addon.h"
-#include "core/projects/registry.h"
-#include "core/supervision/identity.h"
+#include "core/installation/registry.h"
+#include "core/installation/runtime_program.h"
 #include "shell/settings.h"
 
 namespace kivo::shell {
 
 void import_function_runtime(const std::filesystem::path& archive) {
   const Settings settings = read_settings();
-  projects::take_data_directory(settings.data_directory);
+  installation::take_data_directory(settings.data_directory);
   Runtime threads(2);
-  const auto program = threads.run(supervision::check_runtime(settings.runtime));
+  const auto program = threads.run(installation::check_runtime(settings.runtime));
   if (!functions::can_run(program.capabilities))
     throw Error("This application requires the Compute-enabled runtime");
   functions::Addon addon({settings.data_directory, settings.function_runtime, program.path,
-                          std::make_shared<gateway::Telemetry>()});
+                          std::make_shared<installation::Telemetry>()});
   const Checkpoint always = []() -> Task<> { co_return; };
   threads.run(addon.install(always, std::filesystem::absolute(archive)));
   threads.run(addon.installed());

@@ -33,7 +33,7 @@ Task<> probe_both(Manager& manager, const records::Project& project,
 
 Task<bool> answers(Manager& manager, const std::string& id) {
   try {
-    const records::Project project = co_await blocking([&] { return manager.registry().get(id); });
+    const records::Project project = manager.installation()->registry.get(id);
     const auto runtime = manager.runtimes().find(id);
     if (project.state != records::State::running || !runtime) co_return false;
     co_await at_most(10s, probe_both(manager, project, *runtime));
@@ -57,7 +57,7 @@ Task<Outcome> restart(Manager& manager, const Manager::Turn& turn, const std::st
     started = true;
   } catch (const std::exception&) {  // the project keeps the reason
   }
-  manager.telemetry().lifecycle("wake_recovery", started);
+  manager.installation()->telemetry->lifecycle("wake_recovery", started);
   co_return started ? Outcome::restarted : Outcome::failed;
 }
 

@@ -144,7 +144,7 @@ class Migrations : public testing::Test {
   static void SetUpTestSuite() {
     app = std::make_unique<studio::Application>();
     platform = std::make_unique<hosted::StandInPlatform>(app->loop);
-    platform->make_known_to(*app->manager);
+    platform->make_known_to(*app->manager->installation());
     other =
         app->loop.run(app->manager->create({.name = "Hosted", .database_password = "another password"})).id;
     for (const std::string& id : {app->id, other}) wake_services(id);
@@ -233,7 +233,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   platform->answer(project + "/functions", {{200, Json::array()}});
   platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 5}}}});
   const Reader untouched = reader(other);
-  files::atomic_write(hosted::folder(*app->manager) / "managed-schema.json",
+  files::atomic_write(hosted::folder(*app->manager->installation()) / "managed-schema.json",
                       json::to_text(app->loop.run(digest_managed_schemas(untouched))));
   Prepare request = {.connection_id = std::string(32, 'c'),
                      .selection = {.application_data = true, .users = true, .buckets = true, .files = true},
@@ -258,7 +258,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   const auto clean = review();
   EXPECT_THAT(codes(clean.plan.blockers), IsEmpty()) << record::to_pretty_text(clean.plan.blockers);
   EXPECT_THAT(codes(clean.plan.warnings), ElementsAre("fresh_login", "capture_space", "external_effects"));
-  EXPECT_EQ(record::to_text(read_run(*app->manager, clean.id)), record::to_text(clean));
+  EXPECT_EQ(record::to_text(read_run(*app->manager->installation(), clean.id)), record::to_text(clean));
 
   // Some of it, into a project that isn't empty, with what nobody can take along
   request.selection.data_tables = std::vector<Table>{{"public", "parts"}};
@@ -313,7 +313,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   EXPECT_EQ(json::parse(app->ask("GET", all + "/" + clean.id).second)["canResume"], false);
   EXPECT_EQ(app->ask("DELETE", all + "/" + clean.id).second, R"({"removed":true})");
   EXPECT_EQ(json::parse(app->ask("GET", all).second).size(), 1);
-  const fs::path saved = app->manager->registry().project_directory(app->id) / "studio/content.json";
+  const fs::path saved =
+      app->manager->installation()->registry.project_directory(app->id) / "studio/content.json";
   const std::string snippet = R"({"content":{"sql":"select 1"},"id":"6f9619ff-8b86-4011-b42d-00cf4fc964ff"})";
   files::atomic_write(
       saved, R"({"snippets":{"6f9619ff-8b86-4011-b42d-00cf4fc964ff":)" + snippet + R"(},"folders":{}})");
@@ -366,7 +367,7 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   const auto details = app->loop.run(app->manager->internal_connections(source)),
              there = app->loop.run(app->manager->internal_connections(target));
   const Reader untouched = reader(target);
-  files::atomic_write(hosted::folder(*app->manager) / "managed-schema.json",
+  files::atomic_write(hosted::folder(*app->manager->installation()) / "managed-schema.json",
                       json::to_text(app->loop.run(digest_managed_schemas(untouched))));
   const std::string trap = app->folder / "trap", hostile = "\"x' $$\n\\! touch " + trap + "\n#\"";
   const std::string owner = "6f9619ff-8b86-d011-b42d-00cf4fc964ff";
@@ -443,8 +444,9 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   platform->answer(
       project + "/postgrest",
       {{200,
-        {{"jwt_secret",
-          app->manager->secrets().get(app->manager->registry().get(target).credential_ref).jwt_secret}}}});
+        {{"jwt_secret", app->manager->installation()
+                            ->secrets->get(app->manager->installation()->registry.get(target).credential_ref)
+                            .jwt_secret}}}});
   const Destination destination = {.connection = {.project_ref = ref, .name = "Target"},
                                    .client = {platform->platform(), "token"},
                                    .database = local_database(there),
@@ -488,9 +490,11 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
       .reach = [&] { return given(destination); },
       .check_stop =
           [&] {
-            if (!read_receipts(*app->manager, move.run.id).empty()) throw Error("Enough", "cancelled");
-            if (read_run(*app->manager, move.run.id).phase == "destination_revalidation")
-              app->manager->registry().set_state(source, records::State::stopped);  // as if by its owner
+            if (!read_receipts(*app->manager->installation(), move.run.id).empty())
+              throw Error("Enough", "cancelled");
+            if (read_run(*app->manager->installation(), move.run.id).phase == "destination_revalidation")
+              Runtime(1).run(app->manager->installation()->registry.set_state(
+                  source, records::State::stopped));  // as if by its owner
           }};
   ASSERT_THAT(move.run.plan.blockers, IsEmpty()) << record::to_pretty_text(move.run.plan.blockers);
   move.run = app->loop.run(execute(app->loop, move));
@@ -506,15 +510,15 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
       if (is_in_arguments(hidden)) was_seen = true;
   };
   // As if we had been killed before the record said that the file is there
-  move.run.upload_intent = read_receipts(*app->manager, move.run.id).at(0);
-  save_run(*app->manager, move.run);
+  move.run.upload_intent = read_receipts(*app->manager->installation(), move.run.id).at(0);
+  save_run(*app->manager->installation(), move.run);
   move.run = app->loop.run(execute(app->loop, move));
   EXPECT_EQ(move.run.error, "Voveraze rate limit reached; retry later");
   EXPECT_TRUE(move.run.can_resume()) << "the platform has refused the function";
   move.check_stop = [] {};
   move.run = app->loop.run(execute(app->loop, move));
   EXPECT_EQ(move.run.status, "complete") << move.run.phase << ": " << move.run.error.value_or("");
-  EXPECT_EQ(read_receipts(*app->manager, move.run.id).size(), 3);
+  EXPECT_EQ(read_receipts(*app->manager->installation(), move.run.id).size(), 3);
   const std::vector<std::string> asked = platform->asked();
   EXPECT_THAT(asked, Contains(HasSubstr(R"(token {"mailer_autoconfirm":true)")));
   EXPECT_THAT(asked, Contains(HasSubstr("/secrets token [{\"name\":\"MAIL_KEY\",\"value\":\"" + secret)));
@@ -541,9 +545,9 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   migrations::Run killed = move.run;
   killed.status = "running";
   killed.captured_at.reset();
-  save_run(*app->manager, killed);
+  save_run(*app->manager->installation(), killed);
   recover(*app->manager);
-  EXPECT_TRUE(read_run(*app->manager, killed.id).captured_at);
+  EXPECT_TRUE(read_run(*app->manager->installation(), killed.id).captured_at);
 
   // What a kill leaves goes, even beside a damaged record.
   files::private_dir(move.stage());
@@ -552,9 +556,9 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   recover(*app->manager);
   EXPECT_FALSE(std::filesystem::exists(move.stage()));
   const auto is_damaged = AllOf(Field(&Run::id, move.run.id), Field(&Run::status, "damaged"));
-  EXPECT_THAT(list_runs(*app->manager), Contains(is_damaged));
-  remove_run(*app->manager, move.run.id);
-  EXPECT_THAT(list_runs(*app->manager), Not(Contains(is_damaged)));
+  EXPECT_THAT(list_runs(*app->manager->installation()), Contains(is_damaged));
+  remove_run(*app->manager->installation(), move.run.id);
+  EXPECT_THAT(list_runs(*app->manager->installation()), Not(Contains(is_damaged)));
   EXPECT_FALSE(std::filesystem::exists(move.folder()));
 }
 

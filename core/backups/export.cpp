@@ -18,9 +18,9 @@ using projects::Manager;
 static fs::path settled_directory(Manager& manager, const projects::Project& project) {
   if (project.state != projects::State::stopped || project.restoring)
     throw Error("Stop the project before exporting a backup");
-  if (manager.registry().pending(project.id))
+  if (manager.installation()->registry.pending(project.id))
     throw Error("Finish the pending settings update before exporting");
-  const fs::path directory = manager.registry().project_directory(project.id);
+  const fs::path directory = manager.installation()->registry.project_directory(project.id);
   if (!fs::is_regular_file(fs::symlink_status(directory / "postgres" / "PG_VERSION")))
     throw Error("Start this project once before exporting a backup");
   return directory;
@@ -44,13 +44,13 @@ Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::str
 
 Task<> export_project(const Manager::Turn&, std::shared_ptr<Manager> manager, std::string id,
                       std::string passphrase, Fd file, Progress progress) {
-  const projects::Project project = manager->registry().get(id);
+  const projects::Project project = manager->installation()->registry.get(id);
   const fs::path directory = settled_directory(*manager, project);
   const Fd lock = files::private_file(directory / "postgres.lock");
   if (!files::try_lock(lock)) throw Error("A runtime still owns this database");
   const auto secrets = co_await blocking([&] {
     projects::recover_database(directory);
-    return manager->secrets().get(project.credential_ref);
+    return manager->installation()->secrets->get(project.credential_ref);
   });
   const Manifest manifest{.app = std::string(version),
                           .runtime = std::string(desktop::runtime_build_tag),

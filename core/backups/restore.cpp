@@ -86,9 +86,9 @@ secrets::Secrets renewed(const secrets::Secrets& old, const std::string& passwor
 // Puts everything in its place and proves that it works.
 Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn, Project project,
               secrets::Secrets secrets, const fs::path& content, bool snapshot, const Progress& progress) {
-  projects::Registry& registry = manager->registry();
+  installation::Registry& registry = manager->installation()->registry;
   co_await blocking([&] {
-    manager->secrets().put(project.credential_ref, secrets);
+    manager->installation()->secrets->put(project.credential_ref, secrets);
     const fs::path directory = registry.project_directory(project.id);
     fs::rename(content, directory);
     files::flush_directory(directory.parent_path());
@@ -103,7 +103,7 @@ Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn
   co_await manager->stop(turn, project.id);
   Project proven = registry.get(project.id);
   proven.restoring = false;
-  registry.save(proven);
+  co_await registry.save(proven);
 }
 
 }  // namespace
@@ -113,7 +113,7 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
   progress("waiting_for_project");
   check(request);
   const auto turn = co_await manager->turn();
-  projects::Registry& registry = manager->registry();
+  installation::Registry& registry = manager->installation()->registry;
   const std::int64_t organization =
       registry.organization(request.organization_id.value_or(projects::Organization::default_id)).id;
 
@@ -129,8 +129,9 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
   });
 
   const Project project = renewed(manifest.project, request);
-  registry.retire({project.credential_ref, project.id});  // found again, should we end before they are in use
-  registry.add(project, organization);
+  co_await registry.retire(
+      {project.credential_ref, project.id});  // found again, should we end before they are in use
+  co_await registry.add(project, organization);
   const auto failure =
       co_await outcome(settle(manager, turn, project, renewed(manifest.secrets, request.database_password),
                               work.path(), request.snapshot, progress));

@@ -15,7 +15,7 @@
 #include "common/async/watched.h"
 #include "common/fd.h"
 #include "core/functions/archive.h"
-#include "core/gateway/telemetry.h"
+#include "core/installation/telemetry.h"
 
 namespace kivo::functions {
 
@@ -28,7 +28,7 @@ class Addon {
     std::filesystem::path data_directory;
     std::filesystem::path description;  // the file that tells of the archive; where there is none, no add-on
     std::filesystem::path runtime_program;
-    std::shared_ptr<gateway::Telemetry> telemetry;
+    std::shared_ptr<installation::Telemetry> telemetry;
   };
 
   // Removes what an interrupted installation has left.

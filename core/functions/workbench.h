@@ -15,7 +15,7 @@ struct Workbench {
   std::filesystem::path runtime_program;
   std::filesystem::path cache_directory;
   std::filesystem::path folder;
-  std::shared_ptr<gateway::Telemetry> telemetry;
+  std::shared_ptr<installation::Telemetry> telemetry;
   std::string project;                  // whose log gets what the function prints
   std::string function_api_url;         // what the function takes for the project's own
   supervision::FunctionPlan functions;  // the first one is asked

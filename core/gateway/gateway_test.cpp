@@ -110,7 +110,7 @@ class GatewayTest : public testing::Test {
   Temporary folder;
   Route route;
   std::shared_ptr<Routes> routes = std::make_shared<Routes>();
-  std::shared_ptr<Telemetry> telemetry = std::make_shared<Telemetry>();
+  std::shared_ptr<installation::Telemetry> telemetry = std::make_shared<installation::Telemetry>();
   Runtime loop{2};
   std::optional<http::Server> runtime_server, gateway;
   http::Address address;

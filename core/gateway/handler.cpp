@@ -59,12 +59,13 @@ Task<Response> render(Response stored, Rendering rendering) {
 
 class Gateway {
  public:
-  Gateway(std::shared_ptr<Routes> routes, std::shared_ptr<Telemetry> telemetry, std::uint16_t port)
+  Gateway(std::shared_ptr<Routes> routes, std::shared_ptr<installation::Telemetry> telemetry,
+          std::uint16_t port)
       : routes_(std::move(routes)), telemetry_(std::move(telemetry)), port_(port) {}
 
   Task<Response> operator()(const Request& request) {
     const auto began = std::chrono::steady_clock::now();
-    const std::string_view service = Telemetry::service(request.path());
+    const std::string_view service = installation::Telemetry::service(request.path());
     const std::optional<std::string> host = authority(request, port_);
     const std::shared_ptr<const Route> route = host ? routes_->find(*host) : nullptr;
 
@@ -155,14 +156,14 @@ class Gateway {
   }
 
   std::shared_ptr<Routes> routes_;
-  std::shared_ptr<Telemetry> telemetry_;
+  std::shared_ptr<installation::Telemetry> telemetry_;
   http::Client client_;  // keeps connections to the runtimes
   const std::uint16_t port_;
 };
 
 }  // namespace
 
-http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<Telemetry> telemetry,
+http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<installation::Telemetry> telemetry,
                       std::uint16_t port) {
   auto gateway = std::make_shared<Gateway>(std::move(routes), std::move(telemetry), port);
   return [gateway](Request& request) { return (*gateway)(request); };

@@ -6,12 +6,12 @@
 
 #include "common/http/router.h"
 #include "core/gateway/routes.h"
-#include "core/gateway/telemetry.h"
+#include "core/installation/telemetry.h"
 
 namespace kivo::gateway {
 
 // `port` is the one on which clients reach the gateway.
-http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<Telemetry> telemetry,
+http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<installation::Telemetry> telemetry,
                       std::uint16_t port);
 
 }  // namespace kivo::gateway

@@ -46,12 +46,12 @@ BOOST_DESCRIBE_STRUCT(Credential, (), (state, remote_id, proof, expires_at, toke
 
 // ------------------------------------------------------------------------------------- What is kept
 
-std::vector<Account> read_accounts(Manager& manager) {
-  return read_list<Account>(folder(manager) / "accounts.json", 65'536, "Account registry exceeds limit");
+std::vector<Account> read_accounts(Installation& installation) {
+  return read_list<Account>(folder(installation) / "accounts.json", 65'536, "Account registry exceeds limit");
 }
 
-void save_accounts(Manager& manager, const std::vector<Account>& accounts) {
-  write_list(folder(manager) / "accounts.json", accounts);
+void save_accounts(Installation& installation, const std::vector<Account>& accounts) {
+  write_list(folder(installation) / "accounts.json", accounts);
 }
 
 std::vector<Account>::iterator find(std::vector<Account>& accounts, const std::string& id,
@@ -61,9 +61,9 @@ std::vector<Account>::iterator find(std::vector<Account>& accounts, const std::s
   return found;
 }
 
-Credential read_credential(Manager& manager, const std::string& account) {
+Credential read_credential(Installation& installation, const std::string& account) {
   records::validate_id(account);
-  const std::string text = manager.secrets().get_migration_passphrase(account);
+  const std::string text = installation.secrets->get_migration_passphrase(account);
   return within("Voveraze account credentials unavailable; reconnect the account", [&] {
     auto credential = record::from_text<Credential>(text);
     const bool fits = credential.tokens ? credential.state == "connected"
@@ -73,8 +73,8 @@ Credential read_credential(Manager& manager, const std::string& account) {
   });
 }
 
-void save_credential(Manager& manager, const std::string& account, const Credential& credential) {
-  manager.secrets().put_migration_passphrase(account, record::to_text(credential));
+void save_credential(Installation& installation, const std::string& account, const Credential& credential) {
+  installation.secrets->put_migration_passphrase(account, record::to_text(credential));
 }
 
 Tokens read_tokens(const Json& answer, const char* refusal) {
@@ -153,35 +153,35 @@ Task<std::optional<Tokens>> collect_tokens(std::string address, Credential pendi
 
 // ---------------------------------------------------------------------------------------------------
 
-Task<std::string> account_token(std::shared_ptr<Manager> manager, std::string id) {
-  const auto guard = co_await manager->hosted_lock().write();
+Task<std::string> account_token(std::shared_ptr<Installation> installation, std::string id) {
+  const auto guard = co_await installation->hosted.write();
   const Credential known = co_await blocking([&] {
-    std::vector<Account> accounts = read_accounts(*manager);
+    std::vector<Account> accounts = read_accounts(*installation);
     if (find(accounts, id, "Voveraze account disconnected; connect it again")->status != "connected")
       throw Error("Complete Voveraze account sign-in first");
-    return read_credential(*manager, id);
+    return read_credential(*installation, id);
   });
   if (!known.tokens) throw Error("Complete Voveraze account sign-in first");
   if (known.tokens->expires_at > unix_seconds() + least_time_left) co_return known.tokens->access_token;
 
-  const Platform platform = co_await blocking([&] { return read_platform(*manager); });
+  const Platform platform = co_await blocking([&] { return read_platform(*installation); });
   const Json request = {{"refreshToken", known.tokens->refresh_token}};
   const Json answer = co_await ask_service(platform.connect_url, "refresh", request);
   const Tokens tokens = read_tokens(answer, "Cannot refresh Voveraze account; sign in again");
-  co_await blocking([&] { save_credential(*manager, id, {.state = "connected", .tokens = tokens}); });
+  co_await blocking([&] { save_credential(*installation, id, {.state = "connected", .tokens = tokens}); });
   co_return tokens.access_token;
 }
 
 }  // namespace
 
-Task<std::vector<Account>> list_accounts(std::shared_ptr<Manager> manager) {
-  co_return co_await blocking([&] { return read_accounts(*manager); });
+Task<std::vector<Account>> list_accounts(std::shared_ptr<Installation> installation) {
+  co_return co_await blocking([&] { return read_accounts(*installation); });
 }
 
-Task<SignIn> start_sign_in(std::shared_ptr<Manager> manager) {
-  const auto guard = co_await manager->hosted_lock().write();
-  const Platform platform = co_await blocking([&] { return read_platform(*manager); });
-  std::vector<Account> accounts = co_await blocking([&] { return read_accounts(*manager); });
+Task<SignIn> start_sign_in(std::shared_ptr<Installation> installation) {
+  const auto guard = co_await installation->hosted.write();
+  const Platform platform = co_await blocking([&] { return read_platform(*installation); });
+  std::vector<Account> accounts = co_await blocking([&] { return read_accounts(*installation); });
   if (accounts.size() >= most_accounts)
     throw Error("Disconnect an unused Voveraze account before adding another");
   const std::string proof = crypto::to_base64url(crypto::random_bytes(32));
@@ -196,13 +196,13 @@ Task<SignIn> start_sign_in(std::shared_ptr<Manager> manager) {
   const SignIn started = {records::new_id(), authorization_url(platform, answer)};
   accounts.push_back({started.id, unix_seconds(), "pending"});
   co_await blocking([&] {
-    save_credential(*manager, started.id, credential);
+    save_credential(*installation, started.id, credential);
     try {
-      save_accounts(*manager, accounts);
+      save_accounts(*installation, accounts);
     } catch (...) {
       const auto failure = std::current_exception();
       try {
-        manager->secrets().remove_migration_passphrase(started.id);
+        installation->secrets->remove_migration_passphrase(started.id);
       } catch (...) {  // the first failure is the one to tell
       }
       std::rethrow_exception(failure);
@@ -211,37 +211,37 @@ Task<SignIn> start_sign_in(std::shared_ptr<Manager> manager) {
   co_return started;
 }
 
-Task<bool> poll_sign_in(std::shared_ptr<Manager> manager, std::string id) {
-  const auto guard = co_await manager->hosted_lock().write();
-  std::vector<Account> accounts = co_await blocking([&] { return read_accounts(*manager); });
+Task<bool> poll_sign_in(std::shared_ptr<Installation> installation, std::string id) {
+  const auto guard = co_await installation->hosted.write();
+  std::vector<Account> accounts = co_await blocking([&] { return read_accounts(*installation); });
   const auto account = find(accounts, id, "Account sign-in not found");
-  const Credential credential = co_await blocking([&] { return read_credential(*manager, id); });
+  const Credential credential = co_await blocking([&] { return read_credential(*installation, id); });
   if (!credential.tokens) {
-    const Platform platform = co_await blocking([&] { return read_platform(*manager); });
+    const Platform platform = co_await blocking([&] { return read_platform(*installation); });
     const std::optional<Tokens> tokens = co_await collect_tokens(platform.connect_url, credential);
     if (!tokens) co_return false;
-    co_await blocking([&] { save_credential(*manager, id, {.state = "connected", .tokens = tokens}); });
+    co_await blocking([&] { save_credential(*installation, id, {.state = "connected", .tokens = tokens}); });
   }
   account->status = "connected";
-  co_await blocking([&] { save_accounts(*manager, accounts); });
+  co_await blocking([&] { save_accounts(*installation, accounts); });
   co_return true;
 }
 
-Task<> disconnect_account(std::shared_ptr<Manager> manager, std::string id) {
+Task<> disconnect_account(std::shared_ptr<Installation> installation, std::string id) {
   records::validate_id(id);
-  const auto guard = co_await manager->hosted_lock().write();
+  const auto guard = co_await installation->hosted.write();
   co_await blocking([&] {
-    std::vector<Account> accounts = read_accounts(*manager);
+    std::vector<Account> accounts = read_accounts(*installation);
     const auto account = find(accounts, id, "Voveraze account not found");
-    manager->secrets().remove_migration_passphrase(id);
+    installation->secrets->remove_migration_passphrase(id);
     accounts.erase(account);
-    save_accounts(*manager, accounts);
+    save_accounts(*installation, accounts);
   });
 }
 
-Task<std::string> access_token(std::shared_ptr<Manager> manager, Access access) {
+Task<std::string> access_token(std::shared_ptr<Installation> installation, Access access) {
   if (!access.oauth_account_id) co_return access.access_token;
-  co_return co_await account_token(std::move(manager), *access.oauth_account_id);
+  co_return co_await account_token(std::move(installation), *access.oauth_account_id);
 }
 
 }  // namespace kivo::hosted

@@ -1,9 +1,9 @@
 // Accounts on the hosted platform, into which people sign in with their browser.
 //
-//   const SignIn started = co_await start_sign_in(manager);
+//   const SignIn started = co_await start_sign_in(installation);
 //   ...  // the user opens started.authorization_url
-//   while (!co_await poll_sign_in(manager, started.id)) co_await sleep_for(2s);
-//   const std::string token = co_await access_token(manager, {.oauth_account_id = started.id});
+//   while (!co_await poll_sign_in(installation, started.id)) co_await sleep_for(2s);
+//   const std::string token = co_await access_token(installation, {.oauth_account_id = started.id});
 //
 // A service of the application's maker stands between us and the platform. It gives the tokens only to
 // whoever can prove to have begun the sign-in. They lie in the secret store.
@@ -33,13 +33,13 @@ struct SignIn {
 };
 BOOST_DESCRIBE_STRUCT(SignIn, (), (id, authorization_url))
 
-Task<std::vector<Account>> list_accounts(std::shared_ptr<Manager> manager);
-Task<SignIn> start_sign_in(std::shared_ptr<Manager> manager);
+Task<std::vector<Account>> list_accounts(std::shared_ptr<Installation> installation);
+Task<SignIn> start_sign_in(std::shared_ptr<Installation> installation);
 
 // Whether the user has signed in. That has to happen within ten minutes.
-Task<bool> poll_sign_in(std::shared_ptr<Manager> manager, std::string account);
+Task<bool> poll_sign_in(std::shared_ptr<Installation> installation, std::string account);
 
-Task<> disconnect_account(std::shared_ptr<Manager> manager, std::string account);
+Task<> disconnect_account(std::shared_ptr<Installation> installation, std::string account);
 
 // How a request reaches the platform: by a token that the user has made there, or by an account, which wins.
 struct Access {
@@ -48,6 +48,6 @@ struct Access {
 };
 
 // For the management API. That of an account holds for another minute and a half at least.
-Task<std::string> access_token(std::shared_ptr<Manager> manager, Access access);
+Task<std::string> access_token(std::shared_ptr<Installation> installation, Access access);
 
 }  // namespace kivo::hosted

@@ -17,13 +17,13 @@ namespace {
 
 constexpr std::size_t most_connections = 32;
 
-std::vector<Connection> read_connections(Manager& manager) {
-  return read_list<Connection>(folder(manager) / "connections.json", 1 << 20,
+std::vector<Connection> read_connections(Installation& installation) {
+  return read_list<Connection>(folder(installation) / "connections.json", 1 << 20,
                                "Hosted connection registry exceeds limit");
 }
 
-void save_connections(Manager& manager, const std::vector<Connection>& connections) {
-  write_list(folder(manager) / "connections.json", connections);
+void save_connections(Installation& installation, const std::vector<Connection>& connections) {
+  write_list(folder(installation) / "connections.json", connections);
 }
 
 std::vector<Connection>::iterator find(std::vector<Connection>& connections, const std::string& id) {
@@ -33,27 +33,28 @@ std::vector<Connection>::iterator find(std::vector<Connection>& connections, con
 }
 
 // Names the connection whose credentials are being stored: until it stands in the list, nothing else would.
-std::filesystem::path note(Manager& manager) { return folder(manager) / "pending.json"; }
+std::filesystem::path note(Installation& installation) { return folder(installation) / "pending.json"; }
 
-void recover(Manager& manager) {
-  if (!std::filesystem::exists(note(manager))) return;
+void recover(Installation& installation) {
+  if (!std::filesystem::exists(note(installation))) return;
   std::string id;
   try {
-    id = record::from_text<std::string>(files::read_if_present(note(manager), 128).value_or(""));
+    id = record::from_text<std::string>(files::read_if_present(note(installation), 128).value_or(""));
     records::validate_id(id);
   } catch (const Error& error) {  // a damaged note mustn't keep anybody from connecting
     print_line("Credentials of a hosted project may stay in the secret store: " + std::string(error.what()));
     id.clear();
   }
-  const std::vector<Connection> connections = read_connections(manager);
+  const std::vector<Connection> connections = read_connections(installation);
   if (!id.empty() && std::ranges::find(connections, id, &Connection::id) == connections.end())
-    manager.secrets().remove_hosted(id);
-  std::filesystem::remove(note(manager));
+    installation.secrets->remove_hosted(id);
+  std::filesystem::remove(note(installation));
 }
 
-Connection save(Manager& manager, Connection connection, const secrets::HostedCredentials& credentials) {
-  recover(manager);
-  std::vector<Connection> connections = read_connections(manager);
+Connection save(Installation& installation, Connection connection,
+                const secrets::HostedCredentials& credentials) {
+  recover(installation);
+  std::vector<Connection> connections = read_connections(installation);
   const auto known = std::ranges::find(connections, connection.project_ref, &Connection::project_ref);
   if (known != connections.end()) {
     connection.id = known->id;
@@ -63,19 +64,19 @@ Connection save(Manager& manager, Connection connection, const secrets::HostedCr
   } else {
     throw Error("Remove an unused hosted connection before adding another");
   }
-  files::private_dir(folder(manager));
-  files::atomic_write(note(manager), record::to_text(connection.id));
-  manager.secrets().put_hosted(connection.id, credentials);
-  save_connections(manager, connections);
-  std::filesystem::remove(note(manager));
+  files::private_dir(folder(installation));
+  files::atomic_write(note(installation), record::to_text(connection.id));
+  installation.secrets->put_hosted(connection.id, credentials);
+  save_connections(installation, connections);
+  std::filesystem::remove(note(installation));
   return connection;
 }
 
 // Empty where the project isn't connected.
-std::string known_database(Manager& manager, const std::string& project_ref) {
-  const std::vector<Connection> connections = read_connections(manager);
+std::string known_database(Installation& installation, const std::string& project_ref) {
+  const std::vector<Connection> connections = read_connections(installation);
   const auto known = std::ranges::find(connections, project_ref, &Connection::project_ref);
-  return known == connections.end() ? "" : manager.secrets().get_hosted(known->id).database_url;
+  return known == connections.end() ? "" : installation.secrets->get_hosted(known->id).database_url;
 }
 
 std::string required(const Json& project, const char* member, const char* refusal) {
@@ -106,18 +107,19 @@ std::string primary_database(const Json& pools) {
 
 }  // namespace
 
-Task<std::vector<Connection>> list_connections(std::shared_ptr<Manager> manager) {
-  co_return co_await blocking([&] { return read_connections(*manager); });
+Task<std::vector<Connection>> list_connections(std::shared_ptr<Installation> installation) {
+  co_return co_await blocking([&] { return read_connections(*installation); });
 }
 
-Task<Connection> connect(std::shared_ptr<Manager> manager, Connect request) {
-  const Platform platform = co_await blocking([&] { return read_platform(*manager); });
+Task<Connection> connect(std::shared_ptr<Installation> installation, Connect request) {
+  const Platform platform = co_await blocking([&] { return read_platform(*installation); });
   if (request.database_url.empty()) {
-    const auto guard = co_await manager->hosted_lock().read();
-    request.database_url = co_await blocking([&] { return known_database(*manager, request.project_ref); });
+    const auto guard = co_await installation->hosted.read();
+    request.database_url =
+        co_await blocking([&] { return known_database(*installation, request.project_ref); });
   }
   const std::string token =
-      co_await access_token(manager, Access{request.access_token, request.oauth_account_id});
+      co_await access_token(installation, Access{request.access_token, request.oauth_account_id});
   const secrets::HostedCredentials credentials = {
       .oauth_account_id = request.oauth_account_id,
       .access_token = request.oauth_account_id ? "" : request.access_token,
@@ -125,14 +127,14 @@ Task<Connection> connect(std::shared_ptr<Manager> manager, Connect request) {
   const ManagementClient client(platform, token);
   const Json project = co_await client.get("/projects/" + request.project_ref);
   const Connection connection = described(request.project_ref, project);
-  const auto guard = co_await manager->hosted_lock().write();
-  co_return co_await blocking([&] { return save(*manager, connection, credentials); });
+  const auto guard = co_await installation->hosted.write();
+  co_return co_await blocking([&] { return save(*installation, connection, credentials); });
 }
 
-Task<Connection> connect_created(std::shared_ptr<Manager> manager, ConnectCreated request) {
-  const Platform platform = co_await blocking([&] { return read_platform(*manager); });
+Task<Connection> connect_created(std::shared_ptr<Installation> installation, ConnectCreated request) {
+  const Platform platform = co_await blocking([&] { return read_platform(*installation); });
   const std::string token =
-      co_await access_token(manager, Access{request.access_token, request.oauth_account_id});
+      co_await access_token(installation, Access{request.access_token, request.oauth_account_id});
   const ManagementClient client(platform, token);
   validate_project_ref(request.project_ref);
   const Json pools = co_await client.get("/projects/" + request.project_ref + "/config/database/pooler");
@@ -140,37 +142,37 @@ Task<Connection> connect_created(std::shared_ptr<Manager> manager, ConnectCreate
                    .access_token = request.access_token,
                    .oauth_account_id = request.oauth_account_id,
                    .database_url = with_password(primary_database(pools), request.database_password)};
-  co_return co_await connect(std::move(manager), std::move(found));
+  co_return co_await connect(std::move(installation), std::move(found));
 }
 
-Task<> remove_connection(std::shared_ptr<Manager> manager, std::string id) {
-  const auto guard = co_await manager->hosted_lock().write();
+Task<> remove_connection(std::shared_ptr<Installation> installation, std::string id) {
+  const auto guard = co_await installation->hosted.write();
   co_await blocking([&] {
-    std::vector<Connection> connections = read_connections(*manager);
+    std::vector<Connection> connections = read_connections(*installation);
     const auto connection = find(connections, id);
-    manager->secrets().remove_hosted(id);
+    installation->secrets->remove_hosted(id);
     connections.erase(connection);
-    save_connections(*manager, connections);
+    save_connections(*installation, connections);
   });
 }
 
-Task<Reached> reach(std::shared_ptr<Manager> manager, std::string id) {
-  auto guard = co_await manager->hosted_lock().read();
+Task<Reached> reach(std::shared_ptr<Installation> installation, std::string id) {
+  auto guard = co_await installation->hosted.read();
   Reached reached = co_await blocking([&] {
-    std::vector<Connection> connections = read_connections(*manager);
+    std::vector<Connection> connections = read_connections(*installation);
     const auto connection = find(connections, id);
-    return Reached{*connection, manager->secrets().get_hosted(id)};
+    return Reached{*connection, installation->secrets->get_hosted(id)};
   });
   guard.release();  // a token may have to be renewed, which takes the lock
   secrets::HostedCredentials& credentials = reached.credentials;
   credentials.access_token =
-      co_await access_token(manager, Access{credentials.access_token, credentials.oauth_account_id});
+      co_await access_token(installation, Access{credentials.access_token, credentials.oauth_account_id});
   co_return reached;
 }
 
-Task<> recover_connections(std::shared_ptr<Manager> manager) {
-  const auto guard = co_await manager->hosted_lock().write();
-  co_await blocking([&] { recover(*manager); });
+Task<> recover_connections(std::shared_ptr<Installation> installation) {
+  const auto guard = co_await installation->hosted.write();
+  co_await blocking([&] { recover(*installation); });
 }
 
 }  // namespace kivo::hosted

@@ -38,23 +38,23 @@ struct ConnectCreated {
 };
 BOOST_DESCRIBE_STRUCT(ConnectCreated, (), (access_token, oauth_account_id, project_ref, database_password))
 
-Task<std::vector<Connection>> list_connections(std::shared_ptr<Manager> manager);
+Task<std::vector<Connection>> list_connections(std::shared_ptr<Installation> installation);
 
 // Asks the platform about the project first. One that is connected already keeps its connection, with the new
 // credentials.
-Task<Connection> connect(std::shared_ptr<Manager> manager, Connect request);
-Task<Connection> connect_created(std::shared_ptr<Manager> manager, ConnectCreated request);
+Task<Connection> connect(std::shared_ptr<Installation> installation, Connect request);
+Task<Connection> connect_created(std::shared_ptr<Installation> installation, ConnectCreated request);
 
-Task<> remove_connection(std::shared_ptr<Manager> manager, std::string connection);
+Task<> remove_connection(std::shared_ptr<Installation> installation, std::string connection);
 
 // A connection with what it takes to use it: the access token is always there, and fresh.
 struct Reached {
   Connection connection;
   secrets::HostedCredentials credentials;
 };
-Task<Reached> reach(std::shared_ptr<Manager> manager, std::string connection);
+Task<Reached> reach(std::shared_ptr<Installation> installation, std::string connection);
 
 // Deletes the credentials of a connection that was being made when the application ended.
-Task<> recover_connections(std::shared_ptr<Manager> manager);
+Task<> recover_connections(std::shared_ptr<Installation> installation);
 
 }  // namespace kivo::hosted

@@ -77,11 +77,10 @@ class Hosted : public testing::Test {
  protected:
   Hosted() {
     files::atomic_write(folder / "key", crypto::random_bytes(32));
-    manager = loop.run(Manager::open(
-        loop, {folder / "data", STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0}));
-    platform.make_known_to(*manager);
+    installation = loop.run(Installation::open(folder / "data", STAND_IN_RUNTIME,
+                                               secrets::open_vault(folder / "vault", folder / "key")));
+    platform.make_known_to(*installation);
   }
-  ~Hosted() override { loop.run(manager->shutdown()); }
 
   template <class T>
   std::string refused(Task<T> task) {
@@ -91,7 +90,7 @@ class Hosted : public testing::Test {
   Temporary folder;
   Runtime loop{2};
   StandInPlatform platform{loop};
-  std::shared_ptr<Manager> manager;
+  std::shared_ptr<Installation> installation;
 };
 
 TEST_F(Hosted, AsksAgainOnlyWhereNothingCanHappenTwice) {
@@ -138,17 +137,17 @@ TEST_F(Hosted, SignsInAndRenewsTokens) {
                                    std::string("https://a@127.0.0.1/v1/oauth/authorize"),
                                    std::string("https://evil.example/v1/oauth/authorize")}) {
     platform.answer("POST /connect/start", {{200, {{"id", flow}, {"authorizationUrl", wrong}}}});
-    EXPECT_EQ(refused(start_sign_in(manager)), "Untrusted authorization URL") << wrong;
+    EXPECT_EQ(refused(start_sign_in(installation)), "Untrusted authorization URL") << wrong;
   }
   platform.answer("POST /connect/start", {{200, {{"id", "1"}, {"authorizationUrl", page}}}});
-  EXPECT_EQ(refused(start_sign_in(manager)), "Invalid account flow ID");
-  EXPECT_TRUE(loop.run(list_accounts(manager)).empty());
+  EXPECT_EQ(refused(start_sign_in(installation)), "Invalid account flow ID");
+  EXPECT_TRUE(loop.run(list_accounts(installation)).empty());
 
   platform.answer("POST /connect/start", {{200, {{"id", flow}, {"authorizationUrl", page + "?a=b"}}}});
-  const SignIn started = loop.run(start_sign_in(manager));
+  const SignIn started = loop.run(start_sign_in(installation));
   EXPECT_EQ(started.authorization_url, page + "?a=b");
   const std::string asked = platform.asked().back();
-  const auto token = [&] { return access_token(manager, {.oauth_account_id = started.id}); };
+  const auto token = [&] { return access_token(installation, {.oauth_account_id = started.id}); };
   EXPECT_EQ(refused(token()), "Complete Voveraze account sign-in first");
 
   const auto tokens = [](const char* name, int time_left) {
@@ -159,14 +158,14 @@ TEST_F(Hosted, SignsInAndRenewsTokens) {
   };
   platform.answer("POST /connect/poll", {{200, {{"status", "exchanging"}}},
                                          {200, {{"status", "ready"}, {"tokens", tokens("first", 60)}}}});
-  EXPECT_FALSE(loop.run(poll_sign_in(manager, started.id)));
+  EXPECT_FALSE(loop.run(poll_sign_in(installation, started.id)));
   // The proof is what the challenge was made of.
   const std::string poll = platform.asked().back();
   const Json proof = json::parse(poll.substr(poll.find('{')));
   EXPECT_EQ(proof["id"], flow);
   EXPECT_THAT(asked, HasSubstr(crypto::to_hex(crypto::sha256(proof["proof"].get<std::string>()))));
-  EXPECT_TRUE(loop.run(poll_sign_in(manager, started.id)));
-  EXPECT_EQ(loop.run(list_accounts(manager)).at(0).status, "connected");
+  EXPECT_TRUE(loop.run(poll_sign_in(installation, started.id)));
+  EXPECT_EQ(loop.run(list_accounts(installation)).at(0).status, "connected");
 
   platform.answer("POST /connect/refresh", {{200, tokens("late", -1)}, {200, tokens("second", 600)}});
   EXPECT_EQ(refused(token()), "Invalid Voveraze account credentials");
@@ -176,13 +175,13 @@ TEST_F(Hosted, SignsInAndRenewsTokens) {
   EXPECT_EQ(loop.run(token()), "second");
   EXPECT_THAT(platform.asked(), ElementsAre());
 
-  manager->secrets().put_migration_passphrase(
+  installation->secrets->put_migration_passphrase(
       started.id, R"({"state":"pending","remote_id":"1","proof":"2","expires_at":3})");
-  EXPECT_THAT(refused(poll_sign_in(manager, started.id)), StartsWith("Sign-in expired."));
+  EXPECT_THAT(refused(poll_sign_in(installation, started.id)), StartsWith("Sign-in expired."));
   EXPECT_THAT(platform.asked(), ElementsAre());
-  loop.run(disconnect_account(manager, started.id));
+  loop.run(disconnect_account(installation, started.id));
   EXPECT_EQ(refused(token()), "Voveraze account disconnected; connect it again");
-  EXPECT_NE(refusal([&] { manager->secrets().get_migration_passphrase(started.id); }), "");
+  EXPECT_NE(refusal([&] { installation->secrets->get_migration_passphrase(started.id); }), "");
 }
 
 TEST_F(Hosted, ConnectsProjectsThatAreReady) {
@@ -202,10 +201,10 @@ TEST_F(Hosted, ConnectsProjectsThatAreReady) {
                          {200, {{"ref", "other"}}},
                          {200, endless},
                          {200, project("ACTIVE_HEALTHY")}});
-  EXPECT_EQ(refused(connect(manager, request)), "Hosted project is not ready");
-  EXPECT_EQ(refused(connect(manager, request)), "Hosted project identity mismatch");
-  EXPECT_EQ(refused(connect(manager, request)), "Missing hosted project name");
-  const Connection made = loop.run(connect(manager, request));
+  EXPECT_EQ(refused(connect(installation, request)), "Hosted project is not ready");
+  EXPECT_EQ(refused(connect(installation, request)), "Hosted project identity mismatch");
+  EXPECT_EQ(refused(connect(installation, request)), "Missing hosted project name");
+  const Connection made = loop.run(connect(installation, request));
   EXPECT_EQ(made.name, "Shop");
 
   // Found by the platform's own word, with the password that was chosen; the connection stays the same.
@@ -216,41 +215,41 @@ TEST_F(Hosted, ConnectsProjectsThatAreReady) {
                      {{"database_type", "PRIMARY"},
                       {"connection_string", "postgresql://postgres." + ref +
                                                 ":[YOUR-PASSWORD]@eu.pooler.example.com:6543/postgres"}}})}});
-  const Connection again = loop.run(connect_created(manager, {.access_token = "token",
-                                                              .oauth_account_id = {},
-                                                              .project_ref = ref,
-                                                              .database_password = "new:p@ss"}));
+  const Connection again = loop.run(connect_created(installation, {.access_token = "token",
+                                                                   .oauth_account_id = {},
+                                                                   .project_ref = ref,
+                                                                   .database_password = "new:p@ss"}));
   EXPECT_EQ(again.id, made.id);
-  const Reached reached = loop.run(reach(manager, made.id));
+  const Reached reached = loop.run(reach(installation, made.id));
   EXPECT_EQ(reached.credentials.access_token, "token");
   EXPECT_EQ(reached.credentials.database_url,
             "postgresql://postgres." + ref + ":new:p%40ss@eu.pooler.example.com:5432/postgres");
 
   // Credentials whose connection never came to be go, those of others stay.
   for (const std::string& id : {std::string(32, 'a'), made.id}) {
-    manager->secrets().put_hosted(id, reached.credentials);
-    files::atomic_write(hosted::folder(*manager) / "pending.json", '"' + id + '"');
-    loop.run(recover_connections(manager));
-    EXPECT_EQ(refusal([&] { manager->secrets().get_hosted(id); }) == "", id == made.id);
+    installation->secrets->put_hosted(id, reached.credentials);
+    files::atomic_write(hosted::folder(*installation) / "pending.json", '"' + id + '"');
+    loop.run(recover_connections(installation));
+    EXPECT_EQ(refusal([&] { installation->secrets->get_hosted(id); }) == "", id == made.id);
   }
 
   // Damaged files cost what can't be read of them.
-  const std::filesystem::path list = hosted::folder(*manager) / "connections.json";
+  const std::filesystem::path list = hosted::folder(*installation) / "connections.json";
   const std::string damaged = R"([{"id":5},)" + record::to_text(made) + "]";
   files::atomic_write(list, damaged);
-  files::atomic_write(hosted::folder(*manager) / "pending.json", std::string(200, '\0'));
+  files::atomic_write(hosted::folder(*installation) / "pending.json", std::string(200, '\0'));
   {
-    const auto guard = loop.run(manager->hosted_lock().write());  // as while the platform is slow to answer
-    EXPECT_EQ(loop.run(at_most(10s, list_connections(manager))).size(), 1);
-    EXPECT_EQ(loop.run(at_most(10s, list_accounts(manager))).size(), 0);
+    const auto guard = loop.run(installation->hosted.write());  // as while the platform is slow to answer
+    EXPECT_EQ(loop.run(at_most(10s, list_connections(installation))).size(), 1);
+    EXPECT_EQ(loop.run(at_most(10s, list_accounts(installation))).size(), 0);
   }
-  EXPECT_EQ(loop.run(connect(manager, request)).id, made.id);
+  EXPECT_EQ(loop.run(connect(installation, request)).id, made.id);
   EXPECT_EQ(files::read_if_present(list.string() + ".damaged", 1000), damaged);
   EXPECT_EQ(files::read_if_present(list, 1000), "[" + record::to_text(made) + "]");
 
-  loop.run(remove_connection(manager, made.id));
-  EXPECT_TRUE(loop.run(list_connections(manager)).empty());
-  EXPECT_EQ(refused(reach(manager, made.id)), "Hosted connection not found");
+  loop.run(remove_connection(installation, made.id));
+  EXPECT_TRUE(loop.run(list_connections(installation)).empty());
+  EXPECT_EQ(refused(reach(installation, made.id)), "Hosted connection not found");
 }
 
 TEST_F(Hosted, CreatesProjectsOnceAndSaysSoWhenUnsure) {

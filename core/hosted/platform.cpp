@@ -19,14 +19,14 @@ std::string checked_address(std::string_view address) {
 
 }  // namespace
 
-std::filesystem::path folder(Manager& manager) {
-  return manager.registry().data_directory() / "administration" / "hosted";
+std::filesystem::path folder(Installation& installation) { return installation.administration() / "hosted"; }
+
+std::filesystem::path platform_file(Installation& installation) {
+  return folder(installation) / "platform.json";
 }
 
-std::filesystem::path platform_file(Manager& manager) { return folder(manager) / "platform.json"; }
-
-Platform read_platform(Manager& manager) {
-  const std::filesystem::path file = platform_file(manager);
+Platform read_platform(Installation& installation) {
+  const std::filesystem::path file = platform_file(installation);
   const auto text = files::read_if_present(file, 65'536);
   if (!text) throw Error("The hosted platform's addresses aren't set; write them into " + file.string());
   return within("The hosted platform's addresses in " + file.string() + " can't be used", [&] {

@@ -13,11 +13,11 @@
 #include <filesystem>
 #include <string>
 
-#include "core/projects/manager.h"
+#include "core/installation/installation.h"
 
 namespace kivo::hosted {
 
-using projects::Manager;
+using installation::Installation;
 
 struct Platform {
   std::string management_url;  // of its API
@@ -28,10 +28,10 @@ struct Platform {
 BOOST_DESCRIBE_STRUCT(Platform, (), (management_url, connect_url, project_domain, domain))
 
 // Throws when the addresses aren't set, or would carry secrets unencrypted to another machine.
-Platform read_platform(Manager& manager);
+Platform read_platform(Installation& installation);
 
 // Of the files about the platform. No secret is in them.
-std::filesystem::path folder(Manager& manager);
-std::filesystem::path platform_file(Manager& manager);
+std::filesystem::path folder(Installation& installation);
+std::filesystem::path platform_file(Installation& installation);
 
 }  // namespace kivo::hosted

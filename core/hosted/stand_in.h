@@ -41,9 +41,9 @@ class StandInPlatform {
     return {address_ + "/v1", address_ + "/connect", "hosted.example", "example.com"};
   }
 
-  void make_known_to(Manager& manager) const {
-    files::private_dir(folder(manager));
-    files::atomic_write(folder(manager) / "platform.json", record::to_text(platform()));
+  void make_known_to(Installation& installation) const {
+    files::private_dir(folder(installation));
+    files::atomic_write(folder(installation) / "platform.json", record::to_text(platform()));
   }
 
  private:

@@ -163,12 +163,12 @@ Database local_database(const records::ConnectionDetails& details) {
       .host = "127.0.0.1", .user = "postgres", .password = details.database_password, .port = details.port};
 }
 
-Database hosted_database(projects::Manager& manager, const std::string& project_ref,
+Database hosted_database(installation::Installation& installation, const std::string& project_ref,
                          const std::string& address) {
   const std::string checked =
-      hosted::validate_database_url(hosted::read_platform(manager), project_ref, address);
+      hosted::validate_database_url(hosted::read_platform(installation), project_ref, address);
   const boost::urls::url url(boost::urls::parse_uri(checked).value());
-  const std::filesystem::path certificate = hosted::folder(manager) / "root.crt";
+  const std::filesystem::path certificate = hosted::folder(installation) / "root.crt";
   if (!std::filesystem::is_regular_file(certificate))
     throw Error("The hosted platform's root certificate is missing; write it to " + certificate.string());
   Database database = {.host = std::string(url.encoded_host()),

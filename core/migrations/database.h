@@ -28,7 +28,8 @@ Database local_database(const records::ConnectionDetails& details);
 
 // That of a hosted project, by the address of its connection. The platform's root certificate lies beside its
 // addresses, as root.crt.
-Database hosted_database(projects::Manager& manager, const std::string& project_ref, const std::string& url);
+Database hosted_database(installation::Installation& installation, const std::string& project_ref,
+                         const std::string& url);
 
 // A database at one moment: whatever others change meanwhile, all answers fit together. It changes nothing,
 // and equal contents give equal answers, however the server is set up.

@@ -33,16 +33,17 @@ Json selected_secrets(const Json& all, const std::vector<std::string>& names) {
 
 }  // namespace
 
-Task<Destination> reach_destination(std::shared_ptr<projects::Manager> manager, std::string connection) {
-  const hosted::Reached reached = co_await hosted::reach(manager, std::move(connection));
+Task<Destination> reach_destination(std::shared_ptr<installation::Installation> installation,
+                                    std::string connection) {
+  const hosted::Reached reached = co_await hosted::reach(installation, std::move(connection));
   const std::string& project_ref = reached.connection.project_ref;
   co_return co_await blocking([&] {
-    const hosted::Platform platform = hosted::read_platform(*manager);
+    const hosted::Platform platform = hosted::read_platform(*installation);
     return Destination{
         .connection = reached.connection,
         .client = hosted::ManagementClient(platform, reached.credentials.access_token),
         .by_account = reached.credentials.oauth_account_id.has_value(),
-        .database = hosted_database(*manager, project_ref, reached.credentials.database_url),
+        .database = hosted_database(*installation, project_ref, reached.credentials.database_url),
         .storage = {.address = "https://" + project_ref + "." + platform.project_domain,
                     .upload_address = "https://" + project_ref + ".storage." + platform.project_domain}};
   });

@@ -22,7 +22,8 @@ struct Destination {
   Storage storage;  // without its keys
 };
 
-Task<Destination> reach_destination(std::shared_ptr<projects::Manager> manager, std::string connection);
+Task<Destination> reach_destination(std::shared_ptr<installation::Installation> installation,
+                                    std::string connection);
 
 // The destination with credentials that hold for a while.
 using Reach = std::function<Task<Destination>()>;

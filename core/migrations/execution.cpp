@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 namespace {
 
-fs::path administration(Manager& manager) { return manager.registry().data_directory() / "administration"; }
+fs::path administration(Manager& manager) { return manager.installation()->administration(); }
 
 // One move at a time, whoever carries it out. Nothing while another holds it.
 Fd lock_moves(Manager& manager) {
@@ -34,8 +34,7 @@ Fd lock_moves(Manager& manager) {
 Task<> check_both_sides(Move& move) {
   const Plan& plan = move.run.plan;
   co_await move.begin("revalidating");
-  const records::Project project =
-      co_await blocking([&] { return move.manager->registry().get(plan.source_id); });
+  const records::Project project = move.manager->installation()->registry.get(plan.source_id);
   co_await blocking([&] {
     check_function_sources(*move.manager, project.id, move.run,
                            "Function source changed; prepare a new review");
@@ -62,18 +61,22 @@ Task<> restart_source(Move& move) {
 
 // Stops the project. If it ran, it's started again whatever becomes of the capture.
 Task<> capture(Move& move, fs::path file) {
-  if (co_await blocking(
-          [&] { return needed_space(*move.manager, move.run.plan.source_id) >= free_space(*move.manager); }))
+  if (co_await blocking([&] {
+        return needed_space(*move.manager->installation(), move.run.plan.source_id) >=
+               free_space(*move.manager->installation());
+      }))
     throw Error("Insufficient local staging space; free disk space before resuming");
   co_await check_both_sides(move);
   const std::string passphrase = crypto::to_base64url(crypto::random_bytes(32)),
                     source = move.run.plan.source_id;
-  co_await blocking([&] { move.manager->secrets().put_migration_passphrase(move.run.id, passphrase); });
+  co_await blocking(
+      [&] { move.manager->installation()->secrets->put_migration_passphrase(move.run.id, passphrase); });
   co_await move.begin("capturing");
   std::optional<Error> failure;
   try {
     const auto turn = co_await move.manager->turn();  // nobody starts it in between
-    move.run.source_was_running = move.manager->registry().get(source).state == records::State::running;
+    move.run.source_was_running =
+        move.manager->installation()->registry.get(source).state == records::State::running;
     co_await move.save();
     co_await move.manager->stop(turn, source);
     const fs::path unfinished = move.stage() / "capture.age";  // which goes if we're killed meanwhile
@@ -111,13 +114,13 @@ fs::path make_worker_folder(Manager& manager) {
 }
 
 Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path capture) {
-  backups::RestoreRequest request = {.organization_id = {},
-                                     .name = "Migration snapshot",
-                                     .passphrase = co_await blocking([&] {
-                                       return move.manager->secrets().get_migration_passphrase(move.run.id);
-                                     }),
-                                     .database_password = crypto::to_base64url(crypto::random_bytes(32)),
-                                     .snapshot = true};
+  backups::RestoreRequest request = {
+      .organization_id = {},
+      .name = "Migration snapshot",
+      .passphrase = co_await blocking(
+          [&] { return move.manager->installation()->secrets->get_migration_passphrase(move.run.id); }),
+      .database_password = crypto::to_base64url(crypto::random_bytes(32)),
+      .snapshot = true};
   Fd archive(::open(capture.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
   if (!archive) throw Error::system("cannot open " + capture.string());
   std::string captured;
@@ -142,7 +145,7 @@ Task<> open_and_transfer(Runtime& threads, Move& move, fs::path capture) {
   try {
     files::atomic_write(folder / "vault.key", crypto::random_bytes(32));
     worker =
-        co_await Manager::open(threads, {folder / "state", move.manager->runtime_program(),
+        co_await Manager::open(threads, {folder / "state", move.manager->installation()->runtime.path,
                                          secrets::open_vault(folder / "vault", folder / "vault.key"), 0});
   } catch (const std::exception&) {
     failure = Error::current();
@@ -165,7 +168,7 @@ Task<> open_and_transfer(Runtime& threads, Move& move, fs::path capture) {
 
 Task<> attempt(Runtime& threads, Move& move) {
   const fs::path file = move.folder() / "capture.age";
-  find_tools(move.manager->runtime_program());
+  find_tools(move.manager->installation()->runtime.path);
   co_await blocking([&] {
     fs::remove_all(move.stage());
     files::private_dir(move.stage());
@@ -212,7 +215,8 @@ Task<Run> execute(Runtime& threads, Move move) {
   }
   Run& run = move.run;
   const std::string reviewed = run.review_hash;
-  run = co_await blocking([&] { return read_run(*move.manager, run.id); });  // another attempt may have ended
+  run = co_await blocking(
+      [&] { return read_run(*move.manager->installation(), run.id); });  // another attempt may have ended
   if (run.review_hash != reviewed || run.review_hash != hash_review(run))
     throw Error("Migration review changed");
   if (run.status != "prepared" && !run.can_resume())
@@ -241,7 +245,7 @@ Task<Run> execute(Runtime& threads, Move move) {
 }
 
 void recover(Manager& manager) {
-  recover_runs(manager);
+  recover_runs(*manager.installation());
   const fs::path workers = administration(manager) / "migration-workers";
   if (!fs::is_directory(workers)) return;
   for (const fs::directory_entry& entry : fs::directory_iterator(workers)) {
@@ -258,14 +262,14 @@ void recover(Manager& manager) {
 Task<Run> release_source(std::shared_ptr<Manager> manager, std::string id) {
   const Fd lock = co_await blocking([&] { return lock_moves(*manager); });
   if (!lock) throw Error("Wait for the active migration before restarting the source");
-  Run run = co_await blocking([&] { return read_run(*manager, id); });
+  Run run = co_await blocking([&] { return read_run(*manager->installation(), id); });
   if (!run.captured_at || !run.plan.selection.keep_source_stopped)
     throw Error("This migration did not retain a stopped source");
   if (run.source_resumed) co_return run;
   co_await manager->start(run.plan.source_id);
   run.source_resumed = true;
   run.updated_at = unix_seconds();
-  co_await blocking([&] { save_run(*manager, run); });
+  co_await blocking([&] { save_run(*manager->installation(), run); });
   co_return run;
 }
 

@@ -30,14 +30,15 @@ Task<> copy_files(Move& move, Database captured, Storage source) {
   co_await move.begin("files");
   const Reader reader = co_await Reader::open(captured);
   std::map<std::pair<std::string, std::string>, Receipt> arrived;
-  for (Receipt& receipt : co_await blocking([&] { return read_receipts(*move.manager, run.id); }))
+  for (Receipt& receipt :
+       co_await blocking([&] { return read_receipts(*move.manager->installation(), run.id); }))
     arrived[{receipt.bucket, receipt.name}] = receipt;
   const Copying copying = {.folder = move.folder(),
                            .stage = move.stage(),
                            .check_stop = move.check_stop,
                            .announce = [&](const Receipt& receipt) {
                              run.upload_intent = receipt;
-                             save_run(*move.manager, run);
+                             save_run(*move.manager->installation(), run);
                            }};
   Storage target;
   std::uint64_t renewed = 0;
@@ -63,7 +64,7 @@ Task<> copy_files(Move& move, Database captured, Storage source) {
       co_await move.promptly(verify_file(target, object, *receipt));
     else
       receipt = co_await move.promptly(copy_file(source, target, object, copying));
-    co_await blocking([&] { add_receipt(*move.manager, run.id, *receipt); });
+    co_await blocking([&] { add_receipt(*move.manager->installation(), run.id, *receipt); });
     run.upload_intent.reset();  // not before, or the file would be sent again
     co_await move.save();
   }

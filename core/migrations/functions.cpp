@@ -118,8 +118,10 @@ Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::s
   const HostedSettings before = co_await move.promptly(read_settings(destination, run.plan.selection));
   if (hash_baseline(before.function_secrets) != run.function_secret_baseline_hash)
     throw Error("Selected hosted function secrets changed since review");
-  const secrets::Secrets secrets = co_await blocking(
-      [&] { return worker->secrets().get(worker->registry().get(captured).credential_ref); });
+  const secrets::Secrets secrets = co_await blocking([&] {
+    return worker->installation()->secrets->get(
+        worker->installation()->registry.get(captured).credential_ref);
+  });
   Json values = Json::array();
   for (const std::string& name : std::set<std::string>(names.begin(), names.end())) {
     const auto secret = secrets.functions.find(name);

@@ -33,9 +33,9 @@ void check_request(const Prepare& request) {
 
 // ------------------------------------------------------------------------------------------- Space
 
-void check_space(Manager& manager, const std::string& project, Plan& plan) {
+void check_space(Installation& installation, const std::string& project, Plan& plan) {
   constexpr std::uint64_t mib = 1 << 20;
-  const std::uint64_t needed = needed_space(manager, project), available = free_space(manager);
+  const std::uint64_t needed = needed_space(installation, project), available = free_space(installation);
   const std::string amount = std::to_string(needed / mib) + " MiB ";
   if (available < needed)
     plan.blockers.push_back({"disk_space",
@@ -52,8 +52,8 @@ void check_space(Manager& manager, const std::string& project, Plan& plan) {
 
 // ---------------------------------------------------------------------------------------- Contents
 
-Json read_baseline(Manager& manager) {
-  const fs::path file = hosted::folder(manager) / "managed-schema.json";
+Json read_baseline(Installation& installation) {
+  const fs::path file = hosted::folder(installation) / "managed-schema.json";
   const auto text = files::read_if_present(file, 4 << 20);
   const Json baseline = text ? json::parse(*text) : Json();
   if (!baseline.is_object() || baseline.empty())
@@ -206,21 +206,21 @@ void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vec
 }
 
 // Sees to it that nothing of a review that failed stays in the secret store.
-void save(Manager& manager, Run& run, const std::optional<AuthReplacements>& replacements) {
+void save(Installation& installation, Run& run, const std::optional<AuthReplacements>& replacements) {
   if (replacements && (replacements->smtp || !replacements->providers.empty())) {
     const std::string text = record::to_text(*replacements);
     if (text.size() >= 48'000) throw Error("Replacement settings exceed 48 KB");
     run.replacement_settings_ref = records::new_id();
-    manager.secrets().put_migration_passphrase(*run.replacement_settings_ref, text);
+    installation.secrets->put_migration_passphrase(*run.replacement_settings_ref, text);
   }
   run.review_hash = hash_review(run);
   try {
-    save_run(manager, run);
+    save_run(installation, run);
   } catch (...) {
     const auto failure = std::current_exception();
     try {
       if (run.replacement_settings_ref)
-        manager.secrets().remove_migration_passphrase(*run.replacement_settings_ref);
+        installation.secrets->remove_migration_passphrase(*run.replacement_settings_ref);
     } catch (...) {  // the first failure is the one to tell
     }
     std::rethrow_exception(failure);
@@ -229,13 +229,14 @@ void save(Manager& manager, Run& run, const std::optional<AuthReplacements>& rep
 
 }  // namespace
 
-Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepare request, Reach reach) {
-  const Project project = co_await blocking([&] { return manager->registry().get(id); });
+Task<Run> prepare_review(std::shared_ptr<projects::Manager> manager, std::string id, Prepare request,
+                         Reach reach) {
+  const Project project = manager->installation()->registry.get(id);
   if (project.state != records::State::running)
     throw Error("Start the local project to inspect its migration compatibility");
-  find_tools(manager->runtime_program());  // which the move will need
+  find_tools(manager->installation()->runtime.path);  // which the move will need
   check_request(request);
-  const Json baseline = co_await blocking([&] { return read_baseline(*manager); });
+  const Json baseline = co_await blocking([&] { return read_baseline(*manager->installation()); });
   const Destination to = co_await reach();
   const HostedSettings hosted = co_await read_settings(to, request.selection);
   const Target target = co_await inspect(to, hosted);
@@ -261,7 +262,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   Plan plan =
       make_plan(id, project.configuration_revision, std::move(selection), std::move(inventory), target);
   add_warnings(plan, all_files, to.by_account, std::move(omitted_settings));
-  co_await blocking([&] { check_space(*manager, id, plan); });
+  co_await blocking([&] { check_space(*manager->installation(), id, plan); });
   if (plan.selection.users) {
     try {
       co_await check_accounts(local, to.database);
@@ -271,7 +272,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   }
   Run run;
   co_await blocking([&] {
-    const secrets::Secrets secrets = manager->secrets().get(project.credential_ref);
+    const secrets::Secrets secrets = manager->installation()->secrets->get(project.credential_ref);
     const functions::Tree functions = manager->functions(id);
     run.settings_baseline_hash = check_auth(project, secrets, request, hosted.auth, plan);
     run.function_sources = check_functions(functions, plan);
@@ -292,7 +293,7 @@ Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string id, Prepa
   run.plan = std::move(plan);
   run.auth_review = request.auth_review;
   run.function_secret_baseline_hash = hash_baseline(hosted.function_secrets);
-  co_await blocking([&] { save(*manager, run, request.auth_replacements); });
+  co_await blocking([&] { save(*manager->installation(), run, request.auth_replacements); });
   co_return run;
 }
 

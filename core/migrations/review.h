@@ -4,6 +4,7 @@
 
 #include "core/migrations/destination.h"
 #include "core/migrations/runs.h"
+#include "core/projects/manager.h"
 
 namespace kivo::migrations {
 
@@ -18,6 +19,7 @@ struct Prepare {
 BOOST_DESCRIBE_STRUCT(Prepare, (), (connection_id, selection, auth_review, auth_replacements))
 
 // Of a project that runs. The result is stored, too.
-Task<Run> prepare_review(std::shared_ptr<Manager> manager, std::string project, Prepare request, Reach reach);
+Task<Run> prepare_review(std::shared_ptr<projects::Manager> manager, std::string project, Prepare request,
+                         Reach reach);
 
 }  // namespace kivo::migrations

@@ -18,9 +18,7 @@ namespace {
 
 constexpr std::size_t largest_record = 16 << 20;
 
-fs::path folder(Manager& manager) {
-  return manager.registry().data_directory() / "administration" / "migrations";
-}
+fs::path folder(Installation& installation) { return installation.administration() / "migrations"; }
 
 // The size of what a capture would hold. The project runs meanwhile: files come and go.
 std::uint64_t measure(const fs::path& project) {
@@ -46,15 +44,15 @@ std::uint64_t time_of(const fs::path& folder) {  // seconds since 1970
 }
 
 // What can be said of a move in any case.
-Run read_somehow(Manager& manager, const std::string& id) {
+Run read_somehow(Installation& installation, const std::string& id) {
   try {
-    return read_run(manager, id);
+    return read_run(installation, id);
   } catch (const Error& error) {
     Run run;
     run.id = id;
     run.status = "damaged";
     run.error = error.message();
-    run.created_at = run.updated_at = time_of(run_folder(manager, id));
+    run.created_at = run.updated_at = time_of(run_folder(installation, id));
     run.captured_at = run.created_at;
     return run;
   }
@@ -62,17 +60,17 @@ Run read_somehow(Manager& manager, const std::string& id) {
 
 }  // namespace
 
-fs::path run_folder(Manager& manager, const std::string& id) {
+fs::path run_folder(Installation& installation, const std::string& id) {
   records::validate_id(id);
-  return folder(manager) / id;
+  return folder(installation) / id;
 }
 
-std::uint64_t needed_space(Manager& manager, const std::string& project) {
-  return 3 * measure(manager.registry().project_directory(project)) + (128 << 20);
+std::uint64_t needed_space(Installation& installation, const std::string& project) {
+  return 3 * measure(installation.registry.project_directory(project)) + (128 << 20);
 }
 
-std::uint64_t free_space(Manager& manager) {
-  return fs::space(manager.registry().data_directory()).available;
+std::uint64_t free_space(Installation& installation) {
+  return fs::space(installation.registry.data_directory()).available;
 }
 
 std::string hash_review(const Run& run) {
@@ -101,18 +99,18 @@ Json view(const Run& run) {
   return view;
 }
 
-void save_run(Manager& manager, const Run& run) {
-  const fs::path directory = run_folder(manager, run.id);
+void save_run(Installation& installation, const Run& run) {
+  const fs::path directory = run_folder(installation, run.id);
   const std::string text = record::to_text(run);
   if (text.size() > largest_record) throw Error("Migration report exceeds limit");  // nobody could read it
   files::private_dir(directory);
   files::atomic_write(directory / "run.json", text);
 }
 
-Run read_run(Manager& manager, const std::string& id) {
+Run read_run(Installation& installation, const std::string& id) {
   std::optional<std::string> text;
   try {
-    text = files::read_if_present(run_folder(manager, id) / "run.json", largest_record);
+    text = files::read_if_present(run_folder(installation, id) / "run.json", largest_record);
   } catch (const Error& error) {
     if (error.code() == "file_too_large") throw Error("Migration report exceeds limit");
     throw;
@@ -121,13 +119,13 @@ Run read_run(Manager& manager, const std::string& id) {
   return within("The migration report " + id + " is damaged", [&] { return record::from_text<Run>(*text); });
 }
 
-std::vector<Run> list_runs(Manager& manager, const std::string& project) {
+std::vector<Run> list_runs(Installation& installation, const std::string& project) {
   std::vector<Run> runs;
-  if (!fs::exists(folder(manager))) return runs;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder(manager))) {
+  if (!fs::exists(folder(installation))) return runs;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder(installation))) {
     const std::string id = entry.path().filename();
     if (!records::is_id(id) || !fs::is_directory(entry.symlink_status())) continue;
-    Run run = read_somehow(manager, id);
+    Run run = read_somehow(installation, id);
     if (!fs::exists(entry.path())) continue;  // it was removed just now
     if (project.empty() || run.plan.source_id == project) runs.push_back(std::move(run));
     if (runs.size() > 1000) throw Error("Migration history exceeds limit; remove old reports");
@@ -136,28 +134,28 @@ std::vector<Run> list_runs(Manager& manager, const std::string& project) {
   return runs;
 }
 
-void remove_run(Manager& manager, const std::string& id) {
-  if (!fs::exists(run_folder(manager, id))) throw Error("Migration not found");
-  const Run run = read_somehow(manager, id);
+void remove_run(Installation& installation, const std::string& id) {
+  if (!fs::exists(run_folder(installation, id))) throw Error("Migration not found");
+  const Run run = read_somehow(installation, id);
   if (run.status == "running") throw Error("Cancel and wait for the migration before removing its capture");
   if (run.status == "damaged")
     print_line("Credentials given for the move " + id + " may stay in the secret store: " + *run.error);
-  manager.secrets().remove_migration_passphrase(id);
+  installation.secrets->remove_migration_passphrase(id);
   if (run.replacement_settings_ref)
-    manager.secrets().remove_migration_passphrase(*run.replacement_settings_ref);
-  fs::remove_all(run_folder(manager, id));
+    installation.secrets->remove_migration_passphrase(*run.replacement_settings_ref);
+  fs::remove_all(run_folder(installation, id));
 }
 
-void add_receipt(Manager& manager, const std::string& run, const Receipt& receipt) {
-  const Fd file = files::private_file(run_folder(manager, run) / "uploaded.jsonl");
+void add_receipt(Installation& installation, const std::string& run, const Receipt& receipt) {
+  const Fd file = files::private_file(run_folder(installation, run) / "uploaded.jsonl");
   ::lseek(file.get(), 0, SEEK_END);
   files::write(file, "\n" + record::to_text(receipt) + "\n");  // a line that was cut off ends here, too
   files::flush(file);
 }
 
-std::vector<Receipt> read_receipts(Manager& manager, const std::string& run) {
+std::vector<Receipt> read_receipts(Installation& installation, const std::string& run) {
   std::vector<Receipt> receipts;
-  std::ifstream lines(run_folder(manager, run) / "uploaded.jsonl");
+  std::ifstream lines(run_folder(installation, run) / "uploaded.jsonl");
   for (std::string line; std::getline(lines, line);) {
     try {
       if (!line.empty()) receipts.push_back(record::from_text<Receipt>(line));
@@ -167,21 +165,21 @@ std::vector<Receipt> read_receipts(Manager& manager, const std::string& run) {
   return receipts;
 }
 
-std::size_t count_receipts(Manager& manager, const std::string& run) {
+std::size_t count_receipts(Installation& installation, const std::string& run) {
   std::size_t count = 0;
-  std::ifstream lines(run_folder(manager, run) / "uploaded.jsonl");
+  std::ifstream lines(run_folder(installation, run) / "uploaded.jsonl");
   for (std::string line; std::getline(lines, line);) count += line.ends_with('}');
   return count;
 }
 
-void recover_runs(Manager& manager) {
-  if (!fs::exists(folder(manager))) return;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder(manager))) {
+void recover_runs(Installation& installation) {
+  if (!fs::exists(folder(installation))) return;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder(installation))) {
     try {
       if (entry.is_symlink() || !entry.is_directory()) continue;
       fs::remove_all(entry.path() / "stage");  // a password may lie there, whatever became of the record
       if (!fs::exists(entry.path() / "run.json")) continue;
-      Run run = read_run(manager, entry.path().filename());
+      Run run = read_run(installation, entry.path().filename());
       if (run.status != "running") continue;
       run.status = "interrupted";
       if (!run.captured_at && fs::exists(entry.path() / "capture.age"))
@@ -190,7 +188,7 @@ void recover_runs(Manager& manager) {
           "Application stopped during migration. Review the saved phase before resuming; the local source "
           "may need restarting.";
       run.updated_at = unix_seconds();
-      save_run(manager, run);
+      save_run(installation, run);
     } catch (const std::exception& error) {  // the others can still be seen to
       print_line(error.what());
     }

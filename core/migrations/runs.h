@@ -6,14 +6,14 @@
 #include <map>
 #include <memory>
 
+#include "core/installation/installation.h"
 #include "core/migrations/auth_patch.h"
 #include "core/migrations/plan.h"
 #include "core/migrations/storage.h"
-#include "core/projects/manager.h"
 
 namespace kivo::migrations {
 
-using projects::Manager;
+using installation::Installation;
 
 struct Run {
   std::string id, connection_id;
@@ -70,25 +70,25 @@ std::string hash_baseline(const Json& settings);
 
 // Each of the following waits for the disk: call them on the blocking pool.
 
-void save_run(Manager& manager, const Run& run);
-Run read_run(Manager& manager, const std::string& id);
+void save_run(Installation& installation, const Run& run);
+Run read_run(Installation& installation, const std::string& id);
 
 // The newest first. Of all projects, it also has those whose record can't be read: nothing but their
 // identifiers and times is known, but their copies take room until somebody removes them.
-std::vector<Run> list_runs(Manager& manager, const std::string& project = "");
-void remove_run(Manager& manager, const std::string& id);
-std::filesystem::path run_folder(Manager& manager, const std::string& id);
+std::vector<Run> list_runs(Installation& installation, const std::string& project = "");
+void remove_run(Installation& installation, const std::string& id);
+std::filesystem::path run_folder(Installation& installation, const std::string& id);
 
 // What a project's capture takes on this machine, with everything that is made of it meanwhile.
-std::uint64_t needed_space(Manager& manager, const std::string& project);
-std::uint64_t free_space(Manager& manager);
+std::uint64_t needed_space(Installation& installation, const std::string& project);
+std::uint64_t free_space(Installation& installation);
 
 // Files that have arrived. There may be very many, so they are kept apart and added one by one.
-void add_receipt(Manager& manager, const std::string& run, const Receipt& receipt);
-std::vector<Receipt> read_receipts(Manager& manager, const std::string& run);
-std::size_t count_receipts(Manager& manager, const std::string& run);  // quickly
+void add_receipt(Installation& installation, const std::string& run, const Receipt& receipt);
+std::vector<Receipt> read_receipts(Installation& installation, const std::string& run);
+std::size_t count_receipts(Installation& installation, const std::string& run);  // quickly
 
 // After an end of the application: what was under way is marked as interrupted.
-void recover_runs(Manager& manager);
+void recover_runs(Installation& installation);
 
 }  // namespace kivo::migrations

@@ -17,13 +17,14 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
   const std::string path = "/projects/" + run.plan.target.project_ref + "/config/auth";
   const Json before = co_await move.promptly(destination.client.get(path));
   const Json patch = co_await blocking([&] {
-    const records::Project project = worker->registry().get(captured);
+    const records::Project project = worker->installation()->registry.get(captured);
     records::AuthConfig config = project.auth;
-    secrets::Secrets secrets = worker->secrets().get(project.credential_ref);
+    secrets::Secrets secrets = worker->installation()->secrets->get(project.credential_ref);
     if (run.replacement_settings_ref)
-      apply(record::from_text<AuthReplacements>(
-                move.manager->secrets().get_migration_passphrase(*run.replacement_settings_ref)),
-            run.auth_review, config, secrets);
+      apply(
+          record::from_text<AuthReplacements>(
+              move.manager->installation()->secrets->get_migration_passphrase(*run.replacement_settings_ref)),
+          run.auth_review, config, secrets);
     return make_auth_patch(config, secrets, run.auth_review, before);
   });
   if (!patch.empty()) {

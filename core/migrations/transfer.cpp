@@ -232,7 +232,7 @@ Task<> Transfer::compare_all(const Database& target) {
 }  // namespace
 
 Task<> Move::save() {
-  co_await blocking([this] { save_run(*manager, run); });
+  co_await blocking([this] { save_run(*manager->installation(), run); });
 }
 
 Task<> Move::begin(std::string phase) {
@@ -254,7 +254,7 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
   Transfer step = {.move = move,
                    .worker = std::move(worker),
                    .captured = std::move(captured),
-                   .tools = find_tools(move.manager->runtime_program()),
+                   .tools = find_tools(move.manager->installation()->runtime.path),
                    .database = {},
                    .storage = {},
                    .schemas = {},

@@ -6,8 +6,11 @@
 
 #include "core/migrations/destination.h"
 #include "core/migrations/runs.h"
+#include "core/projects/manager.h"
 
 namespace kivo::migrations {
+
+using projects::Manager;
 
 struct Move {
   std::shared_ptr<Manager> manager;
@@ -17,7 +20,7 @@ struct Move {
   // Called wherever the move can end without harm: throws if it shall. From any thread.
   std::function<void()> check_stop;
 
-  std::filesystem::path folder() const { return run_folder(*manager, run.id); }
+  std::filesystem::path folder() const { return run_folder(*manager->installation(), run.id); }
   std::filesystem::path stage() const { return folder() / "stage"; }
   Task<> save();
   Task<> begin(std::string phase);  // and checks before whether to stop

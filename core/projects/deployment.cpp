@@ -118,10 +118,10 @@ Task<> prepare(Manager& manager, std::string project, Source source, fs::path ro
   co_await watched(check, store(manager.preparations().take(), taken));
   const auto lease = co_await blocking([&] { return manager.addon().lease(); });
   const auto connections = co_await manager.internal_connections(project);
-  co_await functions::prepare({.runtime_program = manager.runtime_program(),
-                               .cache_directory = manager.registry().data_directory() / "cache",
+  co_await functions::prepare({.runtime_program = manager.installation()->runtime.path,
+                               .cache_directory = manager.installation()->cache(),
                                .folder = root,
-                               .telemetry = manager.telemetry_handle(),
+                               .telemetry = manager.installation()->telemetry,
                                .project = project,
                                .function_api_url = connections.api_url,
                                .functions = {.runtime = manager.addon().folder(), .lease = lease}},
@@ -143,8 +143,8 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
                       "addon_required: install the runtime and enable functions for this project");
     return functions::read_source(upload);
   });
-  const auto workplace =
-      co_await blocking([&] { return std::make_shared<Workplace>(manager->registry().data_directory()); });
+  const auto workplace = co_await blocking(
+      [&] { return std::make_shared<Workplace>(manager->installation()->registry.data_directory()); });
   const std::string generation = new_uuid(), token = secrets::random_secret();
   const fs::path version = workplace->path / generation;
   client.report("preparing_dependencies");
@@ -158,7 +158,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   const auto turn = co_await manager->turn();
   co_await check();
   const Tree tree = manager->functions(project);
-  const State state = manager->registry().get(project).state;
+  const State state = manager->installation()->registry.get(project).state;
   if (state != State::running && state != State::stopped)
     throw Error("Project must be running or stopped to deploy a function");
   Json next = co_await blocking([&] {
@@ -189,7 +189,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   };
   if (const auto failure = co_await outcome(activate())) {
     if (const auto trouble = co_await outcome(blocking([&] { tree.recover(); }))) throw *trouble;
-    const bool restored = manager->registry().get(project).state == state;
+    const bool restored = manager->installation()->registry.get(project).state == state;
     within(restored ? "Function deployment failed; previous deployment restored"
                     : "Function deployment failed and previous runtime could not be restored",
            [&] { throw *failure; });

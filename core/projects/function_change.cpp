@@ -50,7 +50,7 @@ static Task<> make(Manager& manager, const Manager::Turn& turn, std::string proj
 
 Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange change,
              Client client, Checkpoint check) {
-  const bool was_running = manager.registry().get(project).state == State::running;
+  const bool was_running = manager.installation()->registry.get(project).state == State::running;
   auto failure = co_await outcome(make(manager, turn, project, change, was_running, check));
   if (!failure) {
     client.report("committing");

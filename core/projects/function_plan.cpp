@@ -8,10 +8,10 @@ namespace kivo::projects {
 using functions::Tree;
 
 Tree Manager::functions(const std::string& project) const {
-  return Tree(registry_->project_directory(registry_->get(project).id));
+  return Tree(registry_.project_directory(registry_.get(project).id));
 }
 
-bool Manager::can_run_functions() const { return functions::can_run(runtime_capabilities_); }
+bool Manager::can_run_functions() const { return functions::can_run(installation_->runtime.capabilities); }
 
 bool Manager::runs_functions(const std::string& project) const {
   const functions::Settings settings = functions(project).settings();
@@ -22,7 +22,7 @@ bool Manager::runs_functions(const std::string& project) const {
 // As what functions print, so that it stands among that.
 void Manager::log_function(const std::string& project, const std::string& function,
                            const std::string& message) {
-  telemetry_->logs().record(
+  installation_->telemetry->logs().record(
       project, "functions", "compute[" + function + "]: " + message,
       {{"source", "application"}, {"untrusted", false}, {"function", function}, {"version", nullptr}});
 }

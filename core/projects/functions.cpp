@@ -45,7 +45,9 @@ Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string projec
   const auto turn = co_await manager->turn();
   co_await check();
   const auto known = co_await blocking([&] {
-    return manager->secrets().get(manager->registry().get(project).credential_ref).functions.contains(name);
+    return manager->installation()
+        ->secrets->get(manager->installation()->registry.get(project).credential_ref)
+        .functions.contains(name);
   });
   if (!value && !known) throw Error("There is no secret with the name " + name);
   UpdateProject update;

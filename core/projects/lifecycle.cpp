@@ -113,17 +113,17 @@ Task<std::string> Manager::create_temporary(const Turn& turn, CreateProject requ
   co_return id;
 }
 
-void Manager::keep_temporary(const Turn&, const std::string& id) {
-  Project project = registry_->get(id);
+Task<> Manager::keep_temporary(const Turn&, std::string id) {
+  Project project = registry_.get(id);
   project.restoring = false;
-  registry_->save(project);
+  co_await registry_.save(project);
 }
 
 Task<std::string> Manager::add(const CreateProject& request, bool temporary) {
   Project project = described_by(request);
   project.restoring = temporary;
   const std::int64_t organization =
-      registry_->organization(request.organization_id.value_or(Organization::default_id)).id;
+      registry_.organization(request.organization_id.value_or(Organization::default_id)).id;
   secrets::Secrets secrets = secrets::make_secrets(records::validate_password(request.database_password));
   records::apply(request.auth, project.auth, secrets);
   project.public_api_url = records::validate_public_api(request.public_api_url.value_or(""));
@@ -135,24 +135,24 @@ Task<std::string> Manager::add(const CreateProject& request, bool temporary) {
   project.runtime_build = desktop::runtime_build_tag;
   project.state = State::creating;
 
-  registry_->retire({project.credential_ref, project.id});
-  const auto failure = co_await outcome(blocking([&] {
-    files::private_dir(registry_->project_directory(project.id));
-    options_.secrets->put(project.credential_ref, secrets);
-    registry_->add(project, organization);
+  co_await registry_.retire({project.credential_ref, project.id});
+  auto failure = co_await outcome(blocking([&] {
+    files::private_dir(registry_.project_directory(project.id));
+    installation_->secrets->put(project.credential_ref, secrets);
   }));
+  if (!failure) failure = co_await outcome(registry_.add(project, organization));
   if (failure) {
     co_await collect_retired(project.id);
     throw *failure;
   }
   put_route(project);
-  registry_->set_state(project.id, State::stopped);
+  co_await registry_.set_state(project.id, State::stopped);
   co_return project.id;
 }
 
 void Manager::refuse_taken_public_url(const Project& project) const {
   if (!project.public_api_url) return;
-  for (const Project& other : registry_->list())
+  for (const Project& other : registry_.list())
     if (other.id != project.id && other.public_api_url == project.public_api_url)
       throw Error("Another project already uses this public API origin");
 }
@@ -166,14 +166,14 @@ void Manager::put_route(const Project& project) {
 
 Task<ProjectView> Manager::start(std::string project) {
   const auto turn = co_await this->turn();
-  if (settled(project).state != State::deleting) take_pending_settings(project);
+  if (settled(project).state != State::deleting) co_await take_pending_settings(project);
   if (!runtimes_.find(project)) co_await blocking([&] { recover_functions(project); });
   co_await start(turn, project);
   co_return get(project);
 }
 
 Task<> Manager::start(const Turn&, std::string id, bool on_trial) {
-  const Project project = registry_->get(id);
+  const Project project = registry_.get(id);
   if (project.state == State::deleting)
     throw Error("Project deletion is pending; retry deleting the project");
   if (runtimes_.find(id)) co_return;
@@ -181,38 +181,38 @@ Task<> Manager::start(const Turn&, std::string id, bool on_trial) {
     throw Error("This project requires a different runtime. Back up and migrate it explicitly.");
 
   power_->forget(id);
-  registry_->set_state(id, State::starting);
+  co_await registry_.set_state(id, State::starting);
   const auto failure = co_await outcome(until(closing_, launch(project, on_trial)));
-  telemetry_->lifecycle("start", !failure);
+  installation_->telemetry->lifecycle("start", !failure);
   if (!failure) co_return;
   if (closing()) {
-    note_state(id, State::stopped);
+    co_await installation_->note_state(id, State::stopped);
     throw shutting_down();
   }
-  note_state(id, State::error, failure->message());
+  co_await installation_->note_state(id, State::error, failure->message());
   throw *failure;
 }
 
 // Either the project runs, known to the gateway and with a settled state, or nothing of it does.
 Task<> Manager::launch(Project project, bool on_trial) {
-  const fs::path directory = registry_->project_directory(project.id);
+  const fs::path directory = registry_.project_directory(project.id);
   if (fs::exists(directory / "postgres.lock")) co_await supervision::wait_for_earlier_runtime(directory);
   if (!on_trial) co_await blocking([&] { recover_database(directory); });
   require_database(project, directory);
-  project.sql_port = database_port(project, registry_->list());
-  const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
+  project.sql_port = database_port(project, registry_.list());
+  const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
   const FunctionPlan functions = co_await blocking([&] { return plan_functions(project); });
   const std::string token = secrets::random_secret();
   supervision::Runtime runtime = co_await supervision::launch({
-      .runtime_program = options_.runtime,
+      .runtime_program = installation_->runtime.path,
       .project = project,
       .secrets = secrets,
       .project_directory = directory,
-      .cache_directory = registry_->data_directory() / "cache",
+      .cache_directory = installation_->cache(),
       .public_url = project.public_api_url.value_or(local_url(project)),
       .function_api_url = local_url(project),
       .gateway_token = token,
-      .telemetry = telemetry_,
+      .telemetry = installation_->telemetry,
       .functions = functions.runtime,
   });
   if (const auto failure = co_await outcome(admit(runtime, project, secrets, token, functions))) {
@@ -233,8 +233,8 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
   const auto storage = storage_settings(project.id).features;
   project.state = State::running;
   project.last_error.reset();
-  registry_->save(project);
-  registry_->complete_update(project.id);
+  co_await registry_.save(project);
+  co_await registry_.complete_update(project.id);
   routes_->put(project.hostname, {.allowed_origins = project.allowed_origins,
                                   .public_api_url = project.public_api_url,
                                   .runtime = {{.http = runtime.ready().http,
@@ -260,18 +260,18 @@ Task<ProjectView> Manager::stop(std::string project) {
 }
 
 Task<> Manager::stop(const Turn&, std::string id) {
-  const State before = registry_->get(id).state;
+  const State before = registry_.get(id).state;
   const bool kept = before == State::updating || before == State::deleting;
   power_->forget(id);
-  if (!kept && before != State::stopped) note_state(id, State::stopping);
+  if (!kept && before != State::stopped) co_await installation_->note_state(id, State::stopping);
   const auto failure = co_await outcome(runtimes_.stop(id));
-  if (before == State::running) telemetry_->lifecycle("stop", !failure);
+  if (before == State::running) installation_->telemetry->lifecycle("stop", !failure);
   if (failure) {
-    if (!kept) note_state(id, State::error, failure->message());
+    if (!kept) co_await installation_->note_state(id, State::error, failure->message());
     throw *failure;
   }
-  if (!kept && before != State::stopped) registry_->set_state(id, State::stopped);
-  co_await blocking([&] { fs::remove_all(registry_->project_directory(id) / "compute-cache"); });
+  if (!kept && before != State::stopped) co_await registry_.set_state(id, State::stopped);
+  co_await blocking([&] { fs::remove_all(registry_.project_directory(id) / "compute-cache"); });
 }
 
 // ----------------------------------------------------------------------------------------- Removing
@@ -282,15 +282,15 @@ Task<> Manager::remove(std::string project) {
 }
 
 Task<> Manager::remove(const Turn& turn, std::string id) {
-  const Project project = registry_->get(id);
-  registry_->set_state(id, State::deleting);
+  const Project project = registry_.get(id);
+  co_await registry_.set_state(id, State::deleting);
   co_await outcome(stop(turn, id));  // it has ended, and what it left behind goes now
-  const fs::path directory = registry_->project_directory(id);
+  const fs::path directory = registry_.project_directory(id);
   if (const auto failure = co_await outcome(blocking([&] { remove_project_directory(directory); }))) {
-    registry_->set_state(id, State::deleting, failure->message());
+    co_await registry_.set_state(id, State::deleting, failure->message());
     throw *failure;
   }
-  registry_->remove(id);
+  co_await registry_.remove(id);
   routes_->remove(project.hostname);
   co_await collect_retired(id);
 }

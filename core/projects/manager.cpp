@@ -12,7 +12,6 @@
 #include "common/record.h"
 #include "core/gateway/handler.h"
 #include "core/records/rules.h"
-#include "core/supervision/identity.h"
 
 namespace kivo::projects {
 namespace fs = std::filesystem;
@@ -46,30 +45,24 @@ std::string url_password(std::string_view password) {
 
 // ------------------------------------------------------------------------------ Opening and closing
 
-Manager::Manager(ManagerOptions options)
-    : options_(std::move(options)),
-      registry_(std::make_shared<Registry>(options_.data_directory)),
-      runtimes_({registry_, routes_, telemetry_, power_}) {}
+Manager::Manager(std::shared_ptr<Installation> installation)
+    : installation_(std::move(installation)),
+      registry_(installation_->registry),
+      runtimes_({installation_, routes_, power_}) {}
 
 Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions options) {
-  std::shared_ptr<Manager> manager(new Manager(std::move(options)));
-  auto program = co_await supervision::check_runtime(manager->options_.runtime);
-  manager->options_.runtime = std::move(program.path);
-  manager->runtime_capabilities_ = std::move(program.capabilities);
-  manager->open_gateway(threads);
+  const auto installation =
+      co_await Installation::open(options.data_directory, options.runtime, options.secrets);
+  std::shared_ptr<Manager> manager(new Manager(installation));
+  co_await manager->open_gateway(threads, options.api_port);
 
-  const fs::path data = manager->registry_->data_directory();
-  try {
-    manager->telemetry_->logs().open(data / "administration");
-  } catch (const Error& error) {  // with a full disk, say, which projects are removed to mend
-    print_line("Nothing will be logged: " + std::string(error.what()));
-  }
+  const fs::path data = installation->registry.data_directory();
   manager->addon_ = co_await blocking([&] {
     return std::make_unique<functions::Addon>(functions::Addon::Options{
-        data, manager->options_.function_runtime, manager->options_.runtime, manager->telemetry_});
+        data, options.function_runtime, installation->runtime.path, installation->telemetry});
   });
   const auto turn = co_await manager->turn();
-  for (const Project& project : manager->registry_->list()) co_await manager->recover(turn, project);
+  for (const Project& project : manager->registry_.list()) co_await manager->recover(turn, project);
   co_await manager->collect_retired();
   co_await blocking([data] {
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
@@ -82,13 +75,13 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
   co_return manager;
 }
 
-void Manager::open_gateway(Runtime& threads) {
-  const auto setting = registry_->setting("api_port");
-  const std::uint16_t port = options_.api_port.value_or(remembered_port(setting));
+Task<> Manager::open_gateway(Runtime& threads, std::optional<std::uint16_t> wanted) {
+  const auto setting = registry_.setting("api_port");
+  const std::uint16_t port = wanted.value_or(remembered_port(setting));
   constexpr const char* refusal = "Cannot bind the API port; another application may be using it";
   auto ipv4 = within(refusal, [&] { return http::Listener({"127.0.0.1", port}); });
   api_port_ = ipv4.address().port;
-  gateway_.emplace(threads, gateway::handler(routes_, telemetry_, api_port_),
+  gateway_.emplace(threads, gateway::handler(routes_, installation_->telemetry, api_port_),
                    http::ServerOptions{.connections = 256, .head_size = 64 * 1024});
   gateway_->serve(std::move(ipv4));
   try {
@@ -97,7 +90,8 @@ void Manager::open_gateway(Runtime& threads) {
     // Clients that try IPv6 first would give their keys to whoever has it there.
     if (port != 0 && error.number() == EADDRINUSE) throw Error::because(refusal);
   }  // else a machine without IPv6
-  if (setting != std::to_string(api_port_)) registry_->set_setting("api_port", std::to_string(api_port_));
+  if (setting != std::to_string(api_port_))
+    co_await registry_.set_setting("api_port", std::to_string(api_port_));
 }
 
 // A project that can't be brought in order keeps its trouble to itself.
@@ -106,39 +100,32 @@ Task<> Manager::recover(const Turn& turn, Project project) {
   // Its runtime may still be ending, and nobody else removes a temporary project.
   if (unwanted)
     co_await outcome(supervision::wait_for_earlier_runtime(
-        registry_->project_directory(project.id), project.restoring ? supervision::longest_shutdown : 3s));
+        registry_.project_directory(project.id), project.restoring ? supervision::longest_shutdown : 3s));
   const auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
-  if (trouble) note_state(project.id, unwanted ? State::deleting : State::error, trouble->message());
-}
-
-void Manager::note_state(const std::string& project, State state, std::optional<std::string> error) {
-  try {
-    registry_->set_state(project, state, error);
-  } catch (const std::exception& trouble) {
-    print_line("Could not record the state of project " + project + (error ? " (" + *error + ")" : "") +
-               ": " + trouble.what());
-  }
+  if (trouble)
+    co_await installation_->note_state(project.id, unwanted ? State::deleting : State::error,
+                                       trouble->message());
 }
 
 Task<> Manager::settle(Project project) {
   put_route(project);
   recover_functions(project.id);
-  if (take_pending_settings(project.id)) co_return;
+  if (co_await take_pending_settings(project.id)) co_return;
   if (project.state != State::stopped && project.state != State::error)
     project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";
   project.state = State::stopped;
-  registry_->save(project);
+  co_await registry_.save(project);
 }
 
 // The next start finishes what was interrupted.
-bool Manager::take_pending_settings(const std::string& project) {
-  auto update = registry_->pending(project);
-  if (!update) return false;
+Task<bool> Manager::take_pending_settings(std::string project) {
+  auto update = registry_.pending(project);
+  if (!update) co_return false;
   update->next.state = State::stopped;
   update->next.last_error = "An interrupted settings update will finish on the next start";
-  registry_->save(update->next);
+  co_await registry_.save(update->next);
   put_route(update->next);
-  return true;
+  co_return true;
 }
 
 Task<> Manager::shutdown() {
@@ -154,7 +141,7 @@ Task<> Manager::shutdown() {
 
 // All at the same time, since each may take half a minute.
 Task<> Manager::stop_all(const Turn& turn) {
-  const auto projects = registry_->list();
+  const auto projects = registry_.list();
   const auto failures = std::make_shared<std::vector<std::optional<Error>>>(projects.size());
   const auto note = [](auto failures, size_t index, Task<> stop) -> Task<> {
     (*failures)[index] = co_await outcome(std::move(stop));
@@ -174,16 +161,13 @@ Task<> Manager::stop_all(const Turn& turn) {
 // Secrets that nobody uses go, with the folder of a project whose creation never came to its end. What can't
 // be removed now is tried again another time.
 Task<> Manager::collect_retired(std::optional<std::string> project) {
-  co_await outcome(blocking([&] {
-    for (const Retired& secrets : registry_->retired(project)) {
-      try {
-        if (!registry_->has(secrets.project)) fs::remove_all(registry_->project_directory(secrets.project));
-        options_.secrets->remove(secrets.reference);
-        registry_->forget_retired(secrets.reference);
-      } catch (const std::exception&) {  // the next ones may go
-      }
-    }
-  }));
+  for (const installation::Retired& secrets : registry_.retired(project)) {
+    const auto trouble = co_await outcome(blocking([&] {
+      if (!registry_.has(secrets.project)) fs::remove_all(registry_.project_directory(secrets.project));
+      installation_->secrets->remove(secrets.reference);
+    }));
+    if (!trouble) co_await outcome(registry_.forget_retired(secrets.reference));  // else the next ones may go
+  }
 }
 
 // ------------------------------------------------------------------------------------------ Looking
@@ -197,7 +181,7 @@ ProjectView Manager::view(Project project, std::int64_t organization) const {
   view.organization_id = organization;
   view.local_api_url = local_url(project);
   view.api_url = project.public_api_url.value_or(view.local_api_url);
-  view.data_directory = registry_->project_directory(project.id);
+  view.data_directory = registry_.project_directory(project.id);
   if (const auto route = routes_->find(project.hostname)) view.s3_enabled = route->s3_enabled;
   static_cast<Project&>(view) = std::move(project);
   view.credential_ref.clear();
@@ -206,9 +190,9 @@ ProjectView Manager::view(Project project, std::int64_t organization) const {
 
 std::vector<ProjectView> Manager::list_all() const {
   std::vector<ProjectView> views;
-  for (auto& [project, organization] : registry_->list_with_organizations())
+  for (auto& [project, organization] : registry_.list_with_organizations())
     views.push_back(view(std::move(project), organization));
-  for (const auto& [id, organization, reason] : registry_->damaged()) {
+  for (const auto& [id, organization, reason] : registry_.damaged()) {
     Project unreadable;
     unreadable.id = id;
     unreadable.name = "Unreadable project";
@@ -227,24 +211,24 @@ std::vector<ProjectView> Manager::list() const {
 }
 
 Project Manager::settled(const std::string& project) const {
-  Project found = registry_->get(project);
+  Project found = registry_.get(project);
   if (found.restoring) throw Error("Project restore verification is in progress");
   return found;
 }
 
 ProjectView Manager::get(const std::string& project) const {
-  return view(settled(project), registry_->organization_of(project));
+  return view(settled(project), registry_.organization_of(project));
 }
 
 std::vector<std::string> Manager::project_states() const {
   std::vector<std::string> states;
-  for (const Project& project : registry_->list())
+  for (const Project& project : registry_.list())
     states.push_back(project.restoring ? "restoring" : record::to_json(project.state).get<std::string>());
   return states;
 }
 
 records::StorageSettings Manager::storage_settings(const std::string& project) const {
-  return records::read_storage_settings(registry_->project_directory(registry_->get(project).id));
+  return records::read_storage_settings(registry_.project_directory(registry_.get(project).id));
 }
 
 Task<ConnectionDetails> Manager::connections(std::string project) const {
@@ -254,13 +238,13 @@ Task<ConnectionDetails> Manager::connections(std::string project) const {
 }
 
 Task<ConnectionDetails> Manager::internal_connections(std::string project) const {
-  Project found = registry_->get(project);
+  Project found = registry_.get(project);
   std::string api_url = local_url(found);
   co_return co_await connection_details(std::move(found), std::move(api_url));
 }
 
 Task<ConnectionDetails> Manager::connection_details(Project project, std::string api_url) const {
-  auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
+  auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
   co_return ConnectionDetails{
       .s3_access_key_id = "kivo-desktop-client",
       .s3_secret_access_key = secrets::s3_secret(secrets),
@@ -283,26 +267,26 @@ Task<ConnectionDetails> Manager::connection_details(Project project, std::string
 Task<Organization> Manager::create_organization(std::string name) {
   const auto organizations = co_await organizations_lock_.write();
   const auto turn = co_await this->turn();
-  co_return registry_->create_organization(name);
+  co_return co_await registry_.create_organization(name);
 }
 
 Task<Organization> Manager::rename_organization(std::string slug, std::string name) {
   const auto organizations = co_await organizations_lock_.write();
   const auto turn = co_await this->turn();
-  co_return registry_->rename_organization(slug, name);
+  co_return co_await registry_.rename_organization(slug, name);
 }
 
 Task<> Manager::delete_organization(std::string slug) {
   const auto organizations = co_await organizations_lock_.write();
   const auto turn = co_await this->turn();
-  registry_->delete_organization(slug);
+  co_await registry_.delete_organization(slug);
 }
 
 Task<ProjectView> Manager::transfer_project(std::string project, std::string slug) {
   const auto organizations = co_await organizations_lock_.write();
   const auto turn = co_await this->turn();
   settled(project);
-  registry_->transfer_project(project, slug);
+  co_await registry_.transfer_project(project, slug);
   co_return get(project);
 }
 

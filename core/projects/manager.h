@@ -21,16 +21,20 @@
 #include "common/json.h"
 #include "core/functions/addon.h"
 #include "core/functions/tree.h"
+#include "core/installation/installation.h"
 #include "core/projects/runtimes.h"
 #include "core/records/requests.h"
 #include "core/records/storage_settings.h"
-#include "core/secrets/store.h"
 
 namespace kivo::projects {
 
+using installation::Installation;
 using records::ConnectionDetails;
 using records::CreateProject;
+using records::Organization;
+using records::Project;
 using records::ProjectView;
+using records::State;
 using records::UpdateProject;
 
 struct ManagerOptions {
@@ -100,7 +104,7 @@ class Manager {
   // A running project for work that needs one. It is removed at the next start of the
   // application, unless it is kept or removed before.
   Task<std::string> create_temporary(const Turn& turn, CreateProject request);
-  void keep_temporary(const Turn& turn, const std::string& project);
+  Task<> keep_temporary(const Turn& turn, std::string project);
 
   // A database on trial is one that the project's own may still take the place of.
   Task<> start(const Turn& turn, std::string project, bool on_trial = false);
@@ -115,35 +119,27 @@ class Manager {
   Task<Reading> read(std::string project);
   Task<Reading> read_running(std::string project);  // refuses one that doesn't run
 
-  // Locks are taken in this order, each once: organizations, then a turn or a reading, then hosted. Nobody
-  // waits for a turn while holding the lock of hosted accounts and connections.
+  // Locks are taken in this order, each once: organizations, then a turn or a reading, then the
+  // installation's for hosted accounts and connections.
   ReadWriteLock& organizations_lock() { return organizations_lock_; }
-  ReadWriteLock& hosted_lock() { return hosted_lock_; }
 
-  // ------------------------------------------------------------- What others work with, too
+  // ---------------------------------------------------------------------- What it works with
 
-  Registry& registry() { return *registry_; }
-  secrets::SecretStore& secrets() { return *options_.secrets; }
-  gateway::Telemetry& telemetry() { return *telemetry_; }
-  std::shared_ptr<gateway::Telemetry> telemetry_handle() const { return telemetry_; }
+  const std::shared_ptr<Installation>& installation() const { return installation_; }
   gateway::Routes& routes() { return *routes_; }
   PowerRecovery& power() { return *power_; }
   functions::Addon& addon() { return *addon_; }
   Permits& preparations() { return preparations_; }  // of functions, each with a runtime of its own
   const Runtimes& runtimes() const { return runtimes_; }
   std::uint16_t api_port() const { return api_port_; }
-  const std::filesystem::path& runtime_program() const { return options_.runtime; }
-  const Json& runtime_capabilities() const { return runtime_capabilities_; }
 
  private:
-  explicit Manager(ManagerOptions options);
-  void open_gateway(Runtime& threads);
+  explicit Manager(std::shared_ptr<Installation> installation);
+  Task<> open_gateway(Runtime& threads, std::optional<std::uint16_t> port);
   Task<std::string> add(const CreateProject& request, bool temporary);
   Task<> recover(const Turn& turn, Project project);
   Task<> settle(Project project);
-  // For people to see. What happens to the project goes on if it can't be written.
-  void note_state(const std::string& project, State state, std::optional<std::string> error = {});
-  bool take_pending_settings(const std::string& project);
+  Task<bool> take_pending_settings(std::string project);
   Task<> stop_all(const Turn& turn);
   Task<> collect_retired(std::optional<std::string> project = {});
 
@@ -171,11 +167,9 @@ class Manager {
   Task<> restart_with(const Turn& turn, Project next, bool stays);
   Task<> restore_settings(const Turn& turn, Project previous, Project failed, bool was_running);
 
-  ManagerOptions options_;
-  Json runtime_capabilities_;
-  std::shared_ptr<Registry> registry_;
+  const std::shared_ptr<Installation> installation_;
+  installation::Registry& registry_;
   std::shared_ptr<gateway::Routes> routes_ = std::make_shared<gateway::Routes>();
-  std::shared_ptr<gateway::Telemetry> telemetry_ = std::make_shared<gateway::Telemetry>();
   std::shared_ptr<PowerRecovery> power_ = std::make_shared<PowerRecovery>();
   std::unique_ptr<functions::Addon> addon_;
   Permits preparations_{2};
@@ -183,7 +177,7 @@ class Manager {
   std::uint16_t api_port_ = 0;
   std::optional<http::Server> gateway_;
   Signal closing_;
-  ReadWriteLock organizations_lock_, lifecycle_lock_, hosted_lock_;
+  ReadWriteLock organizations_lock_, lifecycle_lock_;
 };
 
 }  // namespace kivo::projects

@@ -225,8 +225,8 @@ TEST_F(Managed, SettingsThatDoNotWorkAreTakenBack) {
 TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
   const std::string good = create(false).id, held = create(false).id;
   const fs::path directory = manager->get(held).data_directory;
-  manager->registry().set_state(good, State::running);  // as a crash would leave them
-  manager->registry().set_state(held, State::deleting);
+  loop.run(manager->installation()->registry.set_state(good, State::running));  // as a crash would leave them
+  loop.run(manager->installation()->registry.set_state(held, State::deleting));
   manager.reset();
 
   Fd database = files::private_file(directory / "postgres.lock");
@@ -244,7 +244,8 @@ TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
 }
 
 TEST_F(Managed, NoTwoProjectsHaveOneDatabasePort) {
-  Project first = manager->registry().get(create().id), second = manager->registry().get(create().id);
+  Project first = manager->installation()->registry.get(create().id),
+          second = manager->installation()->registry.get(create().id);
   EXPECT_NE(first.sql_port, second.sql_port);
   EXPECT_LT(first.sql_port, 32768);  // the system lends the others to any program
   EXPECT_EQ(loop.run(manager->stop(first.id)).sql_port, first.sql_port);
@@ -260,7 +261,7 @@ TEST_F(Managed, NoTwoProjectsHaveOneDatabasePort) {
   loop.run(manager->stop(second.id));
   second.sql_port = first.sql_port;
   second.state = State::stopped;
-  manager->registry().save(second);
+  loop.run(manager->installation()->registry.save(second));
   const std::uint16_t another = loop.run(manager->start(second.id)).sql_port;
   EXPECT_NE(another, first.sql_port);
   EXPECT_EQ(loop.run(manager->start(first.id)).sql_port, first.sql_port);

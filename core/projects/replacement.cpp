@@ -43,8 +43,8 @@ Task<> try_database(const std::shared_ptr<Manager>& manager, const Manager::Turn
   co_await manager->stop(turn, target);
   co_await manager->stop(turn, source);
   co_await blocking([&] {
-    const Places places{manager->registry().project_directory(target)};
-    const fs::path next = manager->registry().project_directory(source) / "postgres";
+    const Places places{manager->installation()->registry.project_directory(target)};
+    const fs::path next = manager->installation()->registry.project_directory(source) / "postgres";
     recover_database(places.directory);
     if (!fs::is_directory(next)) throw Error("Invalid database replacement state");
     swap(places, next);
@@ -71,10 +71,10 @@ void recover_database(const fs::path& directory) {
 Task<> replace_database(std::shared_ptr<Manager> manager, std::string target, std::string source) {
   if (target == source) throw Error("Cannot replace a database with itself");
   const auto turn = co_await manager->turn();
-  const State before = manager->registry().get(target).state;
-  if (!is_settled(before) || !is_settled(manager->registry().get(source).state))
+  const State before = manager->installation()->registry.get(target).state;
+  if (!is_settled(before) || !is_settled(manager->installation()->registry.get(source).state))
     throw Error("Projects must be stable before database replacement");
-  const Places places{manager->registry().project_directory(target)};
+  const Places places{manager->installation()->registry.project_directory(target)};
   if (const auto failure = co_await outcome(try_database(manager, turn, target, source))) {
     co_await outcome(manager->stop(turn, target));
     co_await blocking([&] { recover_database(places.directory); });

@@ -21,14 +21,20 @@ struct Runtimes::Table {
   mutable std::mutex mutex;
   std::map<std::string, std::shared_ptr<Watched>> running;
 
-  // In one step for whoever looks at the table: either the runtime runs, or all have been told.
-  void end(Watched& watched) {
-    std::lock_guard lock(mutex);
-    running.erase(watched.project);
-    tell.power->exited(watched.project, watched.start);
-    if (watched.stop.raised()) return;
-    tell.telemetry->unexpected_exit();
-    tell.registry->set_state(watched.project, State::error, reason(watched));
+  // What whoever no longer finds the runtime in the table changes comes after what is noted here.
+  static Task<> end(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched) {
+    std::optional<Task<>> noted;
+    {
+      std::lock_guard lock(table->mutex);
+      table->running.erase(watched->project);
+      table->tell.power->exited(watched->project, watched->start);
+      if (!watched->stop.raised()) {
+        table->tell.installation->telemetry->unexpected_exit();
+        noted =
+            table->tell.installation->note_state(watched->project, records::State::error, reason(*watched));
+      }
+    }
+    if (noted) co_await std::move(*noted);
   }
 
   static std::string reason(const Watched& watched) {
@@ -41,7 +47,7 @@ Runtimes::Runtimes(Listeners listeners) : table_(std::make_shared<Table>()) {
   table_->tell = std::move(listeners);
 }
 
-void Runtimes::watch(Executor where, const Project& project, const std::string& password,
+void Runtimes::watch(Executor where, const records::Project& project, const std::string& password,
                      supervision::Runtime runtime) {
   RunningRuntime facts{runtime.process_id(), runtime.ready().postgres.port, password};
   std::shared_ptr<Watched> watched(new Watched{project.id,
@@ -68,7 +74,7 @@ Task<> Runtimes::supervise(std::shared_ptr<Table> table, std::shared_ptr<Watched
     Signal ended;
     ~Tell() { ended.raise(); }
   } tell{watched->ended};
-  table->end(*watched);
+  co_await Table::end(table, watched);
 }
 
 Task<> Runtimes::stop(std::string project) {

@@ -9,9 +9,8 @@
 
 #include "common/async/runtime.h"
 #include "core/gateway/routes.h"
-#include "core/gateway/telemetry.h"
+#include "core/installation/installation.h"
 #include "core/projects/power.h"
-#include "core/projects/registry.h"
 #include "core/supervision/runtime.h"
 
 namespace kivo::projects {
@@ -27,16 +26,15 @@ class Runtimes {
  public:
   // What is told when a runtime ends.
   struct Listeners {
-    std::shared_ptr<Registry> registry;
+    std::shared_ptr<installation::Installation> installation;
     std::shared_ptr<gateway::Routes> routes;
-    std::shared_ptr<gateway::Telemetry> telemetry;
     std::shared_ptr<PowerRecovery> power;
   };
   explicit Runtimes(Listeners listeners);
 
   // Takes over a runtime that is ready. When it ends unasked, the gateway no longer leads to it and the
   // project gets the state `error`, with what is known of the reason.
-  void watch(Executor where, const Project& project, const std::string& password,
+  void watch(Executor where, const records::Project& project, const std::string& password,
              supervision::Runtime runtime);
 
   // Does nothing for a project without a runtime. Throws when the runtime didn't end in order; it has ended.

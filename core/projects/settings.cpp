@@ -31,8 +31,7 @@ Task<ProjectView> Manager::update(std::string project, UpdateProject request) {
 }
 
 Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProject request) {
-  if (registry_->pending(id))
-    throw Error("Start the project to finish its interrupted settings update first");
+  if (registry_.pending(id)) throw Error("Start the project to finish its interrupted settings update first");
   const Project project = settled(id);
   if (request.expected_revision.value_or(project.configuration_revision) != project.configuration_revision)
     throw Error("Settings changed in another tab. Refresh this page before saving again.");
@@ -50,7 +49,7 @@ Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProjec
   if (request.database_password)
     request.database_password = records::validate_password(*request.database_password);
 
-  const auto secrets = co_await blocking([&] { return options_.secrets->get(project.credential_ref); });
+  const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
   secrets::Secrets next_secrets = secrets;
   apply_function_secrets(request, next_secrets.functions);
   if (request.auth) records::apply(*request.auth, next.auth, next_secrets);
@@ -59,15 +58,15 @@ Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProjec
   const bool new_secrets =
       request.database_password || next_secrets != secrets || next.site_url != project.site_url;
   if (!new_secrets && next.auth == project.auth && next.public_api_url == project.public_api_url) {
-    registry_->save_settings(next);
+    co_await registry_.save_settings(next);
     routes_->change(next.hostname,
                     [&](gateway::Route& route) { route.allowed_origins = next.allowed_origins; });
     co_return get(id);
   }
   if (new_secrets) {
     next.credential_ref = records::new_id();
-    registry_->retire({next.credential_ref, id});
-    co_await blocking([&] { options_.secrets->put(next.credential_ref, next_secrets); });
+    co_await registry_.retire({next.credential_ref, id});
+    co_await blocking([&] { installation_->secrets->put(next.credential_ref, next_secrets); });
   }
   co_await apply_through_runtime(turn, project, std::move(next));
   co_return get(id);
@@ -76,12 +75,12 @@ Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProjec
 Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Project next) {
   const bool was_running = previous.state == State::running;
   next.state = State::updating;
-  registry_->journal({previous, next});
+  co_await registry_.journal({previous, next});
   const auto failure = co_await outcome(restart_with(turn, next, was_running));
   if (!failure) co_return;
 
   // When the start has finished the update, it holds. When the application closes, its next run goes on.
-  if (!registry_->pending(next.id) || closing()) throw *failure;
+  if (!registry_.pending(next.id) || closing()) throw *failure;
   previous.state = State::stopped;
   co_await restore_settings(turn, std::move(previous), std::move(next), was_running);
   within("Settings update failed; previous settings were restored or queued for recovery",
@@ -89,9 +88,9 @@ Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Projec
 }
 
 Task<> Manager::restart_with(const Turn& turn, Project next, bool stays) {
-  registry_->set_state(next.id, State::updating);
+  co_await registry_.set_state(next.id, State::updating);
   co_await stop(turn, next.id);
-  registry_->save(next);
+  co_await registry_.save(next);
   co_await start(turn, next.id);
   if (!stays) co_await stop(turn, next.id);
 }
@@ -99,10 +98,11 @@ Task<> Manager::restart_with(const Turn& turn, Project next, bool stays) {
 Task<> Manager::restore_settings(const Turn& turn, Project previous, Project failed, bool was_running) {
   const std::string id = previous.id;
   co_await outcome(stop(turn, id));  // it has ended, if not in order
-  registry_->save(previous);
-  registry_->journal({failed, previous});
+  co_await registry_.save(previous);
+  co_await registry_.journal({failed, previous});
   if (co_await outcome(start(turn, id)))
-    registry_->set_state(id, State::error, "Settings update failed; start the project to finish recovery");
+    co_await registry_.set_state(id, State::error,
+                                 "Settings update failed; start the project to finish recovery");
   else if (!was_running)
     co_await outcome(stop(turn, id));  // the project tells how it went
 }

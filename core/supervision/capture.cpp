@@ -36,7 +36,7 @@ bool explains_end(std::string_view line, bool serves) {
 }
 
 void record_line(const std::string& line, const Capture& capture) {
-  gateway::Logs& logs = capture.telemetry->logs();
+  installation::Logs& logs = capture.telemetry->logs();
   if (line.starts_with(app_mark)) {
     const size_t end = line.find(']');
     const Json function =

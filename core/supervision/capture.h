@@ -11,7 +11,7 @@
 
 #include "common/async/task.h"
 #include "common/fd.h"
-#include "core/gateway/telemetry.h"
+#include "core/installation/telemetry.h"
 
 namespace kivo::supervision {
 
@@ -46,7 +46,7 @@ class LastFailure {
 struct Capture {
   std::string project;
   std::vector<std::string> secrets;  // longest first
-  std::shared_ptr<gateway::Telemetry> telemetry;
+  std::shared_ptr<installation::Telemetry> telemetry;
   std::shared_ptr<LastFailure> last_failure;
 };
 

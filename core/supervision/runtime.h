@@ -11,7 +11,7 @@
 #include "common/async/task.h"
 #include "common/desktop_protocol.h"
 #include "common/http/address.h"
-#include "core/gateway/telemetry.h"
+#include "core/installation/telemetry.h"
 #include "core/records/project.h"
 #include "core/secrets/secrets.h"
 
@@ -43,7 +43,7 @@ struct Launch {
   std::string public_url;
   std::string function_api_url;
   std::string gateway_token;
-  std::shared_ptr<gateway::Telemetry> telemetry;
+  std::shared_ptr<installation::Telemetry> telemetry;
   FunctionPlan functions = {};
   bool has_database = true;  // without one it serves functions alone, and stands within a moment
 

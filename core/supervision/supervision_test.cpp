@@ -11,8 +11,8 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/temporary.h"
+#include "core/installation/runtime_program.h"
 #include "core/supervision/failures.h"
-#include "core/supervision/identity.h"
 #include "core/supervision/processes.h"
 #include "core/supervision/runtime.h"
 
@@ -71,7 +71,7 @@ class Supervision : public testing::Test {
   std::string file(const std::string& name) { return files::read(temporary / "project" / name, 99999); }
 
   Temporary temporary;
-  std::shared_ptr<gateway::Telemetry> telemetry = std::make_shared<gateway::Telemetry>();
+  std::shared_ptr<installation::Telemetry> telemetry = std::make_shared<installation::Telemetry>();
   kivo::Runtime loop{2};
 };
 
@@ -213,7 +213,7 @@ TEST_F(Supervision, ChecksWhichProgramItIsGiven) {
       {"echo '" + replaced(identity, "\"auth\":true,", "") + "'", "Runtime is missing a required service"}};
   auto told = [&](const std::filesystem::path& program) -> std::string {
     try {
-      return json::to_text(loop.run(check_runtime(program)).capabilities);
+      return json::to_text(loop.run(installation::check_runtime(program)).capabilities);
     } catch (const Error& error) {
       return error.what();
     }

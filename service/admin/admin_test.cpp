@@ -7,7 +7,6 @@
 #include "common/http/owner.h"
 #include "common/http/wire.h"
 #include "common/ids.h"
-#include "common/sqlite.h"
 #include "service/admin/fixture.h"
 #include "service/admin/owner.h"
 
@@ -104,8 +103,8 @@ TEST_F(AdminTest, RefusesOtherUsersOfTheMachine) {
 TEST_F(AdminTest, ServesNobodyBeforeItHasStarted) {
   loop.run(server->stop());
   loop.run(server->finish());
-  // The last part of the start reads the registry, which waits for whoever writes there.
-  auto registry = sqlite::open(folder / "data/registry.sqlite", "BEGIN EXCLUSIVE");
+  // One of the last parts of the start waits for whoever changes connections.
+  auto held = loop.run(manager->installation()->hosted.write());
   const http::Address here = {"127.0.0.1", std::uint16_t(std::stoi(host.substr(host.find(':') + 1)))};
   auto started = std::async(std::launch::async, [&] { open(here.port); });
   std::optional<http::Wire> early;
@@ -118,7 +117,7 @@ TEST_F(AdminTest, ServesNobodyBeforeItHasStarted) {
     return early->send("GET / HTTP/1.1\r\nHost: " + host + "\r\nConnection: close\r\n\r\n").read();
   });
   EXPECT_EQ(answer.wait_for(100ms), std::future_status::timeout);
-  registry.exec("ROLLBACK");
+  held.release();
   started.get();
   EXPECT_TRUE(answer.get().ends_with("the page"));
 }

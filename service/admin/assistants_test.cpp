@@ -315,8 +315,9 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(found["status"], "INACTIVE");
   EXPECT_EQ(call(token, "list_storage_buckets", {{"project_id", id}}),
             "Start the project before opening Studio");
-  files::atomic_write(manager->registry().project_directory(id) / "studio" / "storage-settings.json",
-                      "damaged");
+  files::atomic_write(
+      manager->installation()->registry.project_directory(id) / "studio" / "storage-settings.json",
+      "damaged");
   EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(issue(only({id})), "get_storage_config"), "");  // the only project needs no name
 }
@@ -559,7 +560,9 @@ TEST_F(AssistantsTest, APersonTypesASecretForAnAssistant) {
   EXPECT_EQ(ask("POST", path, R"({"value":""})").error(), "Secret value must contain 1–4096 bytes");
   EXPECT_EQ(ask("POST", path, R"({"value":"s3cret"})").json(), json::parse(R"({"stored":true})"));
   EXPECT_EQ(ask("POST", path, R"({"value":"other"})").error(), "Secret request already completed");
-  EXPECT_EQ(manager->secrets().get(manager->registry().get(project).credential_ref).functions["MAIL_KEY"],
+  EXPECT_EQ(manager->installation()
+                ->secrets->get(manager->installation()->registry.get(project).credential_ref)
+                .functions["MAIL_KEY"],
             "s3cret");
 
   const std::string late = api_path + "/secrets/" + requests.open(project, "OTHER", credential, false).id;

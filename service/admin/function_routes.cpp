@@ -50,16 +50,17 @@ Task<Response> show_function(App& app, Request& request) {
 
 Task<Response> list_secrets(App& app, Request& request) {
   co_return answer(co_await blocking([&]() -> Json {
-    const auto project = app.manager->registry().get(request.parameter("id"));
+    const auto project = app.manager->installation()->registry.get(request.parameter("id"));
     Json names = Json::array();
-    for (const auto& [name, value] : app.manager->secrets().get(project.credential_ref).functions)
+    for (const auto& [name, value] :
+         app.manager->installation()->secrets->get(project.credential_ref).functions)
       names.push_back(name);
     return {{"names", names}, {"revision", project.configuration_revision}};
   }));
 }
 
 // The newest lines before a moment; those of one moment are never parted.
-Json read_logs(gateway::Logs& logs, const std::string& project, std::int64_t before,
+Json read_logs(installation::Logs& logs, const std::string& project, std::int64_t before,
                const std::string& slug) {
   Json records = Json::array();
   std::int64_t last = 0;
@@ -99,7 +100,7 @@ Task<Response> show_logs(App& app, Request& request) {
   }
   co_return answer(co_await blocking([&] {
     app.manager->get(id);
-    return read_logs(app.manager->telemetry().logs(), id, before, slug);
+    return read_logs(app.manager->installation()->telemetry->logs(), id, before, slug);
   }));
 }
 

@@ -38,43 +38,45 @@ BOOST_DESCRIBE_STRUCT(Regions, (), (access_token, oauth_account_id, organization
 // Whether there is anything to offer. Where the addresses can't be used, whatever needs them says why.
 Task<Response> tell_platform(App& app, Request&) {
   co_return answer({{"known", co_await blocking([&] {
-                       return std::filesystem::exists(hosted::platform_file(*app.manager));
+                       return std::filesystem::exists(hosted::platform_file(*app.manager->installation()));
                      })}});
 }
 
 // ------------------------------------------------------------------------------------------ Accounts
 
 Task<Response> list_accounts(App& app, Request&) {
-  co_return answer_text(record::to_text(co_await hosted::list_accounts(app.manager)));
+  co_return answer_text(record::to_text(co_await hosted::list_accounts(app.manager->installation())));
 }
 
 Task<Response> start_sign_in(App& app, Request&) {
-  co_return answer_text(record::to_text(co_await hosted::start_sign_in(app.manager)));
+  co_return answer_text(record::to_text(co_await hosted::start_sign_in(app.manager->installation())));
 }
 
 Task<Response> poll_sign_in(App& app, Request& request) {
   const std::string& id = request.parameter("id");
-  if (!co_await hosted::poll_sign_in(app.manager, id)) co_return answer({{"status", "pending"}});
+  if (!co_await hosted::poll_sign_in(app.manager->installation(), id))
+    co_return answer({{"status", "pending"}});
   co_return answer({{"id", id}, {"status", "connected"}});
 }
 
 Task<Response> disconnect_account(App& app, Request& request) {
   const auto held = app.moves.hold("Wait for active migrations before disconnecting an account");
-  co_await hosted::disconnect_account(app.manager, request.parameter("id"));
+  co_await hosted::disconnect_account(app.manager->installation(), request.parameter("id"));
   co_return answer({{"disconnected", true}});
 }
 
 // --------------------------------------------------------------------------------------- Connections
 
 Task<Response> list_connections(App& app, Request&) {
-  co_return answer_text(record::to_text(co_await hosted::list_connections(app.manager)));
+  co_return answer_text(record::to_text(co_await hosted::list_connections(app.manager->installation())));
 }
 
 // Nobody takes away the access that a move works with.
 Task<> check_unused(App& app, std::string project_ref) {
   const auto current = app.moves.current();
   if (!current) co_return;
-  const auto run = co_await blocking([&] { return migrations::read_run(*app.manager, *current); });
+  const auto run =
+      co_await blocking([&] { return migrations::read_run(*app.manager->installation(), *current); });
   if (run.plan.target.project_ref == project_ref)
     throw Error("Wait for the active migration before updating credentials");
 }
@@ -82,26 +84,29 @@ Task<> check_unused(App& app, std::string project_ref) {
 Task<Response> connect(App& app, Request& request) {
   auto asked = co_await read_record<hosted::Connect>(request);
   co_await check_unused(app, asked.project_ref);
-  co_return answer_text(record::to_text(co_await hosted::connect(app.manager, std::move(asked))));
+  co_return answer_text(
+      record::to_text(co_await hosted::connect(app.manager->installation(), std::move(asked))));
 }
 
 Task<Response> connect_created(App& app, Request& request) {
   auto asked = co_await read_record<hosted::ConnectCreated>(request);
   co_await check_unused(app, asked.project_ref);
-  co_return answer_text(record::to_text(co_await hosted::connect_created(app.manager, std::move(asked))));
+  co_return answer_text(
+      record::to_text(co_await hosted::connect_created(app.manager->installation(), std::move(asked))));
 }
 
 Task<Response> remove_connection(App& app, Request& request) {
   const auto held = app.moves.hold("Wait for the active migration before disconnecting");
-  co_await hosted::remove_connection(app.manager, request.parameter("id"));
+  co_await hosted::remove_connection(app.manager->installation(), request.parameter("id"));
   co_return answer({{"disconnected", true}});
 }
 
 // ------------------------------------------------------------------------------------------ Projects
 
 Task<ManagementClient> client_for(App& app, Access access) {
-  const hosted::Platform platform = co_await blocking([&] { return hosted::read_platform(*app.manager); });
-  const std::string token = co_await hosted::access_token(app.manager, std::move(access));
+  const hosted::Platform platform =
+      co_await blocking([&] { return hosted::read_platform(*app.manager->installation()); });
+  const std::string token = co_await hosted::access_token(app.manager->installation(), std::move(access));
   co_return ManagementClient(platform, token);
 }
 
@@ -173,9 +178,10 @@ Task<Json> run_creation(hosted::Platform platform, std::string token, hosted::Cr
 
 Task<Response> create_project(App& app, Request& request) {
   const Json body = co_await read_json(request);
-  const hosted::Platform platform = co_await blocking([&] { return hosted::read_platform(*app.manager); });
+  const hosted::Platform platform =
+      co_await blocking([&] { return hosted::read_platform(*app.manager->installation()); });
   const std::string token = co_await hosted::access_token(
-      app.manager,
+      app.manager->installation(),
       Access{hosted::text_of(body, "accessToken").value_or(""), hosted::text_of(body, "oauthAccountId")});
   const auto asked = within("Invalid project creation request", [&] {
     return record::from_json<hosted::CreateProject>(body.is_object() ? body.value("project", Json())

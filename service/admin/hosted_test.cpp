@@ -11,7 +11,7 @@ TEST_F(AdminTest, ReachesTheHostedPlatform) {
   EXPECT_NE(ask("POST", hosted + "oauth/start").error().find("addresses aren't set"), std::string::npos);
 
   hosted::StandInPlatform platform(loop);
-  platform.make_known_to(*manager);
+  platform.make_known_to(*manager->installation());
   const std::string refusal = "Hosted request was rejected; inspect the selected project in Voveraze";
   EXPECT_EQ(ask("POST", hosted + "discover", R"({"accessToken":"token"})").error(), refusal);
   platform.answer("GET /organizations", {{200, Json::array({{{"slug", "team"}, {"name", "Team"}}, 5})}});
@@ -56,7 +56,7 @@ TEST_F(AdminTest, ReachesTheHostedPlatform) {
   // Another token, with the database as it is known
   const std::string renewal = json::to_text({{"projectRef", ref}, {"accessToken", "newer"}});
   EXPECT_EQ(ask("POST", hosted + "connections", renewal).text, connected.text);
-  const auto credentials = manager->secrets().get_hosted(connected.json().value("id", ""));
+  const auto credentials = manager->installation()->secrets->get_hosted(connected.json().value("id", ""));
   EXPECT_EQ(credentials.access_token, "newer");
   EXPECT_NE(credentials.database_url.find("secret"), std::string::npos);
   EXPECT_EQ(ask("POST", hosted + "connections",

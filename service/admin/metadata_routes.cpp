@@ -171,8 +171,8 @@ Task<Response> serve(App& app, Request& request, Describe describe, bool needs_p
     known.gateway = app.origin.host + "/api/admin/v1/projects/" + known.id + "/gateway";
     known.database_port = connections.port;
     known.anon_key = connections.anon_key;
-    known.project =
-        co_await blocking([&] { return platform::project(view, app.manager->registry().organizations()); });
+    known.project = co_await blocking(
+        [&] { return platform::project(view, app.manager->installation()->registry.organizations()); });
   }
   co_return answer(describe(known));
 }

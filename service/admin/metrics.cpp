@@ -12,7 +12,7 @@
 namespace kivo::admin {
 namespace {
 
-using gateway::MetricFamily;
+using installation::MetricFamily;
 using namespace std::chrono_literals;
 
 constexpr const char* setting = "metrics";
@@ -73,7 +73,7 @@ Metrics::Metrics(Runtime& runtime, std::shared_ptr<projects::Manager> manager,
 Metrics::~Metrics() = default;
 
 Task<> Metrics::start() {
-  const auto kept = co_await blocking([&] { return manager_->registry().setting(setting); });
+  const auto kept = manager_->installation()->registry.setting(setting);
   MetricsSettings settings;
   try {
     if (kept) settings = record::from_text<MetricsSettings>(*kept);
@@ -92,7 +92,7 @@ Task<> Metrics::follow(MetricsSettings settings, bool keep) {
   std::optional<http::Listener> socket;
   if (settings.enabled && !runs_already)
     within("Cannot bind metrics port", [&] { socket.emplace(http::Address{"127.0.0.1", settings.port}); });
-  if (keep) co_await blocking([&] { manager_->registry().set_setting(setting, record::to_text(settings)); });
+  if (keep) co_await manager_->installation()->registry.set_setting(setting, record::to_text(settings));
 
   std::unique_ptr<Listener> before;
   if (!settings.enabled || socket) before = std::move(listener_);
@@ -134,7 +134,7 @@ Task<> Metrics::stop() {
 }
 
 std::string Metrics::render() const {
-  const gateway::Telemetry& telemetry = manager_->telemetry();
+  const installation::Telemetry& telemetry = *manager_->installation()->telemetry;
   std::map<std::string, std::uint64_t> projects, operations = operations_->counts();
   for (const std::string& state : manager_->project_states()) ++projects[state];
   std::map<std::string, supervision::Usage> usage;

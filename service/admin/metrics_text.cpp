@@ -14,7 +14,7 @@ std::string escaped(std::string_view text) {
   return result;
 }
 
-std::string number(const gateway::MetricFamily::Sample& sample) {
+std::string number(const installation::MetricFamily::Sample& sample) {
   char text[64];
   if (sample.whole) return std::to_string(static_cast<std::uint64_t>(sample.value));
   std::string result(text, std::to_chars(text, text + sizeof text, sample.value).ptr);
@@ -23,7 +23,7 @@ std::string number(const gateway::MetricFamily::Sample& sample) {
 
 }  // namespace
 
-std::string open_metrics(const std::vector<gateway::MetricFamily>& families) {
+std::string open_metrics(const std::vector<installation::MetricFamily>& families) {
   std::string text;
   for (const auto& family : families) {
     text +=

@@ -3,11 +3,11 @@
 #include <string>
 #include <vector>
 
-#include "core/gateway/telemetry.h"
+#include "core/installation/telemetry.h"
 
 namespace kivo::admin {
 
 // OpenMetrics text 1.0.0, end mark included.
-std::string open_metrics(const std::vector<gateway::MetricFamily>& families);
+std::string open_metrics(const std::vector<installation::MetricFamily>& families);
 
 }  // namespace kivo::admin

@@ -29,7 +29,7 @@ Response answer_runs(App& app, std::vector<Run> runs) {
 // What there is to choose from. Tables and buckets are known while the project runs.
 Task<Response> show_options(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  const records::Project project = co_await blocking([&] { return app.manager->registry().get(id); });
+  const records::Project project = app.manager->installation()->registry.get(id);
   Json tables = Json::array(), buckets = Json::array();
   if (project.state == records::State::running) {
     const auto details = co_await app.manager->internal_connections(id);
@@ -39,7 +39,8 @@ Task<Response> show_options(App& app, Request& request) {
   }
   Json providers = Json::array(), secrets = Json::array();
   for (const auto& [name, provider] : project.auth.providers) providers.push_back(name);
-  const auto known = co_await blocking([&] { return app.manager->secrets().get(project.credential_ref); });
+  const auto known =
+      co_await blocking([&] { return app.manager->installation()->secrets->get(project.credential_ref); });
   for (const auto& [name, value] : known.functions) secrets.push_back(name);
   Json functions = Json::array();
   for (const Json& function : co_await blocking([&] { return app.manager->functions(id).list(); }))
@@ -58,7 +59,7 @@ Task<Response> show_companion(App& app, Request& request) {
   const std::string id = request.parameter("id");
   Json companion = co_await blocking([&] {
     app.manager->get(id);
-    return studio::export_content(app.manager->registry().project_directory(id) / "studio");
+    return studio::export_content(app.manager->installation()->registry.project_directory(id) / "studio");
   });
   companion["sourceProject"] = id;
   companion["exportedAt"] = unix_seconds();
@@ -73,7 +74,7 @@ Task<Json> run_review(std::shared_ptr<projects::Manager> manager, std::string pr
                       migrations::Prepare asked, Reporter report) {
   report("inspecting_source_and_destination");
   const migrations::Reach reach = [manager, connection = asked.connection_id] {
-    return migrations::reach_destination(manager, connection);
+    return migrations::reach_destination(manager->installation(), connection);
   };
   co_return migrations::view(co_await migrations::prepare_review(manager, project, std::move(asked), reach));
 }
@@ -93,24 +94,27 @@ Task<Response> list_of_project(App& app, Request& request) {
   const std::string id = request.parameter("id");
   co_return answer_runs(app, co_await blocking([&] {
                           app.manager->get(id);
-                          return migrations::list_runs(*app.manager, id);
+                          return migrations::list_runs(*app.manager->installation(), id);
                         }));
 }
 
 Task<Response> list_all(App& app, Request&) {
-  co_return answer_runs(app, co_await blocking([&] { return migrations::list_runs(*app.manager); }));
+  co_return answer_runs(
+      app, co_await blocking([&] { return migrations::list_runs(*app.manager->installation()); }));
 }
 
 Task<Response> show(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  co_return answer(view(app, co_await blocking([&] { return migrations::read_run(*app.manager, id); })));
+  co_return answer(
+      view(app, co_await blocking([&] { return migrations::read_run(*app.manager->installation(), id); })));
 }
 
 // How many files are there already. Asked for again and again while they are copied.
 Task<Response> count_files(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  co_return answer(
-      {{"arrived", co_await blocking([&] { return migrations::count_receipts(*app.manager, id); })}});
+  co_return answer({{"arrived", co_await blocking([&] {
+                       return migrations::count_receipts(*app.manager->installation(), id);
+                     })}});
 }
 
 // Begins it, or goes on where it stopped.
@@ -118,7 +122,7 @@ Task<Response> execute(App& app, Request& request) {
   const std::string id = request.parameter("id");
   const auto hash = hosted::text_of(co_await read_json(request), "reviewHash");
   if (!hash) throw Error("Reviewed plan hash required");
-  const Run run = co_await blocking([&] { return migrations::read_run(*app.manager, id); });
+  const Run run = co_await blocking([&] { return migrations::read_run(*app.manager->installation(), id); });
   if (*hash != run.review_hash) throw Error("Migration review changed");
   const auto is_signed_in = session_of(app, request);
   const bool runs = app.moves.current() == id;
@@ -142,7 +146,7 @@ Task<Response> release_source(App& app, Request& request) {
 Task<Response> remove(App& app, Request& request) {
   const std::string id = request.parameter("id");
   const auto held = app.moves.hold("Wait for the active migration before removing its capture", id);
-  co_await blocking([&] { migrations::remove_run(*app.manager, id); });
+  co_await blocking([&] { migrations::remove_run(*app.manager->installation(), id); });
   co_return answer({{"removed", true}});
 }
 

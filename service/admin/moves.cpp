@@ -14,7 +14,8 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run ru
   migrations::Move move = {
       .manager = manager,
       .run = std::move(run),
-      .reach = [manager, connection] { return migrations::reach_destination(manager, connection); },
+      .reach = [manager,
+                connection] { return migrations::reach_destination(manager->installation(), connection); },
       .check_stop =
           [manager, is_allowed = std::move(is_allowed), cancelled = cancelled_] {
             if (cancelled.raised()) throw Error("Migration cancelled at a safe boundary", "cancelled");

@@ -78,7 +78,7 @@ Task<Json> platform_answer(const App& app, const studio::Assets& assets, std::st
 
   constexpr std::string_view integrations = "/api/platform/integrations/";
   if (path.starts_with(integrations)) {
-    const auto organizations = co_await blocking([&] { return app.manager->registry().organizations(); });
+    const auto organizations = app.manager->installation()->registry.organizations();
     for (const auto& organization : organizations)
       if (path.substr(integrations.size()) == organization.slug) co_return Json::array();
   }

@@ -14,14 +14,14 @@ const std::string& named_project(const Request& request) {
 }
 
 Json describe(Manager& manager, const ProjectView& project) {
-  return platform::project(project, manager.registry().organizations());
+  return platform::project(project, manager.installation()->registry.organizations());
 }
 
 // -------------------------------------------------------------------------------------------- Looking
 
 Json all_organizations(App& app) {
   Json organizations = Json::array();
-  for (const auto& each : app.manager->registry().organizations())
+  for (const auto& each : app.manager->installation()->registry.organizations())
     organizations.push_back(platform::organization(each));
   return organizations;
 }
@@ -48,11 +48,12 @@ Json profile(App& app, Request&) {
 Json list_organizations(App& app, Request&) { return all_organizations(app); }
 
 Json show_organization(App& app, Request& request) {
-  return platform::organization(app.manager->registry().organization(request.parameter("slug")));
+  return platform::organization(
+      app.manager->installation()->registry.organization(request.parameter("slug")));
 }
 
 Json find_projects(App& app, const Request& request, std::optional<std::int64_t> organization, bool pages) {
-  return platform::projects(app.manager->list(), app.manager->registry().organizations(),
+  return platform::projects(app.manager->list(), app.manager->installation()->registry.organizations(),
                             {organization, std::string(request.query().value_or("")), pages});
 }
 
@@ -61,7 +62,7 @@ Json list_projects(App& app, Request& request) {
 }
 
 Json list_projects_of_organization(App& app, Request& request) {
-  const auto organization = app.manager->registry().organization(request.parameter("slug"));
+  const auto organization = app.manager->installation()->registry.organization(request.parameter("slug"));
   return find_projects(app, request, organization.id, true);
 }
 
@@ -99,7 +100,8 @@ Task<Response> change_project(App& app, Request& request, const char* kind, Json
 
 Task<Response> create_project(App& app, Request& request) {
   const Json body = co_await read_change(request);
-  const auto organization = app.manager->registry().organization(required(body, "organization_slug"));
+  const auto organization =
+      app.manager->installation()->registry.organization(required(body, "organization_slug"));
   const records::CreateProject asked = {.organization_id = organization.id,
                                         .name = required(body, "name"),
                                         .database_password = required(body, "db_pass"),
@@ -147,7 +149,7 @@ Task<Response> restart_project(App& app, Request& request) {
 Task<Response> transfer_project(App& app, Request& request) {
   const Json body = co_await read_change(request);
   const std::string slug = required(body, "target_organization_slug");
-  app.manager->registry().organization(slug);  // there has to be one
+  app.manager->installation()->registry.organization(slug);  // there has to be one
   co_return co_await change_project(app, request, "transfer", body, [slug](Manager& manager, std::string id) {
     return manager.transfer_project(id, slug);
   });

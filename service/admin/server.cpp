@@ -46,17 +46,16 @@ http::Handler without_last_slash(http::Handler handler) {
 AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin origin,
                          const http::ServerOptions& server)
     : auth_(options.password_hash),
-      operations_(std::make_shared<operations::Operations>(options.manager->registry().data_directory() /
-                                                           "administration")),
+      operations_(
+          std::make_shared<operations::Operations>(options.manager->installation()->administration())),
       runner_(runtime, operations_),
       queries_(options.manager),
       bundle_(options.studio_bundle ? std::make_shared<studio::Bundle>(*options.studio_bundle) : nullptr),
       metrics_(runtime, options.manager, operations_, bundle_),
-      transfers_(options.manager->registry().data_directory() / "cache" / "backup-transfers", runtime.next()),
+      transfers_(options.manager->installation()->cache() / "backup-transfers", runtime.next()),
       moves_(runtime),
       assistants_(runtime, options.manager, queries_, runner_, *operations_,
-                  options.manager->registry().data_directory() / "administration", origin.text,
-                  options.online),
+                  options.manager->installation()->administration(), origin.text, options.online),
       app_{std::move(origin),
            options.assets,
            options.manager,
@@ -87,7 +86,7 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOpt
   });
   try {
     co_await blocking([&] { migrations::recover(*options.manager); });
-    co_await hosted::recover_connections(options.manager);
+    co_await hosted::recover_connections(options.manager->installation());
   } catch (const std::exception& error) {  // everything else can be used
     print_line(std::string("Cannot tidy up after the last connection or move to the hosted platform: ") +
                error.what());

@@ -135,7 +135,7 @@ Task<Json> Calls::perform(std::shared_ptr<Running> running) const {
   const auto start = std::chrono::steady_clock::now();
   std::optional<Json> value;
   const auto failure = co_await outcome(store(until(running->stop, authorize_and_run(*running)), value));
-  services_.manager->telemetry().request(
+  services_.manager->installation()->telemetry->request(
       "mcp", failure ? 500 : 200,
       std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
   if (failure) throw *failure;
@@ -173,7 +173,8 @@ Task<Json> Calls::authorize_and_run(Running& running) const {
   }
   call.caller.credential =
       co_await call.caller.authorize(services_, project, call.writes ? *tool.write_scope : tool.scope);
-  if (branch && services_.manager->registry().has(*branch))  // else only what is known of it can go
+  if (branch &&
+      services_.manager->installation()->registry.has(*branch))  // else only what is known of it can go
     co_await blocking([&] { return reached_project(services_, call.caller.credential.grant, *branch); });
   call.project = project.value_or("");
 

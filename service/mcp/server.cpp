@@ -64,7 +64,7 @@ Server::~Server() = default;
 Task<> Server::start() {
   try {
     const auto kept = co_await blocking([&] {
-      const projects::Registry& registry = services_.manager->registry();
+      const installation::Registry& registry = services_.manager->installation()->registry;
       branches_.tidy([&](const std::string& project) { return registry.has(project); });
       return registry.setting(setting);
     });
@@ -92,7 +92,7 @@ Task<> Server::follow(Settings settings, bool keep) {
   if (settings.enabled && !runs_already)
     within("Cannot bind MCP port", [&] { socket.emplace(http::Address{"127.0.0.1", settings.port}); });
   if (keep)
-    co_await blocking([&] { services_.manager->registry().set_setting(setting, record::to_text(settings)); });
+    co_await services_.manager->installation()->registry.set_setting(setting, record::to_text(settings));
 
   std::unique_ptr<Listener> before;
   if (!settings.enabled || socket) before = std::move(listener_);

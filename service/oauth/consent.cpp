@@ -14,7 +14,7 @@ std::vector<std::string> describe(const Grant& grant, projects::Manager& manager
   std::vector<std::string> targets;
   for (const std::string& project : grant.projects)
     targets.push_back("Project: " + manager.get(project).name + " (and its branches)");
-  for (const auto& organization : manager.registry().organizations())
+  for (const auto& organization : manager.installation()->registry.organizations())
     if (grant.organizations.contains(organization.id))
       targets.push_back("Organization: " + organization.name + " (all current and future projects)");
   return targets;
@@ -34,7 +34,7 @@ std::string make_code(SQLite::Database& database, const Pending& pending, const 
 }  // namespace
 
 void require_resources(const Grant& grant, projects::Manager& manager, const char* without_organization) {
-  const auto organizations = manager.registry().organizations();
+  const auto organizations = manager.installation()->registry.organizations();
   for (const std::int64_t id : grant.organizations)
     if (std::ranges::none_of(organizations, [&](const auto& known) { return known.id == id; }))
       throw Error(without_organization);

@@ -150,7 +150,7 @@ struct Queries::State {
   }
   Task<std::unique_ptr<DatabaseSession>> prepare(DatabaseAccount owner, Access access);
   void note_failure(const std::string& project, const std::string& code, Access access) {
-    manager->telemetry().logs().record(
+    manager->installation()->telemetry->logs().record(
         project, "postgres", "Database operation failed",
         {{"code", code.empty() ? "query_failed" : code}, {"read_only", access != Access::write}});
   }

@@ -23,7 +23,7 @@ Json project_value(projects::Manager& manager, const ProjectView& project) {
   return {{"id", project.id},
           {"ref", project.id},
           {"organization_id", std::to_string(project.organization_id)},
-          {"organization_slug", manager.registry().organization(project.organization_id).slug},
+          {"organization_slug", manager.installation()->registry.organization(project.organization_id).slug},
           {"name", project.name},
           {"status", records::platform_status(project.state)},
           {"created_at", time_text(project.created_at * 1'000'000)},
@@ -52,7 +52,7 @@ const Json cost_schema = schema::object({{"type", schema::choice({"project", "br
 
 // One outside of the grant is as good as none.
 Organization organization(Call& call, const std::string& id) {
-  for (const Organization& known : call.services.manager->registry().organizations())
+  for (const Organization& known : call.services.manager->installation()->registry.organizations())
     if (std::to_string(known.id) == id && call.caller.credential.grant.allows_organization(known.id))
       return known;
   throw Error("Organization not found");
@@ -60,7 +60,7 @@ Organization organization(Call& call, const std::string& id) {
 
 Task<Json> list_organizations(Call& call) {
   Json list = Json::array();
-  for (const Organization& known : call.services.manager->registry().organizations())
+  for (const Organization& known : call.services.manager->installation()->registry.organizations())
     if (call.caller.credential.grant.allows_organization(known.id))
       list.push_back({{"id", std::to_string(known.id)}, {"slug", known.slug}, {"name", known.name}});
   co_return Json{{"organizations", std::move(list)}};

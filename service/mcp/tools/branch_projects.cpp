@@ -110,10 +110,11 @@ Task<std::string> run(projects::DatabaseSession& session, const std::string& tex
 
 Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
   projects::Manager& manager = *services_.manager;
-  const projects::Project project = manager.registry().get(id);
+  const projects::Project project = manager.installation()->registry.get(id);
   if (project.state != projects::State::running)
     throw Error("Start the project and its branch first", "not_running");
-  const auto secrets = co_await blocking([&] { return manager.secrets().get(project.credential_ref); });
+  const auto secrets =
+      co_await blocking([&] { return manager.installation()->secrets->get(project.credential_ref); });
   const projects::DatabaseAccount owner = {
       .port = project.sql_port,
       .password = secrets.password,

@@ -75,7 +75,7 @@ Task<Json> create_branch(Call& call) {
   co_await blocking([&] { branches.save(branch); });
   {
     const auto turn = co_await call.services.manager->turn();
-    call.services.manager->keep_temporary(turn, id);
+    co_await call.services.manager->keep_temporary(turn, id);
   }
   const auto failure = co_await outcome(projects.copy_functions(
       {.from = parent, .to = id, .from_versions = functions, .to_versions = Json::object()}));
@@ -97,7 +97,7 @@ Task<Json> delete_branch(Call& call) {
   const std::string id = call.text("branch_id");
   // A person may have deleted its project before, or a child's.
   const auto exists = [&](const std::string& project) {
-    return call.services.manager->registry().has(project);
+    return call.services.manager->installation()->registry.has(project);
   };
   const bool has_children = co_await blocking([&] {
     branches.get(id);
@@ -185,8 +185,9 @@ Task<> take_from_parent(const BranchProjects& projects, const Sides& sides) {
 }
 
 Json finish(const Call& call, const Sides& sides, const char* operation) {
-  call.services.manager->telemetry().logs().record(sides.parent, "branch", "Branch operation completed",
-                                                   {{"operation", operation}, {"branch_id", sides.branch}});
+  call.services.manager->installation()->telemetry->logs().record(
+      sides.parent, "branch", "Branch operation completed",
+      {{"operation", operation}, {"branch_id", sides.branch}});
   return success;
 }
 

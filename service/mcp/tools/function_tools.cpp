@@ -106,9 +106,10 @@ Task<Json> configure_edge_functions(Call& call) {
 
 Task<Json> list_edge_function_secrets(Call& call) {
   co_return co_await blocking([&]() -> Json {
-    const auto project = call.services.manager->registry().get(call.project);
+    const auto project = call.services.manager->installation()->registry.get(call.project);
     Json names = Json::array();
-    for (const auto& [name, value] : call.services.manager->secrets().get(project.credential_ref).functions)
+    for (const auto& [name, value] :
+         call.services.manager->installation()->secrets->get(project.credential_ref).functions)
       names.push_back(name);
     return {{"names", names}, {"revision", project.configuration_revision}};
   });

@@ -13,8 +13,8 @@ namespace kivo::mcp {
 namespace {
 
 bool is_kept(projects::Manager& manager, const SecretRequest& request) {
-  const std::string reference = manager.registry().get(request.project).credential_ref;
-  return manager.secrets().get(reference).functions.contains(request.name);
+  const std::string reference = manager.installation()->registry.get(request.project).credential_ref;
+  return manager.installation()->secrets->get(reference).functions.contains(request.name);
 }
 
 // The request that this call goes on with, or a new one.

@@ -25,10 +25,10 @@ Task<Json> update_storage_config(Call& call) {
   records::validate_storage_settings(settings);
 
   const auto turn = co_await manager.turn();
-  const State state = manager.registry().get(call.project).state;
+  const State state = manager.installation()->registry.get(call.project).state;
   if (state != State::running && state != State::stopped)
     throw Error("Project must be stable to update Storage");
-  const auto directory = manager.registry().project_directory(call.project);
+  const auto directory = manager.installation()->registry.project_directory(call.project);
   // A project with damaged settings doesn't start, so they have to give way.
   const StorageSettings before =
       state == State::running ? records::read_storage_settings(directory) : settings;

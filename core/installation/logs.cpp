@@ -1,4 +1,4 @@
-#include "core/gateway/logs.h"
+#include "core/installation/logs.h"
 
 #include <SQLiteCpp/VariadicBind.h>
 
@@ -16,7 +16,7 @@
 #include "common/thread.h"
 #include "core/records/rules.h"
 
-namespace kivo::gateway {
+namespace kivo::installation {
 namespace {
 
 constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64, most_of_project = 16'000,
@@ -216,4 +216,4 @@ std::vector<std::string> Logs::read(std::string_view project, std::int64_t from,
 
 std::uint64_t Logs::failures() const { return failures_; }
 
-}  // namespace kivo::gateway
+}  // namespace kivo::installation

@@ -1,8 +1,9 @@
 // The book of a data directory: `registry.sqlite` holds all projects, organizations and
 // settings, and a copy of each project's document lies beside its data as `project.json`.
 //
-// What a call wrote is on the disk when it returns; a call that throws changed nothing.
-// Calls are short, and any thread may make them.
+// Reading waits for nothing, and any thread may do it. What changes something takes its place in the order of
+// all changes at once, also when nobody awaits the task; once that is done it's on the disk, and everybody
+// reads it. One that throws changed nothing.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +14,10 @@
 #include <utility>
 #include <vector>
 
+#include "common/async/task.h"
 #include "core/records/project.h"
 
-namespace kivo::projects {
+namespace kivo::installation {
 
 using records::Organization;
 using records::Project;
@@ -62,39 +64,39 @@ class Registry {
   bool has(const std::string& project) const;
   std::int64_t organization_of(const std::string& project) const;
 
-  void add(const Project& project, std::int64_t organization);
-  void save(const Project& project);
-  void save_settings(const Project& project);  // all but state, port and secrets
-  void set_state(const std::string& project, State state, std::optional<std::string> error = {});
-  void remove(const std::string& project);  // retires its secrets
+  Task<> add(Project project, std::int64_t organization);
+  Task<> save(Project project);
+  Task<> save_settings(Project project);  // all but state, port and secrets
+  Task<> set_state(const std::string& project, State state, std::optional<std::string> error = {});
+  Task<> remove(const std::string& project);  // retires its secrets
 
   // At most one update of a project is pending.
   std::optional<PendingUpdate> pending(const std::string& project) const;
-  void journal(const PendingUpdate& update);
-  void complete_update(const std::string& project);  // retires the secrets that no longer count
+  Task<> journal(PendingUpdate update);
+  Task<> complete_update(const std::string& project);  // retires the secrets that no longer count
 
   // Whoever stores new secrets retires their reference first: add() and journal() take it
   // into use, and until then a crash leaves nothing behind that isn't found again.
-  void retire(const Retired& secrets);
+  Task<> retire(Retired secrets);
   std::vector<Retired> retired(const std::optional<std::string>& project = {}) const;
-  void forget_retired(const std::string& reference);
+  Task<> forget_retired(const std::string& reference);
 
   // Organizations, by name. Those that hold projects stay, as does the first.
   std::vector<Organization> organizations() const;
   Organization organization(std::int64_t id) const;
   Organization organization(const std::string& slug) const;
-  Organization create_organization(const std::string& name);
-  Organization rename_organization(const std::string& slug, const std::string& name);
-  void delete_organization(const std::string& slug);
-  void transfer_project(const std::string& project, const std::string& slug);
+  Task<Organization> create_organization(const std::string& name);
+  Task<Organization> rename_organization(const std::string& slug, const std::string& name);
+  Task<> delete_organization(const std::string& slug);
+  Task<> transfer_project(const std::string& project, const std::string& slug);
 
   // Settings of the application.
   std::optional<std::string> setting(const std::string& key) const;
-  void set_setting(const std::string& key, const std::string& value);
+  Task<> set_setting(const std::string& key, const std::string& value);
 
  private:
   struct Store;
   std::unique_ptr<Store> store_;
 };
 
-}  // namespace kivo::projects
+}  // namespace kivo::installation

@@ -15,7 +15,7 @@
 
 #include "common/json.h"
 
-namespace kivo::gateway {
+namespace kivo::installation {
 
 class Logs {
  public:
@@ -43,4 +43,4 @@ class Logs {
   std::atomic<std::uint64_t> failures_ = 0;
 };
 
-}  // namespace kivo::gateway
+}  // namespace kivo::installation

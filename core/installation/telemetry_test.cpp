@@ -1,10 +1,10 @@
-#include "core/gateway/telemetry.h"
+#include "core/installation/telemetry.h"
 
 #include <gtest/gtest.h>
 
 #include <sstream>
 
-namespace kivo::gateway {
+namespace kivo::installation {
 namespace {
 
 std::string text(const MetricFamily& family) {
@@ -51,4 +51,4 @@ TEST(Telemetry, CountsWhatHappened) {
 }
 
 }  // namespace
-}  // namespace kivo::gateway
+}  // namespace kivo::installation

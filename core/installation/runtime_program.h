@@ -5,7 +5,7 @@
 #include "common/async/task.h"
 #include "common/json.h"
 
-namespace kivo::supervision {
+namespace kivo::installation {
 
 struct RuntimeProgram {
   std::filesystem::path path;  // without links: the one to launch
@@ -16,4 +16,4 @@ struct RuntimeProgram {
 // protocol and has all services that a project needs.
 Task<RuntimeProgram> check_runtime(std::filesystem::path program);
 
-}  // namespace kivo::supervision
+}  // namespace kivo::installation

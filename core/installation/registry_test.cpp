@@ -1,4 +1,4 @@
-#include "core/projects/registry.h"
+#include "core/installation/registry.h"
 
 #include <gmock/gmock.h>
 #include <signal.h>
@@ -7,6 +7,7 @@
 
 #include <fstream>
 
+#include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/record.h"
@@ -14,11 +15,13 @@
 #include "common/temporary.h"
 #include "core/records/rules.h"
 
-namespace kivo::projects {
+namespace kivo::installation {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+
+kivo::Runtime loop(1);
 
 std::string refusal(auto action) {
   try {
@@ -50,34 +53,35 @@ TEST(Registry, KeepsProjectsAndTheirOrganizations) {
     Registry registry(folder.path());
     EXPECT_EQ(refusal([&] { Registry second(folder.path()); }),
               "Another Kivo Desktop instance owns this data directory");
-    registry.add(shop, 1);
+    loop.run(registry.add(shop, 1));
     files::private_dir(registry.project_directory(blog.id));
-    registry.add(blog, registry.create_organization("Jörg & Söhne").id);
-    registry.set_setting("port", "1");
-    registry.set_setting("port", "2");
+    loop.run(registry.add(blog, loop.run(registry.create_organization("Jörg & Söhne")).id));
+    loop.run(registry.set_setting("port", "1"));
+    loop.run(registry.set_setting("port", "2"));
   }
   Registry registry(std::filesystem::relative(folder.path()));
   EXPECT_TRUE(registry.project_directory(blog.id).is_absolute());
   EXPECT_THAT(registry.list(), ElementsAre(shop, blog));
   EXPECT_EQ(registry.setting("port"), "2");
   EXPECT_EQ(registry.organization("j-rg-s-hne").id, registry.organization_of(blog.id));
-  EXPECT_EQ(registry.create_organization("jörg söhne").slug, "j-rg-s-hne-2");
-  EXPECT_EQ(refusal([&] { registry.delete_organization("j-rg-s-hne"); }),
+  EXPECT_EQ(loop.run(registry.create_organization("jörg söhne")).slug, "j-rg-s-hne-2");
+  EXPECT_EQ(refusal([&] { loop.run(registry.delete_organization("j-rg-s-hne")); }),
             "Move or delete the organization's projects first");
-  registry.transfer_project(blog.id, "default");
-  registry.delete_organization("j-rg-s-hne");
+  loop.run(registry.transfer_project(blog.id, "default"));
+  loop.run(registry.delete_organization("j-rg-s-hne"));
   const std::int64_t newest = registry.organization("j-rg-s-hne-2").id;
-  registry.delete_organization("j-rg-s-hne-2");
-  EXPECT_EQ(registry.create_organization("Other").id, newest + 1);  // assistants may still have the old one
-  EXPECT_EQ(refusal([&] { registry.delete_organization("default"); }),
+  loop.run(registry.delete_organization("j-rg-s-hne-2"));
+  EXPECT_EQ(loop.run(registry.create_organization("Other")).id,
+            newest + 1);  // assistants may still have the old one
+  EXPECT_EQ(refusal([&] { loop.run(registry.delete_organization("default")); }),
             "The default organization cannot be deleted");
-  EXPECT_EQ(refusal([&] { registry.transfer_project(blog.id, "gone"); }), "Organization not found");
+  EXPECT_EQ(refusal([&] { loop.run(registry.transfer_project(blog.id, "gone")); }), "Organization not found");
   EXPECT_EQ(refusal([&] { registry.get("../x"); }), "Invalid project identifier");
-  EXPECT_EQ(refusal([&] { registry.save(project_named("None")); }), "Project not found");
+  EXPECT_EQ(refusal([&] { loop.run(registry.save(project_named("None"))); }), "Project not found");
 
-  registry.set_state(blog.id, State::error, "broken");
+  loop.run(registry.set_state(blog.id, State::error, "broken"));
   blog.name = "Diary";
-  registry.save_settings(blog);
+  loop.run(registry.save_settings(blog));
   EXPECT_EQ(registry.get(blog.id).last_error, "broken");
   EXPECT_EQ(files::read(registry.project_directory(blog.id) / "project.json", 9999),
             record::to_pretty_text(registry.get(blog.id)));
@@ -87,29 +91,29 @@ TEST(Registry, KnowsWhichSecretsNobodyUses) {
   Temporary folder;
   Registry registry(folder.path());
   Project old = project_named("Shop"), next = old;
-  registry.retire({old.credential_ref, old.id});
+  loop.run(registry.retire({old.credential_ref, old.id}));
   EXPECT_THAT(references(registry.retired()), ElementsAre(old.credential_ref));
-  registry.add(old, 1);
+  loop.run(registry.add(old, 1));
   EXPECT_THAT(registry.retired(), IsEmpty());
 
   next.credential_ref = records::new_id();
-  registry.retire({next.credential_ref, old.id});
-  registry.journal({old, next});
+  loop.run(registry.retire({next.credential_ref, old.id}));
+  loop.run(registry.journal({old, next}));
   EXPECT_THAT(registry.retired(), IsEmpty());
   EXPECT_EQ(registry.pending(old.id)->next, next);
 
   // Whatever the journal says, the secrets of the stored project stay.
-  registry.complete_update(old.id);
+  loop.run(registry.complete_update(old.id));
   EXPECT_THAT(references(registry.retired()), ElementsAre(next.credential_ref));
-  registry.journal({old, next});
-  registry.save(next);
-  registry.complete_update(old.id);
+  loop.run(registry.journal({old, next}));
+  loop.run(registry.save(next));
+  loop.run(registry.complete_update(old.id));
   EXPECT_THAT(references(registry.retired()), ElementsAre(old.credential_ref));
   EXPECT_FALSE(registry.pending(old.id));
-  registry.forget_retired(old.credential_ref);
+  loop.run(registry.forget_retired(old.credential_ref));
 
-  registry.journal({next, old});
-  registry.remove(old.id);
+  loop.run(registry.journal({next, old}));
+  loop.run(registry.remove(old.id));
   EXPECT_EQ(registry.retired(old.id).size(), 2u);
   EXPECT_THAT(registry.retired(records::new_id()), IsEmpty());
 }
@@ -123,13 +127,13 @@ TEST(Registry, NeedsNoMoreRoomForChanges) {
   ::getrlimit(RLIMIT_FSIZE, &before);
   for (int others = 0; others < 24; others++) {
     const Project shop = project_named("Shop" + std::string(700, 'p'));
-    registry.add(shop, 1);
-    registry.add(project_named("Other" + std::string(700, 'p')), 1);
+    loop.run(registry.add(shop, 1));
+    loop.run(registry.add(project_named("Other" + std::string(700, 'p')), 1));
     const rlimit full = {std::filesystem::file_size(folder / "registry.sqlite"), before.rlim_max};
     ::setrlimit(RLIMIT_FSIZE, &full);
-    EXPECT_NO_THROW(registry.set_state(shop.id, State::stopping)) << others;
-    EXPECT_NO_THROW(registry.set_state(shop.id, State::deleting, std::string(500, 'e'))) << others;
-    EXPECT_NO_THROW(registry.remove(shop.id)) << others;
+    EXPECT_NO_THROW(loop.run(registry.set_state(shop.id, State::stopping))) << others;
+    EXPECT_NO_THROW(loop.run(registry.set_state(shop.id, State::deleting, std::string(500, 'e')))) << others;
+    EXPECT_NO_THROW(loop.run(registry.remove(shop.id))) << others;
     ::setrlimit(RLIMIT_FSIZE, &before);
   }
 }
@@ -169,7 +173,7 @@ TEST(Registry, KeepsADamagedEntryAside) {
   Project shop = project_named("Shop"), blog = project_named("Blog"), diary = project_named("Diary");
   {
     Registry registry(folder.path());
-    for (const Project& project : {shop, blog, diary}) registry.add(project, 1);
+    for (const Project& project : {shop, blog, diary}) loop.run(registry.add(project, 1));
   }
   sqlite::open(folder / "registry.sqlite",
                "UPDATE projects SET document=substr(document,2) WHERE id='" + shop.id +
@@ -203,4 +207,4 @@ TEST(Registry, LeavesWhatItCannotReadAlone) {
 }
 
 }  // namespace
-}  // namespace kivo::projects
+}  // namespace kivo::installation

@@ -1,9 +1,9 @@
-#include "core/gateway/telemetry.h"
+#include "core/installation/telemetry.h"
 
 #include <algorithm>
 #include <iterator>
 
-namespace kivo::gateway {
+namespace kivo::installation {
 namespace {
 
 template <class Names>
@@ -110,4 +110,4 @@ double Telemetry::uptime_seconds() const {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - started_).count();
 }
 
-}  // namespace kivo::gateway
+}  // namespace kivo::installation

@@ -12,9 +12,9 @@
 #include <utility>
 #include <vector>
 
-#include "core/gateway/logs.h"
+#include "core/installation/logs.h"
 
-namespace kivo::gateway {
+namespace kivo::installation {
 
 // A family of metrics as a monitoring program reads it.
 struct MetricFamily {
@@ -77,4 +77,4 @@ class Telemetry {
   std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
 };
 
-}  // namespace kivo::gateway
+}  // namespace kivo::installation

@@ -1,4 +1,4 @@
-#include "core/supervision/identity.h"
+#include "core/installation/runtime_program.h"
 
 #include <algorithm>
 #include <boost/asio/buffer.hpp>
@@ -15,7 +15,7 @@
 
 extern char** environ;
 
-namespace kivo::supervision {
+namespace kivo::installation {
 namespace asio = boost::asio;
 namespace {
 
@@ -95,4 +95,4 @@ Task<RuntimeProgram> check_runtime(std::filesystem::path program) {
   co_return RuntimeProgram{path, identity.value("capabilities", Json())};
 }
 
-}  // namespace kivo::supervision
+}  // namespace kivo::installation

@@ -1,4 +1,4 @@
-#include "core/gateway/logs.h"
+#include "core/installation/logs.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include "common/sqlite.h"
 #include "common/temporary.h"
 
-namespace kivo::gateway {
+namespace kivo::installation {
 namespace {
 
 constexpr std::int64_t for_ever = INT64_MAX;
@@ -99,4 +99,4 @@ TEST_F(LogsTest, BeginsAnewWhenTheFileIsDamaged) {
 }
 
 }  // namespace
-}  // namespace kivo::gateway
+}  // namespace kivo::installation
