@@ -17,13 +17,13 @@ std::optional<Value> read_limit(Json value) {
   if (const auto number = value.number()) return *number < 0 ? std::nullopt : std::optional<Value>(*number);
   const std::string text = lower_case(value.text().value_or("x"));
   const size_t end = std::min(text.find_first_not_of("0123456789"), text.size());
-  const auto number = whole_number(std::string_view(text).substr(0, end), 1LL << 40);
   constexpr std::string_view units[] = {"", "b", "kb", "mb", "gb"};
   const auto unit = std::ranges::find(units, trim(std::string_view(text).substr(end)));
-  if (!number || unit == std::end(units)) return {};
-  std::int64_t size = *number;
+  if (unit == std::end(units)) return {};
+  std::int64_t size = 1;
   for (auto step = units + 1; step < unit; ++step) size *= 1024;
-  return Value(size);
+  const auto number = whole_number(std::string_view(text).substr(0, end), INT64_MAX / size);
+  return number ? std::optional<Value>(*number * size) : std::nullopt;
 }
 
 // Types such as "image/*", as an array of the database. None if it is something else.
