@@ -141,7 +141,12 @@ std::optional<std::string> accepted_origin(const Request& request, const Route& 
   const auto origin = request.headers.find("origin");
   if (!origin || is_provider_form(request.method, request.path())) return std::nullopt;
   const auto& allowed = route.allowed_origins;
-  const bool known = *origin == own_origin || *origin == route.public_api_url ||
+  // Pages that people uploaded run here without an origin. They use the project as they could anywhere else.
+  auto is_at = [page = request.headers.get("referer")](std::string_view address) {
+    return !address.empty() && page.starts_with(address) && page.substr(address.size()).starts_with('/');
+  };
+  const bool uploaded = *origin == "null" && (is_at(own_origin) || is_at(route.public_api_url.value_or("")));
+  const bool known = uploaded || *origin == own_origin || *origin == route.public_api_url ||
                      std::find(allowed.begin(), allowed.end(), *origin) != allowed.end();
   if (!known || request.headers.count("origin") != 1) throw Refusal{403, "origin_not_allowed"};
   return std::string(*origin);

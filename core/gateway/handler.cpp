@@ -107,7 +107,7 @@ class Gateway {
     if (http::has_dot_segment(request.path())) throw Refusal{400, "invalid_path"};
     if (request.path() == "/compute/v1" || request.path().starts_with("/compute/v1/"))
       throw Refusal{404, "not_found"};
-    if (request.method == "OPTIONS") co_return http::reply(204);
+    if (request.method == "OPTIONS" && !asks_about_uploads(request)) co_return http::reply(204);
     if (!route->runtime) throw Refusal{503, "project_stopped"};
 
     Request forwarded = {.method = request.method,

@@ -17,9 +17,12 @@ constexpr std::pair<const char*, const char*> cors_headers[] = {
      "x-voveraze-client-platform-version, x-voveraze-client-runtime, x-voveraze-client-runtime-version, "
      "prefer, range, "
      "accept-profile, content-profile, x-upsert, cache-control, tus-resumable, upload-length, upload-offset, "
-     "upload-metadata, x-metadata, x-signature"},
+     "upload-metadata, x-metadata, x-signature, x-http-method-override, if-match, if-none-match, "
+     "if-modified-since, if-unmodified-since"},
     {"access-control-expose-headers",
-     "content-range, range, location, upload-offset, upload-length, tus-resumable, etag"}};
+     "content-range, range, location, upload-offset, upload-length, upload-expires, tus-resumable, "
+     "tus-version, "
+     "tus-extension, tus-max-size, etag"}};
 
 std::string lower(std::string_view text) {
   std::string result(text);
@@ -59,8 +62,15 @@ bool is_provider_form(std::string_view method, std::string_view path) {
   return method == "POST" && path == "/auth/v1/callback";
 }
 
+bool asks_about_uploads(const http::Request& request) {
+  // Neither a browser's question before a call, nor another call in disguise.
+  return request.method == "OPTIONS" && request.path().starts_with("/storage/v1/upload/resumable") &&
+         !request.headers.find("access-control-request-method") &&
+         !request.headers.find("x-http-method-override");
+}
+
 bool is_public(std::string_view method, std::string_view path) {
-  if (is_provider_form(method, path)) return true;
+  if (is_provider_form(method, path) || method == "OPTIONS") return true;
   if (method != "GET" && method != "HEAD") return false;
   for (std::string_view open :
        {"/auth/v1/health", "/auth/v1/verify", "/auth/v1/callback", "/auth/v1/authorize"})
@@ -81,6 +91,7 @@ void add_cors(http::Headers& headers, std::string_view origin) {
   headers.set("access-control-allow-origin", origin);
   headers.add("vary", "Origin");
   for (auto [name, value] : cors_headers) headers.set(name, value);
+  if (origin == "null") headers.remove("access-control-allow-credentials");  // an uploaded page
 }
 
 void remove_cors(http::Headers& headers) {

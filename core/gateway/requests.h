@@ -17,6 +17,9 @@ std::optional<std::string> authority(const http::Request& request, std::uint16_t
 // Whether this is how a sign-in provider answers: with a form that its own page sends, without a key.
 bool is_provider_form(std::string_view method, std::string_view path);
 
+// Whether a client asks what resumable uploads can do here, which their service answers.
+bool asks_about_uploads(const http::Request& request);
+
 // Whether anyone may ask for this, as a browser does that follows a link.
 bool is_public(std::string_view method, std::string_view path);
 
