@@ -107,12 +107,17 @@ TEST_F(KivoWasm, LeavesAloneWhatAnotherRunIsWriting) {
   for (const char* name : {"living", "abandoned"}) files::atomic_write(incoming / name, "x");
   std::filesystem::last_write_time(incoming / "abandoned",
                                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
-  Program program({"--db-url", "postgres://one:secret@127.0.0.1:1/none", "--listen", "127.0.0.1:0",
-                   "--cache-dir", folder / "cache", "--storage-dir", folder / "shared"});
-  get(port_in(program.wait_for("listening on http://")), "/storage/v1/bucket");
-  EXPECT_EQ(program.end(), 0);
-  EXPECT_TRUE(std::filesystem::exists(incoming / "living"));
-  EXPECT_FALSE(std::filesystem::exists(incoming / "abandoned"));
+  Fd other(open((folder / "shared").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  ASSERT_TRUE(files::try_lock(other, files::Lock::shared));
+  for (bool alone : {false, true}) {
+    if (alone) other.reset();
+    Program program({"--db-url", "postgres://one:secret@127.0.0.1:1/none", "--listen", "127.0.0.1:0",
+                     "--cache-dir", folder / "cache", "--storage-dir", folder / "shared"});
+    get(port_in(program.wait_for("listening on http://")), "/storage/v1/bucket");
+    EXPECT_EQ(program.end(), 0);
+    EXPECT_EQ(std::filesystem::exists(incoming / "living"), !alone);
+    EXPECT_FALSE(std::filesystem::exists(incoming / "abandoned"));
+  }
 }
 
 // What is in a directory already belongs to somebody.

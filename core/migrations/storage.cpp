@@ -38,12 +38,12 @@ std::string encode(std::string_view segment) {
 
 std::string url_of(const Storage& storage, const Object& object) {
   std::string url = storage.address + "/storage/v1/object/" + encode(object.bucket);
-  for (std::size_t start = 0; start <= object.name.size();) {
+  for (std::size_t start = 0; !start || start < object.name.size();) {
     const std::size_t end = std::min(object.name.find('/', start), object.name.size());
     url += "/" + encode(std::string_view(object.name).substr(start, end - start));
     start = end + 1;
   }
-  return url;
+  return object.name.ends_with('/') ? url + "/" : url;  // a folder that a file manager made
 }
 
 // For a quarter of an hour, the service takes whoever has it for the file's owner.

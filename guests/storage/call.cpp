@@ -23,11 +23,6 @@ void Call::refuse(int status, std::string_view error, std::string_view message) 
   answer(json::object({{"statusCode", std::to_string(status)}, {"error", error}, {"message", message}}));
 }
 
-void Call::refuse(const Rows& rows) const {
-  const Refusal why = refusal_of(rows);
-  refuse(why.status, why.error, why.message);
-}
-
 Refusal refusal_of(const Rows& rows) {
   struct Reason {
     std::string_view code;  // the beginning of it
@@ -40,6 +35,7 @@ Refusal refusal_of(const Rows& rows) {
                                 {"22", 400, "InvalidRequest", nullptr},
                                 {"23", 400, "InvalidRequest", nullptr},
                                 {"08", 503, "SlowDown", nullptr},
+                                {"40", 503, "SlowDown", nullptr},
                                 {"5", 503, "SlowDown", nullptr},
                                 {"", 500, "InternalError", nullptr}};
   const Reason* reason = reasons;
@@ -51,6 +47,7 @@ bool is_name(std::string_view name) {
   if (name.empty() || name.size() > 1024) return false;
   for (const char c : name)
     if (static_cast<unsigned char>(c) < ' ' || c == 0x7f) return false;
+  if (name.ends_with('/')) name.remove_suffix(1);
   for (size_t at = 0; at <= name.size();) {
     const size_t end = std::min(name.find('/', at), name.size());
     const std::string_view part = name.substr(at, end - at);

@@ -4,6 +4,7 @@
 
 #include "guests/lib/database.h"
 #include "guests/lib/text.h"
+#include "guests/storage/conditions.h"
 
 namespace kivo::guests::storage {
 
@@ -17,6 +18,14 @@ struct Service {
   Database database{{.login = login}};
 };
 
+// What went wrong, for answers in either form. Status 0: nothing.
+struct Refusal {
+  int status = 0;
+  std::string error, message;
+  explicit operator bool() const { return status; }
+};
+Refusal refusal_of(const Rows& rows);
+
 struct Call {
   Service& service;
   Request& request;
@@ -26,6 +35,7 @@ struct Call {
   std::string source = {};
   Json body = {};
   std::string bucket = {}, name = {};  // what the path says
+  Conditions conditions = {};
 
   std::string parameter(std::string_view name) const;
   std::string text(std::string_view name) const { return body[name].text().value_or(""); }
@@ -34,18 +44,12 @@ struct Call {
   void answer(std::string json) const;
   void answer(Rows rows) const;  // with the first value, which is JSON; refuses errors, and if there is none
   void refuse(int status, std::string_view error, std::string_view message) const;
-  void refuse(const Rows& rows) const;
+  void refuse(const Refusal& why) const { refuse(why.status, why.error, why.message); }
+  void refuse(const Rows& rows) const { refuse(refusal_of(rows)); }
 };
 
-// What went wrong, for answers in either form. Status 0: nothing.
-struct Refusal {
-  int status = 0;
-  std::string error, message;
-  explicit operator bool() const { return status; }
-};
-Refusal refusal_of(const Rows& rows);
-
-// Whether an object can have this name: it has to be a path without empty parts and dots alone.
+// Whether an object can have this name: it has to be a path without empty parts and dots alone. S3's file
+// managers make an object "holidays/" for a folder.
 bool is_name(std::string_view name);
 
 std::string owner_of(const Caller& caller);  // the user that a key is for, or ""

@@ -15,8 +15,7 @@ Task<> download(Call& call) {
           "Content-Disposition",
           name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encoded(*name));
   };
-  if (const Refusal why = co_await send_object(call, call.caller, name_it))
-    co_return call.refuse(why.status, why.error, why.message);
+  if (const Refusal why = co_await send_object(call, call.caller, name_it)) co_return call.refuse(why);
   if (call.response.status == 416) call.refuse(416, "InvalidRange", "The file doesn't have this range");
 }
 
@@ -25,6 +24,8 @@ Task<> download_public(Call& call) {
       "select from storage.buckets where id = $1 and public", {call.bucket});
   if (bucket.failed()) co_return call.refuse(bucket);
   if (!bucket.count()) co_return call.refuse(404, "Bucket not found", "Bucket not found");
+  // Pages that lie here run without this address's rights, and load their own scripts like anybody else.
+  call.response.headers.set("Access-Control-Allow-Origin", "*");
   co_await download(call);
 }
 
@@ -77,7 +78,7 @@ Task<> sign_one(Call& call) {
   const std::int64_t seconds = lifetime(call);
   if (!seconds) co_return;
   const Found found = co_await find_object(call.service, call.caller, call.bucket, call.name);
-  if (found.refusal) co_return call.refuse(found.refusal.status, found.refusal.error, found.refusal.message);
+  if (found.refusal) co_return call.refuse(found.refusal);
   call.answer(json::object({{"signedURL", link_to(call, call.name, seconds, transformations(call))}}));
 }
 

@@ -5,8 +5,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <utility>
 
 namespace kivo::guests::storage {
 namespace {
@@ -33,11 +35,12 @@ bool write_all(int file, std::string_view bytes) {
   return true;
 }
 
-// Moves a whole file to its place, and makes sure that it stays there.
+// Gives a whole file its place, and makes sure that it stays there. Its first name stays, too, where the disk
+// knows files with two.
 bool settle(const std::string& from, const std::string& version) {
   const std::string to = place(version), folder = root + version.substr(0, 2);
   if (to.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return false;
-  if (rename(from.c_str(), to.c_str())) return false;
+  if (link(from.c_str(), to.c_str()) && rename(from.c_str(), to.c_str())) return false;
   const int directory = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
   if (directory >= 0) {
     fsync(directory);  // where the machine can
@@ -46,16 +49,21 @@ bool settle(const std::string& from, const std::string& version) {
   return true;
 }
 
-// Removes files that nobody has written to for so many hours. Another run may share this place.
-bool prepare(const std::string& folder, int hours) {
+std::vector<std::string> undecided;
+
+// Removes what nobody has written to since it was `forgotten`. Whoever wrote before `ended` doesn't any more.
+bool prepare(const std::string& folder, std::int64_t ended, std::int64_t forgotten) {
   if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return false;
   DIR* directory = opendir(folder.c_str());
   if (!directory) return false;
   while (const dirent* entry = readdir(directory)) {
     const std::string path = folder + entry->d_name;
     struct stat about;
-    if (entry->d_name[0] != '.' && !stat(path.c_str(), &about) &&
-        time(nullptr) - about.st_mtime > hours * 60 * 60)
+    if (entry->d_name[0] == '.' || stat(path.c_str(), &about)) continue;
+    const std::int64_t written = about.st_mtim.tv_sec * 1000LL + about.st_mtim.tv_nsec / 1000000;
+    if (about.st_nlink > 1 && written < ended)
+      undecided.push_back(entry->d_name);
+    else if (about.st_nlink == 1 && written < forgotten)
       unlink(path.c_str());
   }
   closedir(directory);
@@ -65,7 +73,23 @@ bool prepare(const std::string& folder, int hours) {
 }  // namespace
 
 // Uploads that stall are ended within minutes; those that can be resumed last a day.
-bool prepare_files() { return prepare(incoming(""), 1) && prepare(growing(""), 48); }
+bool prepare_files(std::int64_t alone_since) {
+  constexpr std::int64_t hour = 60 * 60 * 1000;
+  const std::int64_t now = time(nullptr) * 1000LL, ended = std::max(alone_since, now - hour);
+  return prepare(incoming(""), ended, ended) && prepare(growing(""), ended, now - 48 * hour);
+}
+
+std::vector<std::string> undecided_versions() { return std::exchange(undecided, {}); }
+
+void decide_version(const std::string& version, bool has_row, bool goes_on_growing) {
+  if (!has_row) remove_version(version);
+  if (has_row || !goes_on_growing) Growing::remove(version);
+  unlink(incoming(version).c_str());
+}
+
+void doubt_version(const std::string& version) {
+  if (const std::string path = place(version); !path.empty()) link(path.c_str(), growing(version).c_str());
+}
 
 NewFile::NewFile(bool summed) : file_(open(incoming(version).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600)) {
   if (summed) hash_.emplace(HashKind::md5);
@@ -73,7 +97,7 @@ NewFile::NewFile(bool summed) : file_(open(incoming(version).c_str(), O_WRONLY |
 
 NewFile::~NewFile() {
   if (file_ >= 0) close(file_);
-  if (!kept_) unlink(incoming(version).c_str());
+  unlink(incoming(version).c_str());
 }
 
 bool NewFile::write(std::string_view bytes) {
@@ -85,7 +109,7 @@ bool NewFile::write(std::string_view bytes) {
   return !fdatasync(file_);
 }
 
-bool NewFile::keep() { return kept_ = file_ >= 0 && !fsync(file_) && settle(incoming(version), version); }
+bool NewFile::keep() { return file_ >= 0 && !fsync(file_) && settle(incoming(version), version); }
 
 std::int64_t Growing::size(const std::string& id) {
   struct stat about;
@@ -96,6 +120,13 @@ bool Growing::begin(const std::string& id) {
   const int file = open(growing(id).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
   if (file >= 0) close(file);
   return file >= 0;
+}
+
+bool Growing::cut(const std::string& id, std::int64_t size) {
+  const int file = open(growing(id).c_str(), O_WRONLY);
+  const bool fine = file >= 0 && !ftruncate(file, size);
+  if (file >= 0) close(file);
+  return fine;
 }
 
 bool Growing::add(const std::string& id, std::string_view bytes) {
@@ -125,8 +156,9 @@ OpenFile::~OpenFile() {
   if (descriptor >= 0) close(descriptor);
 }
 
-std::string_view OpenFile::read(std::int64_t at, std::string& space) const {
-  const ssize_t count = pread(descriptor, space.data(), space.size(), at);
+std::string_view OpenFile::read(std::int64_t at, std::int64_t end, std::string& space) const {
+  const size_t wanted = size_t(std::min<std::int64_t>(end - at, std::int64_t(space.size())));
+  const ssize_t count = pread(descriptor, space.data(), wanted, at);
   return std::string_view(space).substr(0, size_t(std::max<ssize_t>(count, 0)));
 }
 

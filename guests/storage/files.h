@@ -1,19 +1,30 @@
 // The contents of objects: files below /data, each with a random name, its version. Several runs may share
 // the place, so none touches what another could be writing.
+//
+// A new file has a second name until its row is there. So a run that is killed on the way leaves no file that
+// nobody knows of: the next one finds that name.
 #pragma once
 
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "guests/lib/crypto.h"
 #include "guests/lib/task.h"
 
 namespace kivo::guests::storage {
 
-bool prepare_files();  // and removes what was begun long ago and never came to its end
+// Also removes what was begun and never came to its end: long ago, or before `alone_since` (in milliseconds),
+// when no other run was there.
+bool prepare_files(std::int64_t alone_since);
 
-// A file that is written from its beginning. It is gone with this, unless it is kept.
+// Versions of which only the database knows whether they got their row before their run was killed.
+std::vector<std::string> undecided_versions();
+void decide_version(const std::string& version, bool has_row, bool goes_on_growing);
+void doubt_version(const std::string& version);  // leaves it to the next run: the database gave no answer
+
+// A file that is written from its beginning. It is gone with this, unless it is kept: then the version stays.
 class NewFile {
  public:
   explicit NewFile(bool summed = true);
@@ -30,7 +41,6 @@ class NewFile {
  private:
   int file_;
   std::int64_t size_ = 0, unsaved_ = 0;
-  bool kept_ = false;
   std::optional<Hash> hash_;
 };
 
@@ -41,9 +51,10 @@ inline std::string tag_without_sum(const std::string& version) { return version 
 struct Growing {
   static std::int64_t size(const std::string& id);  // -1 if there is none
   static bool begin(const std::string& id);
+  static bool cut(const std::string& id, std::int64_t size);
   static bool add(const std::string& id, std::string_view bytes);
-  static bool keep(const std::string& id);  // as the version of that name
-  static void remove(const std::string& id);
+  static bool keep(const std::string& id);    // as the version of that name; it can go on growing
+  static void remove(const std::string& id);  // the version stays
 };
 
 struct OpenFile {
@@ -54,8 +65,9 @@ struct OpenFile {
   ~OpenFile();
   explicit operator bool() const { return descriptor >= 0; }
 
-  // The bytes from there on, as many as `space` has room for. They lie in it. None after a failure.
-  std::string_view read(std::int64_t at, std::string& space) const;
+  // The bytes from there to the end, or as many as `space` has room for. They lie in it. None after a
+  // failure.
+  std::string_view read(std::int64_t at, std::int64_t end, std::string& space) const;
 };
 
 void remove_version(const std::string& version);

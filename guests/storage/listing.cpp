@@ -26,7 +26,7 @@ Task<> list_folder(Call& call) {
       "with here as (select substr(name, length($2) + 1) as rest, * from storage.objects"
       "   where bucket_id = $1 and starts_with(name, $2)),"
       " entries as (select rest as name, id, created_at, updated_at, last_accessed_at, metadata from here"
-      "   where strpos(rest, '/') = 0"
+      "   where strpos(rest, '/') = 0 and rest <> ''"
       " union all select distinct split_part(rest, '/', 1), null::uuid, null::timestamptz, null::timestamptz,"
       "   null::timestamptz, null::jsonb from here where strpos(rest, '/') > 0),"
       " page as (select * from entries where strpos(lower(name), lower($3)) > 0"
@@ -48,9 +48,11 @@ Task<> list_names(Call& call) {
                                         .delimiter = call.body["with_delimiter"].is_true() ? "/" : "",
                                         .after = call.text("cursor"),
                                         .limit = std::min<std::int64_t>(limit, 1000)});
-  if (page.refusal) co_return call.refuse(page.refusal.status, page.refusal.error, page.refusal.message);
+  if (page.refusal) co_return call.refuse(page.refusal);
   std::string folders, objects;
   for (const Listed& entry : page.entries) {
+    if (call.body["with_delimiter"].is_true() && entry.name == call.text("prefix"))
+      continue;  // the folder itself
     std::string& list = entry.folder ? folders : objects;
     if (!list.empty()) list += ',';
     list += entry.folder ? json::object({{"name", entry.name}}) : entry.row;
@@ -108,12 +110,21 @@ Task<> move_object(Call& call) {
   if (bucket.failed()) co_return call.refuse(bucket);
   if (!bucket.count())
     co_return call.refuse(404, "not_found", "Object not found, or the other bucket doesn't take it");
-  call.answer(co_await call.service.database.ask(
+  std::optional<std::string> version;  // any, or the one for which the conditions hold
+  if (call.conditions) {
+    const Found found = co_await find_object(call.service, call.caller, ways->bucket, ways->from);
+    if (found.refusal) co_return call.refuse(found.refusal);
+    if (call.conditions.judge(found.etag, found.date)) co_return call.refuse(unfit);
+    version = found.version;
+  }
+  Rows moved = co_await call.service.database.ask(
       call.caller,
       "update storage.objects set bucket_id = $3, name = $4, updated_at = now()"
-      " where bucket_id = $1 and name = $2 returning jsonb_build_object("
+      " where bucket_id = $1 and name = $2 and coalesce(version, '') = coalesce($5, version, '')"
+      " returning jsonb_build_object("
       "   'message', 'Successfully moved', 'Id', id, 'Key', bucket_id || '/' || name)",
-      {ways->bucket, ways->from, ways->other, ways->to}));
+      {ways->bucket, ways->from, ways->other, ways->to, version});
+  call.answer(std::move(moved));
 }
 
 Task<> copy_named(Call& call) {
@@ -121,17 +132,16 @@ Task<> copy_named(Call& call) {
   if (!ways) co_return;
   const bool replaces = lower_case(call.header("x-upsert")) == "true";
   const Stored stored =
-      co_await copy_object(call.service, call.caller, ways->bucket, ways->from,
+      co_await copy_object(call.service, call.caller, {ways->bucket, ways->from, call.conditions},
                            {.bucket = ways->other, .name = ways->to, .type = "", .replaces = replaces});
-  if (stored.refusal)
-    co_return call.refuse(stored.refusal.status, stored.refusal.error, stored.refusal.message);
+  if (stored.refusal) co_return call.refuse(stored.refusal);
   call.answer(json::object({{"Id", stored.id}, {"Key", ways->other + "/" + ways->to}}));
 }
 
 Task<> delete_one(Call& call) {
-  const Rows rows = co_await delete_objects(call.service, call.caller, call.bucket, json::array({call.name}));
-  if (rows.failed()) co_return call.refuse(rows);
-  if (rows.text(0) == "[]") co_return call.refuse(404, "not_found", "Object not found");
+  if (const Refusal why =
+          co_await delete_object(call.service, call.caller, call.bucket, call.name, call.conditions))
+    co_return call.refuse(why);
   call.answer(json::object({{"message", "Successfully deleted"}}));
 }
 

@@ -1,4 +1,6 @@
 // The files of a project, in buckets.
+#include <algorithm>
+
 #include "guests/lib/settings.h"
 #include "guests/lib/system.h"
 #include "guests/storage/calls.h"
@@ -42,6 +44,7 @@ constexpr Route routes[] = {
     {"GET", "/object/authenticated/*/**", download, "", "download"},
 
     {"OPTIONS", "/upload/resumable", tell_abilities, file, "", true},
+    {"OPTIONS", "/upload/resumable/**", tell_abilities, file, "", true},
     {"POST", "/upload/resumable", begin_upload, file},
     {"HEAD", "/upload/resumable/**", tell_upload},
     {"PATCH", "/upload/resumable/**", continue_upload, file},
@@ -53,6 +56,9 @@ constexpr Route routes[] = {
     {"DELETE", "/object/*/**", delete_one},
     {"DELETE", "/object/*", delete_many, "prefixes["},
 };
+
+// These change an object only if it is the one that the request means. Reading never does harm.
+constexpr Task<> (*conditional[])(Call&) = {upload, delete_one, move_object, copy_named};
 
 bool fits(std::string_view path, std::string_view pattern, Call& call) {
   call.bucket.clear();
@@ -114,6 +120,15 @@ Task<> handle(Service& service, Request& request, Response& response) {
   if (!replaces.empty() && replaces != "true" && replaces != "false")
     co_return call.refuse(400, "InvalidRequest", "x-upsert has to be true or false");
 
+  const auto conditions = read_conditions(request.headers);
+  if (!conditions)
+    co_return call.refuse(400, "InvalidRequest", "The request's conditions aren't well formed");
+  call.conditions = *conditions;
+
+  // Some networks let only the usual methods through.
+  if (const std::string method = call.header("x-http-method-override");
+      !method.empty() && request.path.starts_with("/upload/resumable"))
+    request.method = method;
   const bool reads = request.method == "GET" || request.method == "HEAD";
   for (const Route& route : routes) {
     if (route.method != request.method && !(reads && route.method == "GET")) continue;
@@ -121,6 +136,8 @@ Task<> handle(Service& service, Request& request, Response& response) {
     for (const auto& [name, value] : call.parameters)
       if (route.parameters != any && !is_among(name, route.parameters) && name != "apikey")
         co_return call.refuse(400, "InvalidRequest", "Unknown parameter: " + name);
+    if (call.conditions && !reads && std::ranges::find(conditional, route.answer) == std::end(conditional))
+      co_return call.refuse(400, "InvalidRequest", "This call takes no conditions, such as If-Match");
     if (!route.open) {
       const Identity who = identify(request, service.secret);
       if (!who.refusal.empty()) co_return call.refuse(400, "InvalidJWT", who.refusal);
@@ -130,6 +147,23 @@ Task<> handle(Service& service, Request& request, Response& response) {
     co_return;
   }
   call.refuse(404, "not_found", "There is no such address");
+}
+
+// Files whose run was killed between their last byte and their row. Nobody is served yet who could use them.
+Task<int> serve_files(Service& service) {
+  for (const std::string& version : undecided_versions()) {
+    const Rows found = co_await service.database.ask(
+        "select exists (select from storage.objects where version = $1)"
+        " or exists (select from storage.upload_parts where version = $1),"
+        " exists (select from storage.uploads where id = $1)",
+        {version});
+    if (found.failed()) break;  // the next run finds them again
+    decide_version(version, found.text(0) == "t", found.text(0, 1) == "t");
+  }
+  start(tidy_uploads(service));
+  co_return co_await serve(
+      {sys::given_listener(0), sys::given_listener(1)},
+      [&](Request& request, Response& response) { return handle(service, request, response); });
 }
 
 Service read_service() {
@@ -155,12 +189,9 @@ int main() {
   using namespace kivo::guests;
   static storage::Service service = storage::read_service();
   if (is_on("STORAGE_MIGRATE_ONLY")) return run(migrate(service.login, storage::schema), 1);
-  if (!storage::prepare_files()) {
+  if (!storage::prepare_files(number_setting("KIVO_ALONE_SINCE", 0))) {
     std::fprintf(stderr, "the directory for objects can't be used\n");
     return 1;
   }
-  start(storage::tidy_uploads(service));
-  return run(serve(
-      {sys::given_listener(0), sys::given_listener(1)},
-      [](Request& request, Response& response) { return storage::handle(service, request, response); }));
+  return run(storage::serve_files(service));
 }

@@ -1,6 +1,7 @@
 #include "guests/storage/objects.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace kivo::guests::storage {
 namespace {
@@ -37,6 +38,26 @@ void add_row(Batch& batch, const Draft& draft, const std::string& owner, const s
                draft.cache_control, kept});
 }
 
+void add_search(Batch& batch, const std::string& bucket, const std::string& name) {
+  batch.add(
+      "select version, metadata ->> 'mimetype', metadata ->> 'cacheControl', metadata ->> 'eTag',"
+      " to_char(updated_at at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'), user_metadata"
+      " from storage.objects where bucket_id = $1 and name = $2",
+      {bucket, name});
+}
+
+Found found_in(const Rows& row) {
+  if (row.failed()) return {.refusal = refusal_of(row)};
+  if (!row.count()) return {.refusal = {404, "not_found", "Object not found"}};
+  const std::string type = row.text(0, 1);
+  return {.version = row.text(0),
+          .type = type.empty() ? "application/octet-stream" : type,
+          .cache_control = row.text(0, 2),
+          .etag = row.text(0, 3),
+          .date = row.text(0, 4),
+          .metadata = row.text(0, 5)};
+}
+
 // Everything that comes before the commit.
 struct Trial {
   Refusal refusal = {};
@@ -67,6 +88,15 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
 
   Trial trial{.id = old.count() ? old.text(0) : "", .old_version = old.count() ? old.text(0, 1) : ""};
   Batch batch = as(caller);
+  if (draft.conditions) {  // which nobody can use to find out about what he may not see
+    add_search(batch, draft.bucket, draft.name);
+    const Found seen = found_in(co_await change.run(std::exchange(batch, {})));
+    const bool none = seen.refusal.status == 404;
+    if (seen.refusal && !none) co_return Trial{.refusal = seen.refusal};
+    if (none ? old.count() || !draft.conditions.hold_for_none()
+             : draft.conditions.judge(seen.etag, seen.date) != 0)
+      co_return Trial{.refusal = unfit};
+  }
   add_row(batch, draft, owner_of(caller), trial.id);
   const Rows written = co_await change.run(std::move(batch));
   if (written.failed())
@@ -92,7 +122,10 @@ Task<Refusal> try_object(Service& service, Caller caller, Draft draft) {
 Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
   for (int tries = 5;; --tries) {
     Transaction change(service.database);
-    Trial trial = co_await write_row(change, service, caller, draft);
+    Ended ended;
+    if (!draft.upload.empty()) ended = co_await end_upload(change, draft.upload);
+    Trial trial{.refusal = ended.refusal};
+    if (!trial.refusal) trial = co_await write_row(change, service, caller, draft);
     if (came_late(trial, draft) && tries) continue;
     if (!trial.refusal) {
       Batch last;
@@ -101,43 +134,45 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
                {draft.bucket, draft.name});
       const Rows row = co_await change.run(std::move(last));
       const Rows done = co_await change.commit();
-      // Without an answer nobody knows which of both files the row names.
-      if (done.code.starts_with("08")) co_return Stored{refusal_of(done), ""};
+      ended.versions.push_back(trial.old_version);
+      if (done.code.starts_with("08")) {  // nobody knows which of the files have rows now
+        for (const std::string& version : ended.versions) doubt_version(version);
+        doubt_version(draft.version);
+        co_return Stored{refusal_of(done), ""};
+      }
       if (done.failed())
         trial.refusal = refusal_of(done);
       else
         trial.id = row.text(0);
     }
-    remove_version(trial.refusal ? draft.version : trial.old_version);
+    if (trial.refusal) ended.versions = {draft.version};
+    for (const std::string& version : ended.versions) remove_version(version);
     co_return Stored{trial.refusal, trial.id};
   }
 }
 
 Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name) {
   Batch batch = caller.role.empty() ? Batch() : Batch(caller);
-  batch.add(
-      "select version, metadata ->> 'mimetype', metadata ->> 'cacheControl', metadata ->> 'eTag',"
-      " to_char(updated_at at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'), user_metadata"
-      " from storage.objects where bucket_id = $1 and name = $2",
-      {bucket, name});
+  add_search(batch, bucket, name);
   const auto results = co_await service.database.run(std::move(batch));
-  const Rows& row = results.back();
-  if (row.failed()) co_return Found{.refusal = refusal_of(row)};
-  if (!row.count()) co_return Found{.refusal = {404, "not_found", "Object not found"}};
-  co_return Found{.version = row.text(0),
-                  .type = row.at(0, 1) ? row.text(0, 1) : "application/octet-stream",
-                  .cache_control = row.text(0, 2),
-                  .etag = row.text(0, 3),
-                  .date = row.text(0, 4),
-                  .metadata = row.text(0, 5)};
+  co_return found_in(results.back());
 }
 
-Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::int64_t end) {
-  const OpenFile from(version);
-  if (!from || end > from.size) co_return false;
+Task<Opened> open_object(Service& service, Caller caller, std::string bucket, std::string name) {
+  // Somebody may replace it just now.
+  for (int tries = 5;; --tries) {
+    Opened opened{co_await find_object(service, caller, bucket, name)};
+    if (opened.found.refusal) co_return std::move(opened);
+    opened.file = std::make_unique<OpenFile>(opened.found.version);
+    if (*opened.file) co_return std::move(opened);
+    if (!tries) co_return Opened{{.refusal = {404, "not_found", "Object not found"}}};
+  }
+}
+
+Task<bool> append(NewFile& file, const OpenFile& from, std::int64_t first, std::int64_t end) {
   std::string space(1 << 20, '\0');
   while (first < end) {
-    const std::string_view piece = from.read(first, space).substr(0, size_t(end - first));
+    const std::string_view piece = from.read(first, end, space);
     if (piece.empty() || !file.write(piece)) co_return false;
     first += std::int64_t(piece.size());
     co_await next_turn();
@@ -145,11 +180,12 @@ Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::i
   co_return true;
 }
 
-Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, std::string name, Draft draft) {
-  const Found found = co_await find_object(service, caller, bucket, name);
+Task<Stored> copy_object(Service& service, Caller caller, Source source, Draft draft) {
+  const auto [found, file] = co_await open_object(service, caller, source.bucket, source.name);
   if (found.refusal) co_return Stored{found.refusal, ""};
+  if (source.conditions.judge(found.etag, found.date)) co_return Stored{unfit, ""};
   NewFile copy(false);
-  if (!co_await append(copy, found.version, 0, OpenFile(found.version).size) || !copy.keep())
+  if (!co_await append(copy, *file, 0, file->size) || !copy.keep())
     co_return Stored{{500, "InternalError", "The file can't be copied"}, ""};
   draft.version = copy.version;
   draft.size = copy.size();
@@ -161,6 +197,29 @@ Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, st
     draft.metadata = found.metadata;
   }
   co_return co_await store_object(service, caller, draft);
+}
+
+Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket, std::string name,
+                            Conditions conditions) {
+  const Refusal missing{404, "not_found", "Object not found"};
+  std::optional<std::string> last;
+  while (true) {
+    const Found found = co_await find_object(service, caller, bucket, name);
+    if (found.refusal) co_return found.refusal;
+    if (conditions.judge(found.etag, found.date)) co_return unfit;
+    if (found.version == last) co_return missing;  // the policies don't allow it
+    last = found.version;
+    // What was judged is what goes.
+    const Rows gone = co_await service.database.ask(
+        caller,
+        "delete from storage.objects where bucket_id = $1 and name = $2 and coalesce(version, '') = $3",
+        {bucket, name, found.version});
+    if (gone.code.starts_with("08")) doubt_version(found.version);
+    if (gone.failed()) co_return refusal_of(gone);
+    if (!gone.affected) continue;
+    remove_version(found.version);
+    co_return Refusal{};
+  }
 }
 
 Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names) {
@@ -176,11 +235,27 @@ Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, s
   co_return std::move(rows);
 }
 
+Task<Ended> end_upload(Transaction& change, std::string id) {
+  Batch batch;
+  batch.add("select from storage.uploads where id = $1 for update", {id});  // no more parts come
+  batch.add(
+      "with ended as (delete from storage.uploads where id = $1 returning id)"
+      " select version from ended left join storage.upload_parts on upload_id = ended.id",
+      {id});
+  const Rows parts = co_await change.run(std::move(batch));
+  if (parts.failed()) co_return Ended{.refusal = refusal_of(parts)};
+  if (!parts.count())
+    co_return Ended{.refusal = {404, "NoSuchUpload", "There is no such upload, or not any more"}};
+  Ended ended;
+  for (size_t row = 0; row < parts.count(); ++row) ended.versions.push_back(parts.text(row));
+  co_return std::move(ended);
+}
+
 Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
   Transaction change(service.database);
   const Rows begun = co_await change.ask(
       "select u.id, p.version from storage.uploads u left join storage.upload_parts p on p.upload_id = u.id"
-      " where u.bucket_id = $1",
+      " where u.bucket_id = $1 for update of u",
       {bucket});
   Batch batch = as(caller);
   batch.add("delete from storage.buckets where id = $1", {bucket});

@@ -10,10 +10,12 @@ namespace kivo::guests::storage {
 struct Draft {
   std::string bucket, name;
   std::string type = "application/octet-stream", cache_control = "no-cache";
-  std::string metadata = {};  // a JSON object, or ""
-  bool replaces = false;      // what is there
+  std::string metadata = {};   // a JSON object, or ""
+  bool replaces = false;       // what is there
+  Conditions conditions = {};  // for what is there
   std::int64_t size = 0;
   std::string version = {}, etag = {};
+  std::string upload = {};  // in parts, of which it is made: it goes in the same step
 };
 
 // Whether the caller may store it and the bucket takes it, as far as the draft tells. Changes nothing: for
@@ -33,13 +35,38 @@ struct Found {
 };
 Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name);
 
-// Appends a part of a version to a file, and lets others have their turns.
-Task<bool> append(NewFile& file, std::string version, std::int64_t first, std::int64_t end);
+// The same with its contents, which stay readable whatever happens to the object meanwhile.
+struct Opened {
+  Found found;
+  std::unique_ptr<OpenFile> file = {};
+};
+Task<Opened> open_object(Service& service, Caller caller, std::string bucket, std::string name);
 
-Task<Stored> copy_object(Service& service, Caller caller, std::string bucket, std::string name, Draft draft);
+// For a request whose conditions don't hold.
+const Refusal unfit{412, "PreconditionFailed", "The object isn't the one that the request's conditions mean"};
+
+// Appends a part of a file to a new one, and lets others have their turns.
+Task<bool> append(NewFile& file, const OpenFile& from, std::int64_t first, std::int64_t end);
+
+// The conditions are for the source. A draft without a type takes over what is told of that.
+struct Source {
+  std::string bucket, name;
+  Conditions conditions = {};
+};
+Task<Stored> copy_object(Service& service, Caller caller, Source source, Draft draft);
+
+Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket, std::string name,
+                            Conditions conditions);
 
 // Deletes what the caller may delete of these names (a JSON array), and gives the rows, as JSON.
 Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names);
+
+// Ends an upload in parts, with whatever else the transaction does. Its files are to go after that.
+struct Ended {
+  Refusal refusal = {};
+  std::vector<std::string> versions = {};
+};
+Task<Ended> end_upload(Transaction& change, std::string id);
 
 // Deletes a bucket, if it is empty and the caller may, and with it the uploads to it that are under way.
 Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket);

@@ -1,4 +1,5 @@
 // Uploads that go on where they were cut off (tus 1.0.0).
+#include <algorithm>
 #include <map>
 
 #include "guests/storage/calls.h"
@@ -8,14 +9,18 @@
 namespace kivo::guests::storage {
 namespace {
 
-// Those that somebody writes right now, and the requests that do.
-std::map<std::string, Request*> busy;
+// A request that writes an upload right now, for as long as this lives.
+struct Writing;
+std::map<std::string, Writing*> busy;
 Signal ended;
 
 struct Writing {
-  const std::string& id;
+  const std::string id;
+  Request& request;
   const bool alone;
-  Writing(const std::string& id, Request& request) : id(id), alone(busy.emplace(id, &request).second) {}
+  bool complete = false;  // all has come, and the database is asked to take it
+  Writing(std::string upload, Request& request)
+      : id(std::move(upload)), request(request), alone(busy.emplace(id, this).second) {}
   Writing(const Writing&) = delete;
   ~Writing() {
     if (alone) busy.erase(id);
@@ -26,10 +31,9 @@ struct Writing {
 struct Upload {
   Draft draft;
   std::string expires;
-  std::int64_t offset;
+  bool complete;
+  std::int64_t offset = 0;
 };
-
-bool grows(const std::string& id) { return Growing::size(id) >= 0; }
 
 bool check_version(const Call& call) {
   call.response.headers.set("Tus-Resumable", "1.0.0");
@@ -40,36 +44,61 @@ bool check_version(const Call& call) {
   return false;
 }
 
+// Waits until nobody writes the upload any more; `complete`: only for one that becomes an object. False after
+// the limit.
+Task<bool> wait_for(std::string id, bool complete, Time limit) {
+  while (true) {
+    const auto other = busy.find(id);
+    if (other == busy.end() || (complete && !other->second->complete)) co_return true;
+    if (!co_await ended.wait(limit)) co_return false;
+  }
+}
+
 // Each upload belongs to who began it; or refuses. A complete one is known for as long as its object is
-// there: a client that has missed the last answer asks how far it came.
+// there: a client that has missed the last answer asks how far it came. As long as there is no object, its
+// last byte is still wanted, though all may have come: so clients try again what the database has refused.
 Task<std::optional<Upload>> find_upload(Call& call) {
-  while (busy.contains(call.name) && !grows(call.name)) co_await ended.wait(now() + second);
-  const Rows row = co_await call.service.database.ask(
-      "select bucket_id, name, size, mimetype, cache_control, user_metadata, replaces,"
-      " to_char((created_at + interval '1 day') at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'),"
-      " exists (select from storage.objects o where o.bucket_id = u.bucket_id and o.name = u.name and version = u.id)"
-      " from storage.uploads u where id = $1 and resumable and role = $2 and coalesce(owner_id, '') = $3"
-      " and created_at > now() - interval '1 day'",
-      {call.name, call.caller.role, owner_of(call.caller)});
-  if (row.failed()) {
-    call.refuse(row);
-    co_return std::nullopt;
+  co_await wait_for(call.name, true, now() + 10 * second);
+  for (int tries = 2; tries; --tries) {  // it may become an object while we ask
+    const Rows row = co_await call.service.database.ask(
+        "select bucket_id, name, size, mimetype, cache_control, user_metadata, replaces,"
+        " to_char((created_at + interval '1 day') at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'),"
+        " exists (select from storage.objects o"
+        "   where o.bucket_id = u.bucket_id and o.name = u.name and version = u.id)"
+        " from storage.uploads u where id = $1 and resumable and role = $2 and coalesce(owner_id, '') = $3"
+        " and created_at > now() - interval '1 day'",
+        {call.name, call.caller.role, owner_of(call.caller)});
+    if (row.failed()) {
+      call.refuse(row);
+      co_return std::nullopt;
+    }
+    if (!row.count()) break;
+    Upload upload{.draft = {.bucket = row.text(0),
+                            .name = row.text(0, 1),
+                            .type = row.text(0, 3),
+                            .cache_control = row.text(0, 4),
+                            .metadata = row.text(0, 5),
+                            .replaces = row.text(0, 6) == "t",
+                            .size = whole_number(row.text(0, 2)).value_or(0)},
+                  .expires = row.text(0, 7),
+                  .complete = row.text(0, 8) == "t"};
+    const std::int64_t size = upload.draft.size, here = Growing::size(call.name);
+    upload.offset = upload.complete ? size : std::min(here, std::max<std::int64_t>(size - 1, 0));
+    if (upload.offset >= 0) co_return upload;
   }
-  const std::int64_t size = row.count() ? whole_number(row.text(0, 2)).value_or(0) : 0;
-  const bool complete = row.count() && row.text(0, 8) == "t";
-  if (!row.count() || (!complete && !grows(call.name))) {
-    call.refuse(404, "not_found", "There is no such upload, or not any more");
-    co_return std::nullopt;
-  }
-  co_return Upload{.draft = {.bucket = row.text(0),
-                             .name = row.text(0, 1),
-                             .type = row.text(0, 3),
-                             .cache_control = row.text(0, 4),
-                             .metadata = row.text(0, 5),
-                             .replaces = row.text(0, 6) == "t",
-                             .size = size},
-                   .expires = row.text(0, 7),
-                   .offset = complete ? size : Growing::size(call.name)};
+  call.refuse(404, "not_found", "There is no such upload, or not any more");
+  co_return std::nullopt;
+}
+
+// The same for who changes it. A client that has lost its connection is back before we notice that it left.
+Task<std::optional<Upload>> take_upload(Call& call) {
+  auto upload = co_await find_upload(call);
+  const auto other = busy.find(call.name);
+  if (!upload || other == busy.end()) co_return upload;
+  other->second->request.hang_up();
+  if (co_await wait_for(call.name, false, now() + 5 * second)) co_return co_await find_upload(call);
+  call.refuse(423, "InvalidRequest", "Another request writes this upload");
+  co_return std::nullopt;
 }
 
 Task<> forget(Service& service, std::string id) {
@@ -79,9 +108,11 @@ Task<> forget(Service& service, std::string id) {
 
 // Takes what the body brings, and makes the object once all of it is there.
 Task<> take_more(Call& call, std::string id, Upload upload) {
-  const Writing writing(id, call.request);
+  Writing writing(id, call.request);
   if (!writing.alone) co_return call.refuse(423, "InvalidRequest", "Another request writes this upload");
-  std::int64_t size = Growing::size(id);
+  std::int64_t size = upload.offset;
+  if (Growing::size(id) != size && !Growing::cut(id, size))
+    co_return call.refuse(503, "InternalError", "The disk refuses the file");
   while (true) {
     const std::string_view piece = co_await call.request.read();
     if (piece.empty()) break;
@@ -91,16 +122,17 @@ Task<> take_more(Call& call, std::string id, Upload upload) {
     size += std::int64_t(piece.size());
   }
   // What came before the line broke is kept: the client goes on from there.
+  if (size == upload.draft.size && !call.request.trouble()) {
+    writing.complete = true;
+    if (!Growing::keep(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+    upload.draft.version = id;
+    upload.draft.etag = tag_without_sum(id);
+    const Stored stored = co_await store_object(call.service, call.caller, upload.draft);
+    if (stored.refusal) co_return call.refuse(stored.refusal);
+    Growing::remove(id);
+  }
   call.response.headers.set("Upload-Offset", std::to_string(size));
   call.response.headers.set("Upload-Expires", upload.expires);
-  if (size < upload.draft.size || call.request.trouble()) co_return;
-  if (!Growing::keep(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
-  upload.draft.version = id;
-  upload.draft.etag = tag_without_sum(id);
-  const Stored stored = co_await store_object(call.service, call.caller, upload.draft);
-  if (!stored.refusal) co_return;
-  co_await forget(call.service, id);
-  call.refuse(stored.refusal.status, stored.refusal.error, stored.refusal.message);
 }
 
 }  // namespace
@@ -158,6 +190,8 @@ Task<> begin_upload(Call& call) {
   call.response.headers.set("Location", call.service.uploads_path + "/" + id);
   call.name = id;
   if (auto upload = co_await find_upload(call)) co_await take_more(call, id, std::move(*upload));
+  // Without this answer nobody knows its address.
+  if (call.response.status != 201) co_await forget(call.service, id);
 }
 
 Task<> tell_upload(Call& call) {
@@ -173,23 +207,20 @@ Task<> continue_upload(Call& call) {
   if (!check_version(call)) co_return;
   if (call.header("content-type") != "application/offset+octet-stream")
     co_return call.refuse(415, "InvalidRequest", "Content-Type has to be application/offset+octet-stream");
-  auto upload = co_await find_upload(call);
-  // A client that has lost its connection is back before we notice that it left.
-  if (const auto before = busy.find(call.name); upload && before != busy.end()) {
-    before->second->hang_up();
-    co_await ended.wait(now() + 5 * second);
-    upload = co_await find_upload(call);
-  }
+  auto upload = co_await take_upload(call);
   if (!upload) co_return;
-  if (whole_number(call.header("upload-offset")) != upload->offset || !grows(call.name))
+  if (whole_number(call.header("upload-offset")) != upload->offset)
     co_return call.refuse(409, "InvalidRequest", "Upload-Offset isn't where the upload ended");
   call.response.status = 204;
-  co_await take_more(call, call.name, std::move(*upload));
+  if (!upload->complete) co_return co_await take_more(call, call.name, std::move(*upload));
+  call.response.headers.set("Upload-Offset", std::to_string(upload->offset));
 }
 
 Task<> abort_upload(Call& call) {
-  if (!check_version(call) || !co_await find_upload(call)) co_return;
-  if (!grows(call.name)) co_return call.refuse(409, "InvalidRequest", "This upload is complete");
+  if (!check_version(call)) co_return;
+  const auto upload = co_await take_upload(call);
+  if (!upload) co_return;
+  if (upload->complete) co_return call.refuse(409, "InvalidRequest", "This upload is complete");
   co_await forget(call.service, call.name);
   call.response.status = 204;
 }

@@ -41,7 +41,7 @@ constexpr Error errors[] = {
     {"NoSuchKey", 404, "There is no such object"},
     {"NoSuchUpload", 404, "There is no such upload, or not any more"},
     {"NotImplemented", 501, "This isn't supported here"},
-    {"PreconditionFailed", 412, "There is an object already"},
+    {"PreconditionFailed", 412, "The object isn't the one that the request's conditions mean"},
     {"RequestTimeTooSkewed", 403, "The clocks differ by more than 15 minutes"},
     {"SignatureDoesNotMatch", 403, "The signature doesn't fit the request"},
     {"SlowDown", 503, "The database can't be reached"},
@@ -61,17 +61,16 @@ void refuse(Call& call, std::string_view code, std::string_view message = "") {
 }
 
 // What went wrong elsewhere in the service, in S3's words.
-void refuse(Call& call, const Refusal& why) {
-  const std::string_view code = why.status == 404 && why.error.starts_with("Bucket") ? "NoSuchBucket"
-                                : why.status == 404                                  ? "NoSuchKey"
-                                : why.status == 403                                  ? "AccessDenied"
-                                : why.status == 409                                  ? "PreconditionFailed"
-                                : why.status == 413                                  ? "EntityTooLarge"
-                                : why.status == 503                                  ? "SlowDown"
-                                : why.status == 500                                  ? "InternalError"
-                                                                                     : "InvalidArgument";
-  refuse(call, code, why.message);
+std::string_view code_of(const Refusal& why) {
+  if (std::ranges::find(errors, why.error, &Error::code) != std::end(errors)) return why.error;
+  return why.status == 404 && why.error.starts_with("Bucket") ? "NoSuchBucket"
+         : why.status == 404                                  ? "NoSuchKey"
+         : why.status == 403                                  ? "AccessDenied"
+         : why.status == 409                                  ? "PreconditionFailed"
+         : why.status == 413                                  ? "EntityTooLarge"
+                                                              : "InvalidArgument";
 }
+void refuse(Call& call, const Refusal& why) { refuse(call, code_of(why), why.message); }
 
 void answer(Call& call, std::string_view name, const std::string& elements) {
   call.response.headers.set("Content-Type", "application/xml");
@@ -192,28 +191,53 @@ Task<> list_objects(Call& call, SignedBody&) {
 Task<> remove_objects(Call& call, SignedBody& body) {
   const auto text = co_await body.text(largest_text);
   if (!text) co_return refuse(call, body.trouble());
-  std::string names;
-  std::vector<std::string> asked;
+  std::string names, answers;
+  size_t count = 0;
+  const bool quiet = xml::find_text(*text, "Quiet") == "true";
+  auto tell_deleted = [&](const std::string& name) {
+    if (!quiet) answers += xml::with("Deleted", xml::element("Key", name));
+  };
+  struct Conditional {
+    std::string name;
+    Conditions conditions;
+  };
+  std::vector<Conditional> conditional;
+  std::vector<std::string> others;
   for (const std::string_view one : xml::find_all(*text, "Object")) {
     const auto name = xml::find_text(one, "Key");
-    if (!name || name->empty()) co_return refuse(call, "MalformedXML");
-    names += (names.empty() ? "" : ",") + json::quoted(*name);
-    asked.push_back(*name);
+    if (!name || name->empty() || ++count > 1000) co_return refuse(call, "MalformedXML");
+    for (const char* unknown : {"LastModifiedTime", "Size", "VersionId"})
+      if (const auto value = xml::find_all(one, unknown); !value.empty() && value[0] != "null")
+        co_return refuse(call, "NotImplemented", std::string("This isn't supported: ") + unknown);
+    if (!xml::find_all(one, "ETag").empty()) {
+      const auto tag = xml::find_text(one, "ETag");
+      if (!tag || tag->empty()) co_return refuse(call, "MalformedXML");
+      conditional.push_back({*name, {.match = *tag}});
+    } else {
+      names += (names.empty() ? "" : ",") + json::quoted(*name);
+      others.push_back(*name);
+    }
   }
-  if (asked.empty() || asked.size() > 1000) co_return refuse(call, "MalformedXML");
+  if (!count) co_return refuse(call, "MalformedXML");
   const Rows gone = co_await delete_objects(call.service, service_role, call.bucket, "[" + names + "]");
   if (gone.failed()) co_return refuse(call, refusal_of(gone));
-  std::string list;  // what wasn't there counts as deleted
-  if (xml::find_text(*text, "Quiet") != "true")
-    for (const std::string& name : asked) list += xml::with("Deleted", xml::element("Key", name));
-  answer(call, "DeleteResult", list);
+  for (const std::string& name : others) tell_deleted(name);  // what wasn't there counts as deleted
+  for (const auto& [name, conditions] : conditional) {
+    const Refusal why = co_await delete_object(call.service, service_role, call.bucket, name, conditions);
+    if (why && why.status != 404)
+      answers += xml::with("Error", xml::element("Key", name) + xml::element("Code", code_of(why)) +
+                                        xml::element("Message", why.message));
+    else
+      tell_deleted(name);
+  }
+  answer(call, "DeleteResult", answers);
 }
 
 // Objects -----------------------------------------------------------------------------------
 
 // What the headers say of a new object; or refuses what would be lost.
 std::optional<Draft> read_draft(Call& call) {
-  Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true};
+  Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true, .conditions = call.conditions};
   std::string metadata;
   for (const auto& [header, value] : call.request.headers) {
     const std::string name = lower_case(header);
@@ -225,17 +249,15 @@ std::optional<Draft> read_draft(Call& call) {
       metadata += (metadata.empty() ? "" : ",") + json::quoted(name.substr(11)) + ":" + json::quoted(value);
     else if ((name == "x-amz-acl" && value != "private") ||
              (name == "x-amz-storage-class" && value != "STANDARD") || name == "x-amz-tagging" ||
-             name == "if-match" || name == "content-disposition" || name == "content-language" ||
-             name == "expires" || name.starts_with("x-amz-server-side") ||
-             name.starts_with("x-amz-object-lock") || name.starts_with("x-amz-grant") ||
-             name == "x-amz-website-redirect-location" ||
+             name == "content-disposition" || name == "content-language" || name == "expires" ||
+             name.starts_with("x-amz-server-side") || name.starts_with("x-amz-object-lock") ||
+             name.starts_with("x-amz-grant") || name == "x-amz-website-redirect-location" ||
              (name == "content-encoding" && lower_case(value) != "aws-chunked" && !value.empty())) {
       refuse(call, "NotImplemented", "This header isn't supported: " + header + ": " + value);
       return {};
     }
   }
   if (!metadata.empty()) draft.metadata = "{" + metadata + "}";
-  draft.replaces = call.header("if-none-match") != "*";
   if (draft.metadata.size() > 2048)
     refuse(call, "InvalidArgument", "Metadata has at most 2 KiB");
   else if (!is_name(call.name))
@@ -284,6 +306,14 @@ Task<> put_object(Call& call, SignedBody& body) {
   call.response.headers.set("ETag", "\"" + draft->etag + "\"");
 }
 
+// Other calls store metadata with any names.
+bool can_be_header(std::string_view name, std::string_view value) {
+  constexpr std::string_view marks = "!#$%&'*+-.^_`|~";
+  return std::ranges::all_of(
+             name, [&](unsigned char c) { return std::isalnum(c) || marks.find(c) != marks.npos; }) &&
+         std::ranges::none_of(value, [](unsigned char c) { return c < ' ' || c == 0x7f; });
+}
+
 Task<> get_object(Call& call, SignedBody&) {
   auto change = [&call](Found& shown) {
     if (const std::string type = call.parameter("response-content-type"); !type.empty()) shown.type = type;
@@ -291,40 +321,50 @@ Task<> get_object(Call& call, SignedBody&) {
       shown.cache_control = wish;
     if (const std::string wish = call.parameter("response-content-disposition"); !wish.empty())
       call.response.headers.set("Content-Disposition", wish);
-    if (const auto metadata = Json::read(shown.metadata))
-      for (const auto& [name, value] : metadata->members())
-        if (const auto text = value.text()) call.response.headers.set("x-amz-meta-" + name, *text);
+    int missing = 0;
+    const auto metadata = Json::read(shown.metadata);
+    for (const auto& [name, value] : (metadata ? *metadata : Json()).members()) {
+      const auto text = value.text();
+      const bool fits = text && can_be_header(name, *text);
+      if (fits) call.response.headers.set("x-amz-meta-" + name, *text);
+      missing += !fits;
+    }
+    if (missing) call.response.headers.set("x-amz-missing-meta", std::to_string(missing));
   };
   if (const Refusal why = co_await send_object(call, service_role, change)) co_return refuse(call, why);
   if (call.response.status == 416) refuse(call, "InvalidRange");
 }
 
 Task<> remove_object(Call& call, SignedBody&) {
-  const Rows gone =
-      co_await delete_objects(call.service, service_role, call.bucket, json::array({call.name}));
-  if (gone.failed()) co_return refuse(call, refusal_of(gone));
+  const Refusal why =
+      co_await delete_object(call.service, service_role, call.bucket, call.name, call.conditions);
+  if (why && why.status != 404) co_return refuse(call, why);
   call.response.status = 204;  // also if there was none
 }
 
-// The bucket and name of "x-amz-copy-source"; or refuses.
-bool read_source(Call& call, std::string& bucket, std::string& name) {
-  const std::string source = call.header("x-amz-copy-source");
-  const auto path = percent_decoded(source);
+// What "x-amz-copy-source" names, and what is wanted of it; or refuses.
+std::optional<Source> read_source(Call& call) {
+  const std::string header = call.header("x-amz-copy-source");
+  const auto path = percent_decoded(header);
+  const auto conditions = read_conditions(call.request.headers, "x-amz-copy-source-");
   std::string_view rest = path ? std::string_view(*path) : "";
   if (rest.starts_with('/')) rest.remove_prefix(1);
-  bucket = cut(rest, '/');
-  name = rest;
-  if (!name.empty() && source.find("?versionId=") == source.npos) return true;
-  refuse(call, "InvalidArgument", "x-amz-copy-source is BUCKET/NAME");
-  return false;
+  const std::string bucket(cut(rest, '/'));
+  if (rest.empty() || header.find("?versionId=") != header.npos)
+    refuse(call, "InvalidArgument", "x-amz-copy-source is BUCKET/NAME");
+  else if (!conditions)
+    refuse(call, "InvalidArgument", "The conditions for the source aren't well formed");
+  else
+    return Source{bucket, std::string(rest), *conditions};
+  return {};
 }
 
 Task<> put_copy(Call& call, SignedBody&) {
-  std::string bucket, name;
   auto draft = read_draft(call);
-  if (!draft || !read_source(call, bucket, name)) co_return;
+  const auto source = draft ? read_source(call) : std::nullopt;
+  if (!source) co_return;
   if (call.header("x-amz-metadata-directive") != "REPLACE") draft->type.clear();
-  const Stored stored = co_await copy_object(call.service, service_role, bucket, name, *draft);
+  const Stored stored = co_await copy_object(call.service, service_role, *source, *draft);
   if (stored.refusal) co_return refuse(call, stored.refusal);
   const Found found = co_await find_object(call.service, service_role, call.bucket, call.name);
   answer(call, "CopyObjectResult",
@@ -334,8 +374,11 @@ Task<> put_copy(Call& call, SignedBody&) {
 // Uploads in parts --------------------------------------------------------------------------
 
 Task<> begin_parts(Call& call, SignedBody&) {
-  const auto draft = read_draft(call);
+  auto draft = read_draft(call);
   if (!draft) co_return;
+  draft->replaces = call.conditions.none_match != "*";  // all that is known of them at the end
+  if (call.conditions && draft->replaces)
+    co_return refuse(call, "NotImplemented", "Such conditions come when the upload is completed");
   if (const Refusal why = co_await try_object(call.service, service_role, *draft))
     co_return refuse(call, why);
   const std::string id = random_name();
@@ -348,10 +391,15 @@ Task<> begin_parts(Call& call, SignedBody&) {
          xml::element("Bucket", call.bucket) + xml::element("Key", call.name) + xml::element("UploadId", id));
 }
 
-Task<bool> has_upload(Call& call) {
-  const Rows found = co_await call.service.database.ask(
-      "select from storage.uploads where id = $1 and bucket_id = $2 and name = $3 and not resumable",
+Task<Rows> find_upload(Call& call) {
+  return call.service.database.ask(
+      "select mimetype, cache_control, user_metadata, replaces from storage.uploads"
+      " where id = $1 and bucket_id = $2 and name = $3 and not resumable",
       {call.parameter("uploadId"), call.bucket, call.name});
+}
+
+Task<bool> has_upload(Call& call) {
+  const Rows found = co_await find_upload(call);
   if (found.failed())
     refuse(call, refusal_of(found));
   else if (!found.count())
@@ -364,7 +412,8 @@ Task<bool> has_upload(Call& call) {
 // Keeps a part, in place of an earlier one of the same number.
 Task<> keep_part(Call& call, std::string version, std::int64_t size, std::string etag) {
   Batch batch;
-  batch.add("select version from storage.upload_parts where upload_id = $1 and number = $2 for update",
+  batch.add("select from storage.uploads where id = $1 for no key update", {call.parameter("uploadId")});
+  batch.add("select version from storage.upload_parts where upload_id = $1 and number = $2",
             {call.parameter("uploadId"), call.parameter("partNumber")});
   batch.add(
       "insert into storage.upload_parts (upload_id, number, version, size, etag) values ($1, $2, $3, $4, $5)"
@@ -372,11 +421,12 @@ Task<> keep_part(Call& call, std::string version, std::int64_t size, std::string
       "   etag = excluded.etag, created_at = now()",
       {call.parameter("uploadId"), call.parameter("partNumber"), version, size, etag});
   const auto results = co_await call.service.database.run(std::move(batch));
-  if (results.back().failed()) {
-    remove_version(version);
-    co_return refuse(call, refusal_of(results.back()));
+  if (results[2].failed()) {
+    results[2].code.starts_with("08") ? doubt_version(version) : remove_version(version);
+    if (results[2].code == "23503") co_return refuse(call, "NoSuchUpload");
+    co_return refuse(call, refusal_of(results[2]));
   }
-  if (results.front().count()) remove_version(results.front().text(0));
+  if (results[1].count()) remove_version(results[1].text(0));
   call.response.headers.set("ETag", "\"" + etag + "\"");
 }
 
@@ -395,22 +445,22 @@ Task<> put_part(Call& call, SignedBody& body) {
 }
 
 Task<> copy_part(Call& call, SignedBody&) {
-  std::string bucket, name;
-  if (!is_part_number(call) || !read_source(call, bucket, name) || !co_await has_upload(call)) co_return;
-  const Found found = co_await find_object(call.service, service_role, bucket, name);
+  const auto source = is_part_number(call) ? read_source(call) : std::nullopt;
+  if (!source || !co_await has_upload(call)) co_return;
+  const auto [found, from] = co_await open_object(call.service, service_role, source->bucket, source->name);
   if (found.refusal) co_return refuse(call, found.refusal);
-  std::int64_t begin = 0, end = OpenFile(found.version).size;
+  if (source->conditions.judge(found.etag, found.date)) co_return refuse(call, unfit);
+  std::int64_t begin = 0, end = from->size;
   if (std::string range = call.header("x-amz-copy-source-range"); !range.empty()) {
     std::string_view rest = range;
     const bool bytes = cut(rest, '=') == "bytes";
-    const auto from = whole_number(cut(rest, '-')), to = whole_number(rest);
-    if (!bytes || !from || !to || *to < *from || *to >= end) co_return refuse(call, "InvalidRange");
-    begin = *from;
-    end = *to + 1;
+    const auto first = whole_number(cut(rest, '-')), last = whole_number(rest);
+    if (!bytes || !first || !last || *last < *first || *last >= end) co_return refuse(call, "InvalidRange");
+    begin = *first;
+    end = *last + 1;
   }
   NewFile file;
-  if (!co_await append(file, found.version, begin, end) || !file.keep())
-    co_return refuse(call, "InternalError");
+  if (!co_await append(file, *from, begin, end) || !file.keep()) co_return refuse(call, "InternalError");
   const std::string etag = file.md5();
   co_await keep_part(call, file.version, file.size(), etag);
   if (call.response.status == 200)
@@ -418,71 +468,100 @@ Task<> copy_part(Call& call, SignedBody&) {
            xml::element("ETag", "\"" + etag + "\"") + xml::element("LastModified", iso_date(time(nullptr))));
 }
 
+struct Part {
+  std::int64_t number;
+  std::string etag;
+};
+
+// The parts of which an object is to be made; or refuses.
+std::vector<Part> read_parts(Call& call, std::string_view text) {
+  std::vector<Part> parts;
+  for (const std::string_view one : xml::find_all(text, "Part")) {
+    const auto number = whole_number(xml::find_text(one, "PartNumber").value_or(""));
+    std::string etag = xml::find_text(one, "ETag").value_or("");
+    std::erase(etag, '"');
+    if (!number) {
+      refuse(call, "MalformedXML");
+      return {};
+    }
+    if (!parts.empty() && *number <= parts.back().number) {
+      refuse(call, "InvalidPartOrder");
+      return {};
+    }
+    parts.push_back({*number, etag});
+  }
+  if (parts.empty()) refuse(call, "MalformedXML");
+  return parts;
+}
+
+// As S3 makes it: the sum of the parts' sums.
+std::string tag_of(const std::vector<Part>& parts) {
+  std::string sums;
+  for (const Part& part : parts)
+    for (size_t at = 0; at + 1 < part.etag.size(); at += 2)
+      sums += char(std::strtol(part.etag.substr(at, 2).c_str(), nullptr, 16));
+  return to_hex(hash(HashKind::md5, sums)) + "-" + std::to_string(parts.size());
+}
+
+Task<Refusal> join_parts(Call& call, std::vector<Part> parts, NewFile& file) {
+  const Rows rows = co_await call.service.database.ask(
+      "select number, version, etag from storage.upload_parts where upload_id = $1 order by number",
+      {call.parameter("uploadId")});
+  if (rows.failed()) co_return refusal_of(rows);
+  size_t row = 0;  // both lists are in order
+  for (const Part& part : parts) {
+    while (row < rows.count() && rows.text(row) != std::to_string(part.number)) ++row;
+    if (row == rows.count() || rows.text(row, 2) != part.etag) co_return Refusal{400, "InvalidPart", ""};
+    const OpenFile from(rows.text(row, 1));
+    if (file.size() + from.size > call.service.largest) co_return Refusal{400, "EntityTooLarge", ""};
+    if (!from || !co_await append(file, from, 0, from.size)) co_return Refusal{500, "InternalError", ""};
+  }
+  co_return file.keep() ? Refusal{} : Refusal{500, "InternalError", ""};
+}
+
 Task<> complete_parts(Call& call, SignedBody& body) {
   const auto text = co_await body.text(largest_text);
   if (!text) co_return refuse(call, body.trouble());
-  if (!co_await has_upload(call)) co_return;
-  const Rows rows = co_await call.service.database.ask(
-      "select number, version, size, etag from storage.upload_parts where upload_id = $1 order by number",
-      {call.parameter("uploadId")});
-  if (rows.failed()) co_return refuse(call, refusal_of(rows));
-
-  const auto wanted = xml::find_all(*text, "Part");
-  if (wanted.empty()) co_return refuse(call, "MalformedXML");
-  NewFile file(false);
-  std::string sums;
-  std::int64_t last = 0;
-  size_t row = 0;  // both lists are in order
-  for (const std::string_view part : wanted) {
-    const auto number = whole_number(xml::find_text(part, "PartNumber").value_or(""));
-    std::string etag = xml::find_text(part, "ETag").value_or("");
-    std::erase(etag, '"');
-    if (!number) co_return refuse(call, "MalformedXML");
-    if (*number <= last) co_return refuse(call, "InvalidPartOrder");
-    last = *number;
-    while (row < rows.count() && rows.text(row) != std::to_string(*number)) ++row;
-    if (row == rows.count() || rows.text(row, 3) != etag) co_return refuse(call, "InvalidPart");
-    const std::int64_t size = whole_number(rows.text(row, 2)).value_or(0);
-    if (file.size() + size > call.service.largest) co_return refuse(call, "EntityTooLarge");
-    if (!co_await append(file, rows.text(row, 1), 0, size)) co_return refuse(call, "InternalError");
-    for (size_t at = 0; at + 1 < etag.size(); at += 2)
-      sums += char(std::strtol(etag.substr(at, 2).c_str(), nullptr, 16));
+  const auto parts = read_parts(call, *text);
+  if (parts.empty()) co_return;
+  const std::string etag = tag_of(parts);
+  const Rows upload = co_await find_upload(call);
+  if (upload.failed()) co_return refuse(call, refusal_of(upload));
+  Refusal why{404, "NoSuchUpload", ""};
+  if (upload.count()) {
+    NewFile file(false);
+    why = co_await join_parts(call, parts, file);
+    const Draft draft{.bucket = call.bucket,
+                      .name = call.name,
+                      .type = upload.text(0),
+                      .cache_control = upload.text(0, 1),
+                      .metadata = upload.text(0, 2),
+                      .replaces = upload.text(0, 3) == "t",
+                      .conditions = call.conditions,
+                      .size = file.size(),
+                      .version = file.version,
+                      .etag = etag,
+                      .upload = call.parameter("uploadId")};
+    if (!why) why = (co_await store_object(call.service, service_role, draft)).refusal;
   }
-  if (!file.keep()) co_return refuse(call, "InternalError");
-
-  // Who completes it twice at the same time makes it once.
-  const Rows upload = co_await call.service.database.ask(
-      "delete from storage.uploads where id = $1 returning mimetype, cache_control, user_metadata, replaces",
-      {call.parameter("uploadId")});
-  if (upload.failed() || !upload.count()) {
-    remove_version(file.version);
-    co_return upload.failed() ? refuse(call, refusal_of(upload)) : refuse(call, "NoSuchUpload");
-  }
-  const Draft draft{.bucket = call.bucket,
-                    .name = call.name,
-                    .type = upload.text(0),
-                    .cache_control = upload.text(0, 1),
-                    .metadata = upload.text(0, 2),
-                    .replaces = upload.text(0, 3) == "t",
-                    .size = file.size(),
-                    .version = file.version,
-                    .etag = to_hex(hash(HashKind::md5, sums)) + "-" + std::to_string(wanted.size())};
-  const Stored stored = co_await store_object(call.service, service_role, draft);
-  for (size_t row = 0; row < rows.count(); ++row) remove_version(rows.text(row, 1));
-  if (stored.refusal) co_return refuse(call, stored.refusal);
+  // Who has missed the answer, or didn't wait for it, finds the object that was made of these parts.
+  if (why && !(co_await find_upload(call)).count() &&
+      (co_await find_object(call.service, service_role, call.bucket, call.name)).etag == "\"" + etag + "\"")
+    why = {};
+  if (why) co_return refuse(call, why);
   answer(call, "CompleteMultipartUploadResult",
          xml::element("Bucket", call.bucket) + xml::element("Key", call.name) +
-             xml::element("ETag", "\"" + draft.etag + "\""));
+             xml::element("ETag", "\"" + etag + "\""));
 }
 
 Task<> abort_parts(Call& call, SignedBody&) {
   if (!co_await has_upload(call)) co_return;
-  const Rows parts = co_await call.service.database.ask(
-      "select version from storage.upload_parts where upload_id = $1", {call.parameter("uploadId")});
-  const Rows gone = co_await call.service.database.ask("delete from storage.uploads where id = $1",
-                                                       {call.parameter("uploadId")});
-  if (parts.failed() || gone.failed()) co_return refuse(call, refusal_of(parts.failed() ? parts : gone));
-  for (size_t row = 0; row < parts.count(); ++row) remove_version(parts.text(row));
+  Transaction change(call.service.database);
+  const Ended ended = co_await end_upload(change, call.parameter("uploadId"));
+  const Rows done = co_await change.commit();
+  if (ended.refusal || done.failed())
+    co_return refuse(call, ended.refusal ? ended.refusal : refusal_of(done));
+  for (const std::string& version : ended.versions) remove_version(version);
   call.response.status = 204;
 }
 
@@ -572,6 +651,10 @@ constexpr Operation operations[] = {
     {object, "HEAD", "", "", get_object},
 };
 
+// These obey the conditions of a request, as do those that only read.
+constexpr Task<> (*conditional[])(Call&, SignedBody&) = {begin_parts, complete_parts, put_copy, put_object,
+                                                         remove_object};
+
 bool is_among(std::string_view name, std::string_view words) {
   while (!words.empty())
     if (cut(words, ' ') == name) return true;
@@ -607,6 +690,15 @@ Task<> answer_s3(Call& call) {
       if (!is_among(name, operation.mark) && !is_among(name, operation.parameters) && name != "x-id" &&
           !name.starts_with("X-Amz-") && !name.starts_with("x-amz-"))
         co_return refuse(call, "NotImplemented", "This parameter isn't supported: " + name);
+    const bool obeys = call.request.method == "GET" || call.request.method == "HEAD" ||
+                       std::ranges::find(conditional, operation.answer) != std::end(conditional);
+    for (const auto& [header, value] : call.request.headers)
+      if (const std::string name = lower_case(header);
+          (name.starts_with("if-") && !obeys) || name.starts_with("x-amz-if-"))
+        co_return refuse(call, "NotImplemented", "This header isn't supported here: " + header);
+    const auto conditions = read_conditions(call.request.headers);
+    if (!conditions) co_return refuse(call, "InvalidArgument", "The conditions aren't well formed");
+    call.conditions = *conditions;
     SignedBody body(call.request, std::move(signature));
     if (!body.trouble().empty()) co_return refuse(call, body.trouble());
     co_return co_await operation.answer(call, body);

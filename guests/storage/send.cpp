@@ -26,25 +26,29 @@ bool read_range(std::string_view text, std::int64_t size, std::int64_t& first, s
   return true;
 }
 
-bool is_known(const Call& call, const Found& found) {
-  const std::string tags = call.header("if-none-match");
-  if (!tags.empty()) return tags == "*" || (!found.etag.empty() && tags.find(found.etag) != tags.npos);
-  return !found.date.empty() && call.header("if-modified-since") == found.date;
+// People upload pages, too. They run, but not with the rights of this address, under which browsers keep what
+// others have signed in with. Pictures, films and PDF files are shown without such a policy, as nothing in
+// them runs; SVG is no such picture. Of several types in one text browsers choose one themselves.
+bool may_run(std::string_view type) {
+  if (std::ranges::any_of(type, [](unsigned char c) { return c < ' ' || c == 0x7f || c == ','; }))
+    return true;
+  const std::string plain = lower_case(type.substr(0, type.find_first_of("; ")));
+  return plain != "application/pdf" &&
+         (plain.ends_with("xml") ||
+          !(plain.starts_with("image/") || plain.starts_with("audio/") || plain.starts_with("video/")));
 }
+constexpr char without_rights[] =
+    "sandbox allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads"
+    " allow-pointer-lock allow-presentation allow-top-navigation-by-user-activation";
 
 }  // namespace
 
 Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)> change) {
   Response& response = call.response;
-  Found found = co_await find_object(call.service, caller, call.bucket, call.name);
-  auto file = std::make_unique<OpenFile>(found.version);
-  // Somebody may have replaced it just now.
-  for (int turn = 0; !*file && !found.refusal && turn < 5; ++turn) {
-    found = co_await find_object(call.service, caller, call.bucket, call.name);
-    file = std::make_unique<OpenFile>(found.version);
-  }
+  auto [found, file] = co_await open_object(call.service, caller, call.bucket, call.name);
   if (found.refusal) co_return found.refusal;
-  if (!*file) co_return Refusal{404, "not_found", "Object not found"};
+  const int outcome = call.conditions.judge(found.etag, found.date);
+  if (outcome == 412) co_return unfit;
   if (change) change(found);
   auto tell = [&](const char* name, const std::string& value) {
     if (!value.empty()) response.headers.set(name, value);
@@ -53,7 +57,9 @@ Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)>
   tell("ETag", found.etag);
   tell("Last-Modified", found.date);
   tell("Accept-Ranges", "bytes");
-  if (is_known(call, found)) {
+  tell("X-Content-Type-Options", "nosniff");
+  if (may_run(found.type)) tell("Content-Security-Policy", without_rights);
+  if (outcome == 304) {
     response.status = 304;
     co_return Refusal{};
   }
@@ -78,7 +84,7 @@ Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)>
   if (!co_await response.write("")) co_return Refusal{};
   std::string space(size_t(std::min<std::int64_t>(end - first, 128 << 10)), '\0');
   while (first < end) {
-    const std::string_view piece = file->read(first, space).substr(0, size_t(end - first));
+    const std::string_view piece = file->read(first, end, space);
     if (piece.empty() || !co_await response.write(piece))
       co_return Refusal{};  // the client sees that it was cut off
     first += std::int64_t(piece.size());

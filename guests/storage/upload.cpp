@@ -113,9 +113,8 @@ bool is_metadata(const std::string& text) {
 }  // namespace
 
 Task<> upload(Call& call) {
-  auto refuse = [&](const Refusal& why) { call.refuse(why.status, why.error, why.message); };
   if (!is_name(call.name)) co_return call.refuse(400, "InvalidKey", "An object can't have this name");
-  Draft draft{.bucket = call.bucket, .name = call.name};
+  Draft draft{.bucket = call.bucket, .name = call.name, .conditions = call.conditions};
   draft.replaces = call.request.method == "PUT" || lower_case(call.header("x-upsert")) == "true";
   const std::string type = call.header("content-type");
   const bool form = lower_case(type).starts_with("multipart/form-data");
@@ -131,7 +130,7 @@ Task<> upload(Call& call) {
   if (!form) draft.size = call.request.size().value_or(0);
   if (const Refusal why = co_await try_object(call.service, call.caller, draft);
       why && !(form && why.status == 415))
-    co_return refuse(why);
+    co_return call.refuse(why);
 
   // A sum takes longer than all else about a large file.
   const bool summed = form || draft.size <= 8 << 20;
@@ -151,14 +150,14 @@ Task<> upload(Call& call) {
     if (!is_metadata(draft.metadata))
       co_return call.refuse(400, "InvalidRequest", "Metadata is a JSON object of at most 2 KiB");
   } else if (const Refusal why = co_await take_body(call, file)) {
-    co_return refuse(why);
+    co_return call.refuse(why);
   }
   if (!file.keep()) co_return call.refuse(503, "InternalError", "The disk refuses the file");
   draft.size = file.size();
   draft.version = file.version;
   draft.etag = summed ? file.md5() : tag_without_sum(file.version);
   const Stored stored = co_await store_object(call.service, call.caller, draft);
-  if (stored.refusal) co_return refuse(stored.refusal);
+  if (stored.refusal) co_return call.refuse(stored.refusal);
   call.answer(json::object({{"Id", stored.id}, {"Key", call.bucket + "/" + call.name}}));
 }
 

@@ -1,7 +1,10 @@
 #include "runtime/run/service_table.h"
 
+#include <fcntl.h>
+
 #include <future>
 
+#include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -26,7 +29,7 @@ std::future<std::optional<engine::Module>> load(const char* name, std::optional<
   return std::async(std::launch::async, [=]() -> std::optional<engine::Module> {
     const services::Artifact* artifact = services::find_artifact(name);
     if (!artifact) return std::nullopt;
-    return services::load_module(*artifact, engine::with_all, cache_dir);
+    return services::load_module(*artifact, engine::with_exceptions, cache_dir);
   });
 }
 
@@ -210,6 +213,11 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
   within("--storage-dir", [&] { check_dir(*objects); });
   files::private_dir(*objects);
   program.writable_dirs = {{*objects, "/data"}};
+  // What was begun there before, no run is writing any more.
+  storage_lock_ = Fd(open(objects->c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (files::try_lock(storage_lock_))
+    program.environment.emplace_back("KIVO_ALONE_SINCE", std::to_string(unix_microseconds() / 1000));
+  files::lock(storage_lock_, files::Lock::shared);
   add({.name = "storage",
        .label = "Storage",
        .idle_limit = settings.options.storage_idle_stop,

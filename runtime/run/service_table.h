@@ -57,6 +57,7 @@ class ServiceTable {
   const Executor loop_;
   ScratchDirectory sockets_;  // of the services: on ports they would serve the whole machine, and web pages
   std::vector<Fd> listeners_;
+  Fd storage_lock_;                          // on the folder of files, which several runs may share
   std::optional<ScratchDirectory> scratch_;  // of the realtime service
   std::vector<compute::Layer> layers_;       // of apps
   std::vector<std::unique_ptr<services::Service>> services_;

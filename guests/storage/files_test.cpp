@@ -1,0 +1,67 @@
+#include "guests/storage/files.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <memory>
+
+namespace kivo::guests::storage {
+namespace {
+
+constexpr std::int64_t later = INT64_MAX;
+
+std::string path_of(const std::string& version) { return "/data/" + version.substr(0, 2) + "/" + version; }
+
+TEST(Files, AreReadBeyondFourGibibytes) {
+  ASSERT_TRUE(prepare_files(0));
+  NewFile made(false);
+  ASSERT_TRUE(made.write("begin") && made.keep());
+  constexpr std::int64_t size = (4LL << 30) + 7;
+  const int file = open(path_of(made.version).c_str(), O_WRONLY);
+  ASSERT_EQ(pwrite(file, "the end", 7, size - 7), 7);
+  close(file);
+
+  const OpenFile read(made.version);
+  EXPECT_EQ(read.size, size);
+  std::string space(100, '\0');
+  EXPECT_EQ(read.read(0, 4LL << 30, space).size(), space.size());
+  EXPECT_EQ(read.read(size - 7, size, space), "the end");
+  EXPECT_EQ(read.read(0, 3, space), "beg");
+  remove_version(made.version);
+}
+
+// A run that is killed never comes to the destructor.
+TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
+  ASSERT_TRUE(prepare_files(0));
+  auto killed = [] {
+    auto file = new NewFile(false);
+    EXPECT_TRUE(file->write("x"));
+    return file;
+  };
+  NewFile *cut_off = killed(), *without_row = killed(), *with_row = killed();
+  EXPECT_TRUE(without_row->keep() && with_row->keep());
+  const std::string grows = random_name();
+  EXPECT_TRUE(Growing::begin(grows) && Growing::add(grows, "all") && Growing::keep(grows));
+
+  ASSERT_TRUE(prepare_files(0));
+  EXPECT_TRUE(undecided_versions().empty()) << "another run may be writing them";
+  ASSERT_TRUE(prepare_files(later));
+  EXPECT_NE(access(("/data/incoming/" + cut_off->version).c_str(), F_OK), 0);
+  const auto versions = undecided_versions();
+  EXPECT_EQ(versions.size(), 3u);
+  for (const std::string& version : versions)
+    decide_version(version, version == with_row->version, version == grows);
+
+  EXPECT_TRUE(OpenFile(with_row->version));
+  EXPECT_FALSE(OpenFile(without_row->version));
+  EXPECT_FALSE(OpenFile(grows));
+  EXPECT_EQ(Growing::size(grows), 3) << "its client can go on";
+  ASSERT_TRUE(prepare_files(later));
+  EXPECT_TRUE(undecided_versions().empty());
+  remove_version(with_row->version);
+  Growing::remove(grows);
+}
+
+}  // namespace
+}  // namespace kivo::guests::storage
