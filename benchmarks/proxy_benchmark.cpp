@@ -22,7 +22,7 @@ void serve() {
   boost::asio::io_context loop;
   services::GuestProgram auth{
       .name = "auth",
-      .program = services::load_module(*services::find_artifact("auth.wasm"), engine::with_exceptions, {}),
+      .program = services::load_module(*services::find_artifact("auth.wasm"), engine::with_all, {}),
       .arguments = {"auth"},
       .environment = {{"AUTHD_JWT_SECRET", std::string(40, 's')},
                       {"AUTHD_DB_DATABASE_URL", "postgres://nobody:x@127.0.0.1:1/none"}},

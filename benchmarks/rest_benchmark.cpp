@@ -51,14 +51,14 @@ std::string url_of_database(std::uint16_t port) {
 std::unique_ptr<services::GuestRun> start_service(boost::asio::io_context& loop, const Fd& listener,
                                                   std::uint16_t database) {
   return services::spread(services::on_thread(
-      loop.get_executor(), {.name = "rest",
-                            .program = services::load_module(*services::find_artifact("postgrest.wasm"),
-                                                             engine::with_exceptions, {}),
-                            .arguments = {"rest"},
-                            .environment = {{"PGRST_DB_URI", url_of_database(database)},
-                                            {"PGRST_JWT_SECRET", secret},
-                                            {"PGRST_DB_ANON_ROLE", "anon"}},
-                            .listeners = {listener.get()}}))([](services::End) {});
+      loop.get_executor(),
+      {.name = "rest",
+       .program = services::load_module(*services::find_artifact("postgrest.wasm"), engine::with_all, {}),
+       .arguments = {"rest"},
+       .environment = {{"PGRST_DB_URI", url_of_database(database)},
+                       {"PGRST_JWT_SECRET", secret},
+                       {"PGRST_DB_ANON_ROLE", "anon"}},
+       .listeners = {listener.get()}}))([](services::End) {});
 }
 
 void compare(const Case& one, const std::string& service, const std::string& port, std::uint16_t database,

@@ -72,6 +72,8 @@ function(kivo_guest name)
     list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/thread.c ${CMAKE_SOURCE_DIR}/guests/thread_start.s)
     list(APPEND guest_OPTIONS -matomics -mbulk-memory -Wl,--import-memory,--shared-memory
          -Wl,--max-memory=268435456,--no-check-features,--export=wasi_thread_start)
+    # The usual start file has constructors run at the start of each thread.
+    list(APPEND guest_OPTIONS -nostartfiles -Wl,/usr/lib/wasm32-wasi/crt1.o)
   endif()
   if(guest_OPENSSL)
     list(APPEND guest_OPTIONS -I${KIVO_CACHED}/openssl/include -lwasi-emulated-getpid)

@@ -29,6 +29,12 @@ class MailServer(socketserver.ThreadingTCPServer):
         super().__init__(("127.0.0.1", 0), self.Client)
         self.mails = {}
 
+    def next(self, to):
+        """The next mail to somebody, also one for which the answer didn't wait."""
+        end = time.time() + 10
+        while to not in self.mails and time.time() < end: time.sleep(0.01)
+        return self.mails.pop(to)
+
     class Client(socketserver.StreamRequestHandler):
         def handle(self):
             say = lambda line: self.wfile.write(line.encode() + b"\r\n")
@@ -298,11 +304,86 @@ class Accounts(unittest.TestCase):
             who = "again%d@x.test" % len(given)
             bodies = [{"email": who, "password": password} for password in given]
             for body in bodies: self.assertEqual(project.ask("POST", "/signup", body)[0], 200)
+            self.mail.next(who)
             self.assertEqual(project.ask("POST", "/resend", {"type": "signup", "email": who})[0], 200)
-            project.ask("GET", self.mail.mails[who]["link"].split("/auth/v1")[1])
+            project.ask("GET", self.mail.next(who)["link"].split("/auth/v1")[1])
             return [project.ask("POST", "/token?grant_type=password", body)[0] for body in bodies]
         self.assertEqual(passwords_after("secret1", "secret1"), [200, 200])
         self.assertEqual(passwords_after("secret1", "attack1", "attack1"), [400, 400, 400])
+
+    def test_what_a_sign_up_brings_goes_with_its_link(self):
+        ask, noted = self.strict.ask, {"user_metadata": {"team": "blue"}, "app_metadata": {"plan": "gold"}}
+        def sign_up(email, **data):
+            return ask("POST", "/signup", {"email": email, "password": "secret1", "data": data})[1]
+        def arrive(email):
+            page = ask("GET", self.mail.next(email)["link"].split("/auth/v1")[1])[1]
+            return ask("GET", "/user", key=shown(page)["access_token"])[1]
+        # Whom the project expects, and who is new: a stranger sees the same.
+        person = ask("POST", "/admin/users", {"email": "expected@x.test", **noted}, service)[1]
+        seen = [sign_up(name + "@x.test", team="red", size=5) for name in ("expected", "unknown")]
+        for one in seen: self.assertEqual((one["user_metadata"], "plan" in one["app_metadata"]), ({"team": "red", "size": 5}, False))
+        self.assertEqual(ask("GET", "/admin/users/" + person["id"], key=service)[1]["user_metadata"], {"team": "blue"})
+        self.assertEqual(arrive("expected@x.test")["user_metadata"], {"team": "blue", "size": 5})
+        self.assertEqual(arrive("unknown@x.test")["user_metadata"], {"team": "red", "size": 5})
+
+        # Nor does anything stay of a stranger who came first.
+        sign_up("late@x.test", team="red", size=5)
+        self.mail.next("late@x.test")
+        link = ask("POST", "/admin/generate_link", {"type": "invite", "email": "late@x.test", "data": {"team": "blue"}}, service)[1]
+        self.assertEqual(link["user_metadata"], {"team": "blue"})
+
+    def test_addresses_that_look_alike_are_different(self):
+        ask, error = self.strict.ask, self.strict.error
+        ask("POST", "/admin/users", {"email": "mia@kitchen.test", "password": "secret1", "email_confirm": True}, service)
+        whose = lambda page: ask("GET", "/user", key=shown(page)["access_token"])[1]["email"]
+        for typed, owner in (("MIA@Kitchen.test", "mia@kitchen.test"), ("mia@k\u0130tchen.test", "mia@k\u0130tchen.test")):
+            self.assertEqual(ask("POST", "/otp", {"email": typed}), (200, {}))
+            self.assertEqual(whose(ask("GET", self.mail.next(owner)["link"].split("/auth/v1")[1])[1]), owner)
+        self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "mia@\u212aitchen.test", "password": "secret1"})[0], 400)
+
+    def test_what_fails_can_be_tried_again(self):
+        ask, sql = self.strict.ask, self.strict.sql
+        sql("create function public.refuse() returns trigger language plpgsql as"
+            " $$ begin raise exception 'not now' using errcode = '55P03'; end $$")
+        def twice(table, go):
+            """Once while the database refuses, and then again."""
+            sql("create trigger refuse before insert or update on auth.%s execute function public.refuse()" % table)
+            first = go()
+            sql("drop trigger refuse on auth." + table)
+            return first, go()
+        def link(email, **more):
+            ask("POST", "/admin/users", {"email": email, "email_confirm": True}, service)
+            return ask("POST", "/admin/generate_link", {"type": "magiclink", "email": email, **more}, service)[1]
+        path = link("l@x.test")["action_link"].split("/auth/v1")[1]
+        refused, led = twice("sessions", lambda: ask("GET", path)[1])
+        self.assertIn("error_code=unexpected_failure", refused)
+        self.assertIn("access_token", shown(led))
+        body = {"type": "email", "email": "c@x.test", "token": link("c@x.test")["email_otp"]}
+        self.assertEqual([status for status, _ in twice("refresh_tokens", lambda: ask("POST", "/verify", body))], [503, 200])
+
+        kept = "k" * 43
+        def begin(): return ask("GET", "/authorize?provider=github&code_challenge=" + kept)[1], self.strict.cookie
+        there, cookie = begin()
+        state = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))["state"]
+        back = lambda: ask("GET", "/callback?code=good&state=" + state, headers={"Cookie": cookie})[1]
+        refused, led = twice("flow_state", back)
+        self.assertNotIn("code=&", refused + "&")
+        self.assertIn("bad_oauth_state", back())
+        exchange = {"auth_code": led.split("code=")[1], "code_verifier": kept}
+        done = twice("sessions", lambda: ask("POST", "/token?grant_type=pkce", exchange))
+        self.assertEqual([status for status, _ in done], [503, 200])
+
+    def test_nobody_locks_others_out(self):
+        ask, person = self.open.ask, {"email": "home@x.test", "password": "secret1"}
+        ask("POST", "/signup", person, headers={"X-Forwarded-For": "203.0.113.9, 198.51.100.1"})
+        def sign_in(place, password="wrong12"):
+            return ask("POST", "/token?grant_type=password", {**person, "password": password}, headers={"X-Forwarded-For": place})[0]
+        self.assertEqual([sign_in("198.51.100.2") for _ in range(11)], [400] * 10 + [429])
+        self.assertEqual(sign_in("198.51.100.2", "secret1"), 429)
+        self.assertEqual(sign_in("198.51.100.3", "secret1"), 200)
+        tries = [sign_in("192.0.2.%d" % (i // 9)) for i in range(99)]
+        self.assertEqual((tries.count(400), tries[-1]), (90, 429))
+        self.assertEqual([sign_in("198.51.100.%d" % place, "secret1") for place in (1, 3, 4)], [200, 200, 429])
 
     def test_an_address_changes_when_both_agree(self):
         ask, mails = self.strict.ask, self.mail.mails

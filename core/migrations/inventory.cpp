@@ -66,10 +66,10 @@ Task<std::uint64_t> count_rows(const Reader& reader, const Json& relation, const
 }
 
 Task<std::vector<std::string>> find_account_features(const Reader& reader, const Json& auth_tables) {
-  const std::set<std::string> known = {"users",          "identities",        "schema_migrations",
-                                       "instances",      "audit_log_entries", "sessions",
-                                       "refresh_tokens", "flow_state",        "one_time_tokens",
-                                       "mfa_challenges", "mfa_amr_claims",    "saml_relay_states"};
+  const std::set<std::string> known = {
+      "users",          "identities",        "schema_migrations", "instances",       "audit_log_entries",
+      "sessions",       "refresh_tokens",    "flow_state",        "one_time_tokens", "mfa_challenges",
+      "mfa_amr_claims", "saml_relay_states", "known_places"};
   std::vector<std::string> features;
   for (const std::string& table : record::from_json<std::vector<std::string>>(auth_tables)) {
     if (known.contains(table)) continue;

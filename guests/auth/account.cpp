@@ -26,20 +26,20 @@ bool may_ask_for_address(Call& call, const std::string& email) {
   const Settings& settings = call.service.settings;
   if (settings.trusts_addresses) return true;
   if (!settings.mail.host.empty())
-    return may_send(call, email) && (!asks_old_address(call) || may_send(call, call.account.email));
+    return asks_old_address(call) ? may_send(call, {email, call.account.email}) : may_send(call, {email});
   call.refuse("not_supported", "This project has no mail server");
   return false;
 }
 
-// Starts the change of an address. False after a failure, which is answered.
-Task<bool> ask_for_address(Call& call, std::string email) {
-  const Settings& settings = call.service.settings;
+// Statements that change the address, or begin to where mails have to prove it.
+Batch new_address(const Call& call, const std::string& email) {
+  const bool at_once = call.service.settings.trusts_addresses;
   Batch batch;
   // What the old address was sent lets nobody in any more once it has changed.
   batch.add(
       "delete from auth.one_time_tokens where user_id = $1 and (token_type = 'email_change' or $2::bool)",
-      {call.account.id, settings.trusts_addresses});
-  if (settings.trusts_addresses) {
+      {call.account.id, at_once});
+  if (at_once) {
     batch.add(
         "update auth.identities set identity_data = identity_data || jsonb_build_object('email', $2::text)"
         " where user_id = $1 and provider = 'email'",
@@ -51,28 +51,30 @@ Task<bool> ask_for_address(Call& call, std::string email) {
     batch.add("update auth.users set email_change = $2, email_change_confirm_status = $3 where id = $1",
               {call.account.id, email, asks_old_address(call) ? 0 : 1});
   }
-  const auto results = co_await call.service.database.run(std::move(batch));
-  if (results.back().failed()) {
-    call.refuse(results.back());
-    co_return false;
-  }
-  if (settings.trusts_addresses) co_return true;
+  return batch;
+}
+
+// False after a failure, which is answered.
+Task<bool> ask_for_address(Call& call, std::string email) {
+  if (call.service.settings.trusts_addresses) co_return true;
   if (asks_old_address(call))
     if (!co_await send_link(call, {"email_change", call.account.id, call.account.email})) co_return false;
   co_return co_await send_link(call, {"email_change", call.account.id, email});
 }
 
-bool accept_new_password(Call& call, const std::string& password) {
-  if (!accept_password(call, password)) return false;
-  if (call.account.password.empty() || !fits_hash(password, call.account.password)) return true;
+Task<bool> accept_new_password(Call& call, std::string password) {
+  if (!accept_password(call, password)) co_return false;
+  if (call.account.password.empty() || !co_await fits_hash(call, password, call.account.password))
+    co_return true;
   call.refuse("same_password", "This is the password that the account has");
-  return false;
+  co_return false;
 }
 
 Task<bool> change_password(Call& call, std::string password) {
+  const std::string hash = co_await hash_password(call, std::move(password));
   Batch batch;
   batch.add("update auth.users set encrypted_password = $2, updated_at = now() where id = $1",
-            {call.account.id, hash_password(password)});
+            {call.account.id, hash});
   batch.add("delete from auth.sessions where user_id = $1 and id <> $2",
             {call.account.id, call.account.session});
   const auto results = co_await call.service.database.run(std::move(batch));
@@ -95,12 +97,13 @@ Task<> change_account(Call& call) {
   if (email && !(address = read_address(call))) co_return;
   const auto data = read_data(call);
   if (!data || ((email || password) && !may_change(call))) co_return;
-  // A refusal comes before the password changes: who then tries again would hear that it's the same.
-  if (password && !accept_new_password(call, call.text("password"))) co_return;
-  if (address == call.account.email) address.reset();
+  if (password && !co_await accept_new_password(call, call.text("password"))) co_return;
+  if (address && same_letters(*address, call.account.email)) address.reset();
   if (address && !may_ask_for_address(call, *address)) co_return;
+
+  Transaction change(call.service.database);
   if (*data != "{}") {
-    const Rows changed = co_await call.service.database.ask(
+    const Rows changed = co_await change.ask(
         "update auth.users set raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || $2::jsonb,"
         " updated_at = now() where id = $1 and octet_length((coalesce(raw_user_meta_data, '{}') || $2::jsonb)::text)"
         "   <= greatest($3::int, octet_length(raw_user_meta_data::text))",
@@ -108,6 +111,9 @@ Task<> change_account(Call& call) {
     if (changed.failed()) co_return call.refuse(changed);
     if (!changed.affected) co_return call.refuse("validation_failed", too_much_data);
   }
+  if (address) co_await change.run(new_address(call, *address));
+  const Rows done = co_await change.commit();
+  if (done.failed()) co_return call.refuse(done);
   if (address && !co_await ask_for_address(call, *address)) co_return;
   if (password && !co_await change_password(call, call.text("password"))) co_return;
   co_await show_account(call);
@@ -159,8 +165,10 @@ Task<> verify_factor(Call& call) {
   const std::string challenge = call.text("challenge_id");
   if (!is_uuid(challenge)) co_return call.refuse("validation_failed", "challenge_id is missing");
   // Whoever has the password doesn't get to try all codes.
-  if (!call.service.limits.allow("factor " + call.places[0], 10, 5 * minute))
-    co_return call.refuse("over_request_rate_limit", "Too many tries. Please wait five minutes");
+  const Limit tries{"factor " + call.places[0], 10, 5 * minute};
+  if (const Time wait = call.service.limits.wait(tries))
+    co_return call.put_off("over_request_rate_limit", "Too many tries", wait);
+  call.service.limits.count(tries);
   const Rows row = co_await call.service.database.ask(
       "update auth.mfa_challenges c set tries = tries + 1 from auth.mfa_factors f where c.id = $1"
       " and f.id = c.factor_id and f.id = $2 and f.user_id = $3 and c.verified_at is null and c.tries < 5"
@@ -176,14 +184,15 @@ Task<> verify_factor(Call& call) {
                      step = find_step(row.text(0), call.text("code"), time(nullptr), last);
   if (!step) co_return call.refuse("mfa_verification_failed", "This code isn't valid");
   // Two requests with the same code at the same time: one of them changes nothing.
-  const Rows used = co_await call.service.database.ask(
+  Transaction change(call.service.database);
+  const Rows used = co_await change.ask(
       "update auth.mfa_challenges c set verified_at = now(), step = $2 where id = $1 and verified_at is null"
       " and not exists (select from auth.mfa_challenges o where o.factor_id = c.factor_id and o.step >= $2)",
       {challenge, step});
   if (used.failed()) co_return call.refuse(used);
   if (!used.affected) co_return call.refuse("mfa_verification_failed", "This code was used already");
-  call.service.limits.forget("factor " + call.places[0]);
-  co_await raise_session(call, call.places[0]);
+  call.service.limits.forget(tries.name);
+  co_await raise_session(call, change, call.places[0]);
 }
 
 Task<> remove_factor(Call& call) {

@@ -31,33 +31,33 @@ struct Wish {
   std::optional<std::int64_t> ban;
 };
 
-std::optional<Wish> read_wish(const Call& call) {
+Task<std::optional<Wish>> read_wish(const Call& call) {
   auto given = [&](const char* name) { return call.body[name] && !call.body[name].is_null(); };
   Wish wish;
-  if (given("email") && !(wish.email = read_address(call))) return {};
+  if (given("email") && !(wish.email = read_address(call))) co_return std::nullopt;
   if (given("role") && (wish.role = call.text("role"))->empty()) {
     call.refuse("validation_failed", "role has to be a role of the database");
-    return {};
+    co_return std::nullopt;
   }
-  if (given("user_metadata") && !(wish.data = read_data(call, "user_metadata"))) return {};
-  if (given("app_metadata") && !(wish.app_data = read_data(call, "app_metadata"))) return {};
+  if (given("user_metadata") && !(wish.data = read_data(call, "user_metadata"))) co_return std::nullopt;
+  if (given("app_metadata") && !(wish.app_data = read_data(call, "app_metadata"))) co_return std::nullopt;
   if (given("email_confirm") && !call.body["email_confirm"].is_bool()) {
     call.refuse("validation_failed", "email_confirm has to be true or false");
-    return {};
+    co_return std::nullopt;
   }
   wish.confirm = call.body["email_confirm"].is_true();
   if (given("ban_duration")) {
     wish.unban = call.text("ban_duration") == "none";
     if (!wish.unban && !(wish.ban = read_duration(call.text("ban_duration")))) {
       call.refuse("validation_failed", "ban_duration is none, or a time such as 24h");
-      return {};
+      co_return std::nullopt;
     }
   }
   if (given("password")) {
-    if (!accept_password(call, call.text("password"))) return {};
-    wish.password = hash_password(call.text("password"));
+    if (!accept_password(call, call.text("password"))) co_return std::nullopt;
+    wish.password = co_await hash_password(call, call.text("password"));
   }
-  return wish;
+  co_return std::move(wish);
 }
 
 Task<bool> apply(Call& call, std::string id, Wish wish) {
@@ -72,7 +72,7 @@ Task<bool> apply(Call& call, std::string id, Wish wish) {
       "    raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || coalesce($8::jsonb, '{}'),"
       "    raw_app_meta_data = coalesce(raw_app_meta_data, '{}') || coalesce($9::jsonb, '{}')"
       "    where id = $1 and deleted_at is null returning *),"
-      "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data ||"
+      "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data - 'data' ||"
       "    jsonb_build_object('email', c.email, 'email_verified', c.email_confirmed_at is not null)"
       "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null),"
       // Who had the old password or address is out.
@@ -105,23 +105,20 @@ Task<> answer_person(Call& call, std::string id) {
   call.answer(shown.take());
 }
 
-std::string id_of(const Rows& person) {
-  const std::string json = person.text(0);
-  return (*Json::read(json))["id"].text().value_or("");
-}
-
-// The account of an address, made if there is none. None after a failure, which is answered.
-Task<std::optional<std::string>> find_or_make(Call& call, NewPerson person, bool must_be_new) {
-  const Rows known = co_await call.service.database.ask(
-      "select id, email_confirmed_at is not null from auth.users where lower(email) = lower($1) and deleted_at is null",
-      {person.email});
-  if (known.failed()) {
-    call.refuse(known);
+// The account of an address that nobody has proved, made if there is none. None after a refusal.
+Task<std::optional<std::string>> find_or_make(Call& call, NewPerson person) {
+  const auto known = co_await find_person(call, person.email);
+  if (!known) co_return std::nullopt;
+  if (known->confirmed) {
+    call.refuse("email_exists", "A user with this address exists already");
     co_return std::nullopt;
   }
-  if (known.count()) {
-    if (!must_be_new || known.text(0, 1) != "t") co_return known.text(0);
-    call.refuse("email_exists", "A user with this address exists already");
+  if (!known->id.empty()) {
+    Batch batch;
+    claim_person(batch, known->id, person.data);
+    const auto results = co_await call.service.database.run(std::move(batch));
+    if (!results.back().failed()) co_return known->id;
+    call.refuse(results.back());
     co_return std::nullopt;
   }
   const Rows made = co_await make_person(call.service, person);
@@ -160,7 +157,7 @@ Task<> list_people(Call& call) {
 }
 
 Task<> create_person(Call& call) {
-  const auto wish = read_wish(call);
+  const auto wish = co_await read_wish(call);
   if (!wish) co_return;
   if (!wish->email) co_return call.refuse("validation_failed", "email is missing");
   const std::string id = call.text("id");
@@ -180,7 +177,7 @@ Task<> create_person(Call& call) {
 Task<> get_person(Call& call) { co_await answer_person(call, call.places[0]); }
 
 Task<> change_person(Call& call) {
-  const auto wish = read_wish(call);
+  const auto wish = co_await read_wish(call);
   if (!wish || !co_await apply(call, call.places[0], *wish)) co_return;
   co_await answer_person(call, call.places[0]);
 }
@@ -201,8 +198,8 @@ Task<> invite_person(Call& call) {
   if (!data) co_return;
   if (call.service.settings.mail.host.empty())
     co_return call.refuse("not_supported", "This project has no mail server");
-  if (!may_send(call, *email)) co_return;
-  const auto id = co_await find_or_make(call, {.email = *email, .data = *data}, true);
+  if (!may_send(call, {*email}, true)) co_return;
+  const auto id = co_await find_or_make(call, {.email = *email, .data = *data});
   if (!id || !co_await send_link(call, {"invite", *id, *email})) co_return;
   co_await answer_person(call, *id);
 }
@@ -220,17 +217,16 @@ Task<> generate_link(Call& call) {
   std::string password, goal = *email;
   if (type == "signup") {
     if (!accept_password(call, call.text("password"))) co_return;
-    password = hash_password(call.text("password"));
+    password = co_await hash_password(call, call.text("password"));
   }
   std::optional<std::string> id;
   if (type == "signup" || type == "invite") {
-    id = co_await find_or_make(call, {.email = *email, .password = password, .data = *data}, true);
+    id = co_await find_or_make(call, {.email = *email, .password = password, .data = *data});
   } else {
-    const Rows known = co_await call.service.database.ask(
-        "select id from auth.users where lower(email) = lower($1) and deleted_at is null", {*email});
-    if (known.failed()) co_return call.refuse(known);
-    if (!known.count()) co_return call.refuse("user_not_found", "There is no such user");
-    id = known.text(0);
+    const auto known = co_await find_person(call, *email);
+    if (!known) co_return;
+    if (known->id.empty()) co_return call.refuse("user_not_found", "There is no such user");
+    id = known->id;
   }
   if (id && type == "email_change") {
     const auto address = read_address(call, "new_email");

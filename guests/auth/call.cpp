@@ -45,28 +45,21 @@ constexpr Code codes[] = {
 
 }  // namespace
 
-bool Limits::reached(const std::string& name, size_t most, Time within) {
-  const auto found = seen_.find(name);
-  if (found == seen_.end()) return false;
-  const auto late = [&](Time time) { return time > now() - within; };
-  return size_t(std::count_if(found->second.begin(), found->second.end(), late)) >= most;
+Time Limits::wait(const Limit& limit) const {
+  const auto found = seen_.find(limit.name);
+  if (found == seen_.end() || found->second.times < limit.most) return 0;
+  return std::max<Time>(found->second.end - now(), 0);
 }
 
-void Limits::count(const std::string& name) {
+void Limits::count(const Limit& limit) {
   const Time today = now();
   if (today > tidied_ + minute) {
-    std::erase_if(seen_, [&](const auto& one) { return one.second.back() < today - 10 * minute; });
+    std::erase_if(seen_, [&](const auto& one) { return one.second.end <= today; });
     tidied_ = today;
   }
-  std::vector<Time>& times = seen_[name];
-  if (times.size() >= 20) times.erase(times.begin());
-  times.push_back(today);
-}
-
-bool Limits::allow(const std::string& name, size_t most, Time within) {
-  if (reached(name, most, within)) return false;
-  count(name);
-  return true;
+  Seen& seen = seen_[limit.name];
+  if (seen.end <= today) seen = {today + limit.within, 0};
+  ++seen.times;
 }
 
 std::string Call::parameter(std::string_view name) const {
@@ -77,6 +70,11 @@ std::string Call::parameter(std::string_view name) const {
 std::string Call::redirect() const {
   const std::string wanted = parameter("redirect_to");
   return !wanted.empty() && may_lead_to(service.settings, wanted) ? wanted : service.settings.site;
+}
+
+std::string Call::client() const {
+  const std::string from = request.headers.get("x-forwarded-for");
+  return std::string(trim(std::string_view(from).substr(from.rfind(',') + 1)));
 }
 
 void Call::answer(std::string json) const {
@@ -103,7 +101,13 @@ void Call::refuse(const Rows& rows) const {
   const std::string_view kind = std::string_view(rows.code).substr(0, 2);
   if (rows.code == "23505") return refuse("email_exists", "A user with this address exists already");
   if (kind == "22" || kind == "23") return refuse("validation_failed", rows.message);
-  refuse("unexpected_failure", rows.message, kind == "08" || kind == "53" || kind == "57" ? 503 : 500);
+  refuse("unexpected_failure", rows.message, is_among(kind, "08 40 53 55 57") ? 503 : 500);
+}
+
+void Call::put_off(std::string_view code, std::string_view why, Time wait) const {
+  const std::string seconds = std::to_string((wait + second - 1) / second);
+  response.headers.set("Retry-After", seconds);
+  refuse(code, std::string(why) + ". Please wait " + seconds + (seconds == "1" ? " second" : " seconds"));
 }
 
 bool is_among(std::string_view name, std::string_view words) {

@@ -9,19 +9,26 @@
 
 namespace kivo::guests::auth {
 
-// Counts what may not happen too often, for as long as the service is awake.
+// What may happen only so often within that time. Names of different things must differ.
+struct Limit {
+  std::string name;
+  size_t most;
+  Time within;
+};
+
+// Counts that, for as long as the service is awake.
 class Limits {
  public:
-  // Whether it has happened so often under this name within that time.
-  bool reached(const std::string& name, size_t most, Time within);
-  void count(const std::string& name);
-
-  // Whether it may happen once more, which is counted then.
-  bool allow(const std::string& name, size_t most, Time within);
+  Time wait(const Limit& limit) const;  // until it may happen once more; 0: it may
+  void count(const Limit& limit);
   void forget(const std::string& name) { seen_.erase(name); }
 
  private:
-  std::unordered_map<std::string, std::vector<Time>> seen_;
+  struct Seen {
+    Time end;
+    size_t times;
+  };
+  std::unordered_map<std::string, Seen> seen_;
   Time tidied_ = 0;
 };
 
@@ -46,10 +53,12 @@ struct Call {
   Json body = {};
   std::vector<std::string> places = {};  // what stands in the path where the route has a gap
   Account account = {};
+  std::vector<std::string> counted = {};  // limits that a failure gives back
 
   std::string parameter(std::string_view name) const;
   std::string text(std::string_view name) const { return body[name].text().value_or(""); }
   std::string redirect() const;  // where people are led afterwards
+  std::string client() const;    // the address that asks, as the gateway tells; "" if it doesn't
 
   void answer(std::string json) const;
   void lead_to(std::string address) const;
@@ -58,6 +67,9 @@ struct Call {
   void refuse(std::string_view code, std::string_view message, int status = 0) const;
   void refuse(const Rows& rows) const;
   void refuse(const Token& token) const { refuse("bad_jwt", token.refusal); }
+
+  // Refuses what has happened too often, and says when it goes on.
+  void put_off(std::string_view code, std::string_view why, Time wait) const;
 };
 
 bool is_uuid(std::string_view text);

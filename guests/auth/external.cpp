@@ -1,4 +1,6 @@
 // Signing in through others.
+#include <map>
+
 #include "guests/auth/calls.h"
 #include "guests/auth/oauth.h"
 #include "guests/auth/people.h"
@@ -29,61 +31,87 @@ void lead_back(const Call& call, const std::string& page, std::string_view code,
                "&error_code=" + std::string(code) + "&error_description=" + percent_encoded(why));
 }
 
-// The account of a profile: its own, one that it joins, or a new one.
-struct Owner {
-  std::string id, code, why;
-};
-
-Task<Owner> find_owner(Service& service, std::string provider, Profile profile) {
+// The account of a profile: its own, one that it joins, or a new one. Nothing after a refusal.
+Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std::string provider,
+                                            Profile profile) {
   const std::string data = json::object({{"sub", profile.id},
                                          {"name", profile.name},
                                          {"picture", profile.picture},
                                          {"email", profile.email},
                                          {"email_verified", profile.proved}});
-  const Owner broken{"", "unexpected_failure", "The database can't be reached"};
-  const Rows known = co_await service.database.ask(
+  const Rows known = co_await change.ask(
       "update auth.identities set identity_data = identity_data || $3::jsonb, last_sign_in_at = now(),"
       " updated_at = now() where provider = $1 and provider_id = $2 returning user_id",
       {provider, profile.id, data});
-  if (known.failed()) co_return broken;
-  if (known.count()) co_return Owner{known.text(0), "", ""};
+  if (!known.failed() && known.count()) co_return known.text(0);
 
-  if (!profile.email.empty()) {
-    // An account whose address nobody has proved may be somebody else's: it loses its password.
-    const Rows joined = co_await service.database.ask(
-        "with account as (update auth.users set updated_at = now(),"
-        "    encrypted_password = case when email_confirmed_at is null then null else encrypted_password end,"
-        "    email_confirmed_at = coalesce(email_confirmed_at, now()),"
-        "    raw_app_meta_data = coalesce(raw_app_meta_data, '{}') || jsonb_build_object('providers',"
-        "      coalesce(raw_app_meta_data -> 'providers', '[]') || to_jsonb($2::text))"
-        "    where lower(email) = lower($1) and not is_sso_user and deleted_at is null and $5::bool returning id),"
-        "  joined as (insert into auth.identities (user_id, provider, provider_id, identity_data,"
-        "    last_sign_in_at) select id, $2, $3, $4::jsonb, now() from account)"
-        " select id, true from account union all"
-        " select id, false from auth.users where lower(email) = lower($1) and not $5::bool",
-        {profile.email, provider, profile.id, data, profile.proved});
-    if (joined.failed()) co_return broken;
-    if (joined.count() && joined.text(0, 1) == "t") co_return Owner{joined.text(0), "", ""};
-    if (joined.count())
-      co_return Owner{"", "provider_email_needs_verification",
-                      "There is an account with this address, and the provider hasn't proved it"};
-  }
-  if (!service.settings.sign_up) co_return Owner{"", "signup_disabled", "Nobody can sign up here"};
   // An address that isn't proved doesn't become the account's, unless any would do.
-  const bool counts = profile.proved || service.settings.trusts_addresses;
-  const std::string shown = json::object({{"name", profile.name},
-                                          {"full_name", profile.name},
-                                          {"avatar_url", profile.picture},
-                                          {"email", profile.email}});
-  const Rows made = co_await make_person(service, {.email = counts ? profile.email : "",
-                                                   .confirmed = counts && !profile.email.empty(),
-                                                   .data = shown,
-                                                   .provider = provider,
-                                                   .provider_id = profile.id,
-                                                   .profile = data});
-  if (made.failed()) co_return broken;
-  const std::string json = made.text(0);
-  co_return Owner{(*Json::read(json))["id"].text().value_or(""), "", ""};
+  const Settings& settings = call.service.settings;
+  const bool counts = profile.proved || settings.trusts_addresses;
+  const std::string email = lower_case(profile.email);
+  const auto owner = email.empty() ? Known() : co_await find_person(call, change, email);
+  if (!owner) co_return std::nullopt;
+  Batch batch;
+  if (!owner->id.empty()) {
+    if (!profile.proved) {
+      call.refuse("provider_email_needs_verification",
+                  "There is an account with this address, and the provider hasn't proved it");
+      co_return std::nullopt;
+    }
+    prove_person(batch, owner->id);
+    batch.add(
+        "update auth.users set updated_at = now(), raw_app_meta_data = coalesce(raw_app_meta_data, '{}') ||"
+        "   jsonb_build_object('providers', coalesce(raw_app_meta_data -> 'providers', '[]') || to_jsonb($2::text))"
+        " where id = $1",
+        {owner->id, provider});
+    batch.add(
+        "insert into auth.identities (user_id, provider, provider_id, identity_data, last_sign_in_at)"
+        " values ($1, $2, $3, $4, now()) returning user_id",
+        {owner->id, provider, profile.id, data});
+  } else if (!settings.sign_up) {
+    call.refuse("signup_disabled", "Nobody can sign up here");
+    co_return std::nullopt;
+  } else {
+    const std::string shown = json::object({{"name", profile.name},
+                                            {"full_name", profile.name},
+                                            {"avatar_url", profile.picture},
+                                            {"email", profile.email}});
+    NewPerson person{.email = counts ? email : "",
+                     .confirmed = counts && !email.empty(),
+                     .data = shown,
+                     .provider = provider,
+                     .provider_id = profile.id,
+                     .profile = data};
+    add_person(batch, person);
+    batch.add("select $1::text", {person.id});
+  }
+  const Rows done = co_await change.run(std::move(batch));
+  if (!done.failed()) co_return done.text(0);
+  call.refuse(done);
+  co_return std::nullopt;
+}
+
+// Providers tell of a person only once. Where the database then refuses, this is for the next try.
+struct Told {
+  Time until;
+  Profile profile;
+};
+std::map<std::string, Told> told;  // by the state of a sign-in
+
+// Uses the state up and signs in whom the provider has told of. Gives where that leads, or "" after a
+// refusal.
+Task<std::string> end_flow(Call& call, Transaction& change, std::string state, Profile profile,
+                           const Rows& flow) {
+  const Rows ended =
+      co_await change.ask("delete from auth.flow_state where state_hash = $1", {to_hex(sha256(state))});
+  if (ended.failed() || !ended.affected) {
+    ended.failed() ? call.refuse(ended) : call.refuse("bad_oauth_state", "This sign-in has ended");
+    co_return "";
+  }
+  const auto owner = co_await find_owner(call, change, flow.text(0), std::move(profile));
+  if (!owner) co_return "";
+  co_return co_await lead_in(call, change, *owner, "oauth", "", {flow.text(0, 3), flow.text(0, 4)},
+                             flow.text(0, 2));
 }
 
 }  // namespace
@@ -135,8 +163,8 @@ Task<> come_from_provider(Call& call) {
   };
   const std::string state = given("state").empty() ? given("oauth_token") : given("state");
   const Rows row = co_await call.service.database.ask(
-      "delete from auth.flow_state where state_hash = $1 and created_at > now() - interval '10 minutes'"
-      " returning provider, provider_secret, redirect_to, code_challenge, code_challenge_method",
+      "select provider, provider_secret, redirect_to, code_challenge, code_challenge_method from auth.flow_state"
+      " where state_hash = $1 and created_at > now() - interval '10 minutes'",
       {to_hex(sha256(state))});
   const std::string& site = call.service.settings.site;
   if (row.failed()) co_return lead_back(call, site, "unexpected_failure", "The database can't be reached");
@@ -152,31 +180,29 @@ Task<> come_from_provider(Call& call) {
   if (!given("error").empty() || !given("denied").empty())
     co_return lead_back(call, page, "bad_oauth_callback",
                         given("error_description").empty() ? given("error") : given("error_description"));
-  Answer answer = co_await ask_provider(
-      {*provider, chosen->second, call.service.settings.secret, state, row.text(0, 1)}, sent);
-  if (!answer.why.empty()) {
-    std::fprintf(stderr, "signing in through %s failed: %s\n", row.text(0).c_str(), answer.why.c_str());
-    co_return lead_back(call, page, "bad_oauth_callback", answer.why);
+  std::erase_if(told, [](const auto& one) { return one.second.until < now(); });
+  if (!told.contains(state)) {
+    Answer answer = co_await ask_provider(
+        {*provider, chosen->second, call.service.settings.secret, state, row.text(0, 1)}, sent);
+    if (!answer.why.empty()) {
+      std::fprintf(stderr, "signing in through %s failed: %s\n", row.text(0).c_str(), answer.why.c_str());
+      co_return lead_back(call, page, "bad_oauth_callback", answer.why);
+    }
+    if (const auto user = Json::read(given("user")); user && answer.profile.name.empty())
+      answer.profile.name = pick(*user, "name.firstName+name.lastName");
+    told[state] = {now() + 10 * minute, std::move(answer.profile)};
   }
-  if (const auto user = Json::read(given("user")); user && answer.profile.name.empty())
-    answer.profile.name = pick(*user, "name.firstName+name.lastName");
 
-  const Owner owner = co_await find_owner(call.service, row.text(0), answer.profile);
-  if (owner.id.empty()) co_return lead_back(call, page, owner.code, owner.why);
-  const Challenge challenge{row.text(0, 3), row.text(0, 4)};
-  if (!challenge.text.empty()) {
-    const std::string code = co_await make_code(call.service, owner.id, "oauth", challenge);
-    co_return call.lead_to(page + (page.find('?') == page.npos ? "?" : "&") + "code=" + code);
+  Transaction change(call.service.database);
+  const std::string address = co_await end_flow(call, change, state, told[state].profile, row);
+  if (!address.empty()) {
+    told.erase(state);
+    co_return call.lead_to(address);
   }
-  const std::string session = co_await session_for_page(call, owner.id, "oauth", "");
-  if (session.empty()) {
-    const std::string refusal = call.response.body;
-    const Json error = *Json::read(refusal);
-    call.response.body.clear();
-    co_return lead_back(call, page, error["error_code"].text().value_or(""),
-                        error["msg"].text().value_or(""));
-  }
-  call.lead_to(page + "#" + session);
+  const std::string refusal = call.response.body;
+  const Json error = *Json::read(refusal);
+  call.response.body.clear();
+  lead_back(call, page, error["error_code"].text().value_or(""), error["msg"].text().value_or(""));
 }
 
 }  // namespace kivo::guests::auth

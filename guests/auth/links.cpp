@@ -6,18 +6,25 @@
 namespace kivo::guests::auth {
 namespace {
 
+// In the texts, {} stands for what the project calls itself.
 struct Words {
   std::string_view type, subject, line, button;
 };
 constexpr Words words[] = {
     {"signup", "Confirm your address", "Follow this link to confirm your address:", "Confirm address"},
-    {"invite", "You have been invited",
-     "You have been invited. Follow this link to accept:", "Accept invitation"},
+    {"invite", "You have been invited to {}",
+     "You have been invited to {}. Follow this link to accept:", "Accept invitation"},
     {"magiclink", "Sign in", "Follow this link to sign in:", "Sign in"},
     {"recovery", "Choose a new password", "Follow this link to choose a new password:", "Choose password"},
     {"email_change", "Confirm the new address",
      "Follow this link to confirm the change of your address:", "Confirm change"},
 };
+
+std::string filled(std::string_view text, const std::string& name) {
+  std::string full(text);
+  if (const size_t gap = full.find("{}"); gap != full.npos) full.replace(gap, 2, name);
+  return full;
+}
 
 std::string escaped(std::string_view text) {
   std::string html;
@@ -34,21 +41,23 @@ std::string escaped(std::string_view text) {
   return html;
 }
 
-Mail write(const Link& link, const MadeLink& made) {
+Mail write(const Settings& settings, const Link& link, const MadeLink& made) {
   const Words* mail = words;
   while (mail->type != link.type) ++mail;
-  const std::string line(mail->line), code = "Or enter this code: " + made.code,
-                                      other = "If you didn't ask for this, you can ignore this mail.";
+  const std::string &name = settings.mail.sender_name, &site = settings.site,
+                    line = filled(mail->line, name.empty() ? site : name + " (" + site + ")"),
+                    code = "Or enter this code: " + made.code,
+                    other = "If you didn't ask for this, you can ignore this mail.";
   return {.to = link.email,
-          .subject = std::string(mail->subject),
+          .subject = filled(mail->subject, name.empty() ? site : name),
           .text = line + "\n\n" + made.address + "\n\n" + code + "\n\n" + other + "\n",
-          .html = "<p>" + line + "</p><p><a href=\"" + escaped(made.address) + "\">" +
+          .html = "<p>" + escaped(line) + "</p><p><a href=\"" + escaped(made.address) + "\">" +
                   std::string(mail->button) + "</a></p><p>" + code + "</p><p>" + other + "</p>"};
 }
 
 // Codes are short. Who reads the database must not find them by trying all.
 std::string hash_code(const Service& service, std::string_view email, std::string_view code) {
-  return to_hex(hmac_sha256(service.settings.secret, std::string(email) + ' ' + std::string(code)));
+  return to_hex(hmac_sha256(service.settings.secret, lower_case(email) + ' ' + std::string(code)));
 }
 
 std::string make_code_digits() {
@@ -59,16 +68,16 @@ std::string make_code_digits() {
   return code;
 }
 
-// A link that was found, to be used up.
-struct Found {
-  std::string id, type, account;
-  Challenge challenge;
-};
+#define LINK \
+  " id, token_type, user_id, email, password, data, code_challenge, code_challenge_method, code_hash "
 
-constexpr char columns[] = " id, token_type, user_id, code_challenge, code_challenge_method, code_hash";
-
-Found read_found(const Rows& rows, size_t row = 0) {
-  return {rows.text(row), rows.text(row, 1), rows.text(row, 2), {rows.text(row, 3), rows.text(row, 4)}};
+Link read_link(const Rows& rows, size_t row) {
+  return {.type = rows.text(row, 1),
+          .account = rows.text(row, 2),
+          .email = rows.text(row, 3),
+          .password = rows.text(row, 4),
+          .data = rows.at(row, 5) ? rows.text(row, 5) : "{}",
+          .challenge = {rows.text(row, 6), rows.text(row, 7)}};
 }
 
 // Which kinds of links a type of request takes: "email" fits all that sign in.
@@ -78,71 +87,147 @@ std::string kinds(std::string_view type) {
   return type == "email" ? "{signup,invite,magiclink,recovery}" : "";
 }
 
-// Takes the link away and does what it is for. False if somebody was quicker, or after a failure: both are
-// answered. An account whose address wasn't proved before may have been made by somebody else: it keeps only
-// the password that came with this link.
-Task<bool> use_up(Call& call, Found link) {
-  const Rows rows = co_await call.service.database.ask(
-      "with link as (delete from auth.one_time_tokens where id = $1 returning *),"
-      "  others as (delete from auth.one_time_tokens o using link where o.user_id = link.user_id"
-      "    and o.id <> link.id and o.token_type <> 'email_change'),"
-      "  proved as (update auth.identities i set updated_at = now(),"
-      "    identity_data = i.identity_data || '{\"email_verified\":true}'"
-      "    from link where i.user_id = link.user_id and i.provider = 'email')"
-      " update auth.users u set updated_at = now(), email_confirmed_at = coalesce(u.email_confirmed_at, now()),"
-      "   encrypted_password = case when u.email_confirmed_at is null then link.password"
-      "     else u.encrypted_password end"
-      " from link where u.id = link.user_id returning u.id",
-      {link.id});
+// Takes a link away, or refuses. Until the transaction is committed it can be used again.
+Task<std::optional<Link>> take_link(Call& call, Transaction& change, std::string token, std::string fitting) {
+  const Rows rows = co_await change.ask(
+      "delete from auth.one_time_tokens where token_hash = $1 and token_type = any ($2::text[])"
+      " and expires_at > now() returning" LINK,
+      {to_hex(sha256(token)), fitting});
   if (rows.failed())
     call.refuse(rows);
   else if (!rows.count())
-    call.refuse("otp_expired", "This link or code was used already");
+    call.refuse("otp_expired", "This link isn't valid, or not any more");
   else
-    co_return true;
-  co_return false;
+    co_return read_link(rows, 0);
+  co_return std::nullopt;
 }
 
-// Gives "done", or "half" when the other address has to agree too; "" after a failure, which is answered.
-// Who has agreed stands in email_change_confirm_status: 1 the old address, or it needn't, 2 the new one. What
-// was sent to the old address before is of no use any more.
-Task<std::string> change_address(Call& call, Found link) {
-  const Rows rows = co_await call.service.database.ask(
-      "with link as (delete from auth.one_time_tokens where id = $1 returning *),"
-      "  open as (select u.id, lower(link.email) = lower(u.email_change) as fresh,"
-      "      u.email_change_confirm_status is distinct from"
-      "        case when lower(link.email) = lower(u.email_change) then 1 else 2 end as more"
-      "    from auth.users u, link where u.id = link.user_id and u.email_change <> ''"
-      "      and lower(link.email) in (lower(u.email), lower(u.email_change)) for update of u),"
+// The same by the code that went along with it. Five wrong ones make it worthless.
+Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string email, std::string code,
+                                    std::string fitting) {
+  const std::string open =
+      " where email = $1 and token_type = any ($2::text[]) and expires_at > now() and tries < 5";
+  const Rows rows =
+      co_await change.ask("select" LINK "from auth.one_time_tokens" + open + " order by id for update",
+                          {lower_case(email), fitting});
+  const std::string hash = hash_code(call.service, email, code);
+  std::optional<size_t> found;
+  for (size_t row = 0; !rows.failed() && row < rows.count(); ++row)
+    if (same_secret(rows.text(row, 8), hash)) found = row;
+  Rows done;
+  if (found) {
+    done = co_await change.ask("delete from auth.one_time_tokens where id = $1", {rows.text(*found)});
+    if (!done.failed()) co_return read_link(rows, *found);
+  } else {
+    co_await change.ask("update auth.one_time_tokens set tries = tries + 1" + open,
+                        {lower_case(email), fitting});
+    done = co_await change.commit();
+  }
+  if (done.failed())
+    call.refuse(done);
+  else
+    call.refuse("otp_expired", "This code isn't valid, or not any more");
+  co_return std::nullopt;
+}
+
+enum class Use { refused, half, done };
+
+// Gives half when the other address has to agree too. Who has agreed stands in email_change_confirm_status: 1
+// the old address, or it needn't, 2 the new one. What was sent to the old address before is of no use any
+// more.
+Task<Use> change_address(Call& call, Transaction& change, Link link) {
+  const Rows rows = co_await change.ask(
+      "with open as (select id, fresh, email_change_confirm_status is distinct from"
+      "      case when fresh then 1 else 2 end as more"
+      "    from auth.users, lateral (select " ADDRESS("email_change") " = $2 as fresh) _"
+      "    where id = $1 and email_change <> '' and (fresh or " ADDRESS("email") " = $2) for update of users),"
       "  changed as (update auth.users u set updated_at = now(),"
       "    email = case when more then u.email else u.email_change end,"
       "    email_confirmed_at = case when more then u.email_confirmed_at else now() end,"
       "    email_change = case when more then u.email_change else '' end,"
       "    email_change_confirm_status = case when not more then 0 when fresh then 2 else 1 end"
       "    from open where u.id = open.id returning u.id, u.email, more),"
-      "  ended as (delete from auth.one_time_tokens o using changed where o.user_id = changed.id"
-      "    and o.id <> $1 and not more),"
+      "  ended as (delete from auth.one_time_tokens o using changed where o.user_id = changed.id and not more),"
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data ||"
       "    jsonb_build_object('email', changed.email, 'email_verified', true)"
       "    from changed where i.user_id = changed.id and i.provider = 'email' and not more)"
-      " select case when more then 'half' else 'done' end from changed",
-      {link.id});
+      " select more from changed",
+      {link.account, link.email});
   if (rows.failed())
     call.refuse(rows);
   else if (!rows.count())
-    call.refuse("otp_expired", "This link or code was used already");
+    call.refuse("otp_expired", "This link or code isn't valid any more");
   else
-    co_return rows.text(0);
-  co_return "";
+    co_return rows.text(0) == "t" ? Use::half : Use::done;
+  co_return Use::refused;
+}
+
+// Does what a link is for, which the transaction has taken away. An answer is there only after a refusal.
+Task<Use> use(Call& call, Transaction& change, Link link) {
+  if (link.type == "email_change") {
+    const Use how = co_await change_address(call, change, link);
+    if (how != Use::half) co_return how;
+    const Rows kept = co_await change.commit();
+    if (!kept.failed()) co_return how;
+    call.refuse(kept);
+    co_return Use::refused;
+  }
+  Batch batch;
+  batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'",
+            {link.account});
+  prove_person(batch, link.account, link.password, link.data);
+  const Rows done = co_await change.run(std::move(batch));
+  if (!done.failed()) co_return Use::done;
+  call.refuse(done);
+  co_return Use::refused;
+}
+
+MadeLink new_link(const Settings& settings, const Link& link, const std::string& page) {
+  MadeLink made{.token = random_name(), .code = make_code_digits(), .address = {}};
+  made.address = settings.address + "/verify?token=" + made.token + "&type=" + link.type +
+                 "&redirect_to=" + percent_encoded(page);
+  return made;
+}
+
+Task<Rows> keep(Service& service, Link link, MadeLink made) {
+  const char* sent = link.type == "recovery" || link.type == "magiclink" ? "recovery_sent_at"
+                     : link.type == "email_change"                       ? "email_change_sent_at"
+                     : link.type == "invite"                             ? "invited_at"
+                                                                         : "confirmation_sent_at";
+  Batch batch;
+  batch.add("delete from auth.one_time_tokens where expires_at < now()");
+  batch.add(
+      "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, data,"
+      " code_challenge, code_challenge_method, expires_at) values ($1, $2, $3, $4, $5, nullif($6, ''), $7, $8, $9,"
+      " now() + case $2::text when 'invite' then interval '7 days' else interval '1 day' end)",
+      {link.account, link.type, lower_case(link.email), to_hex(sha256(made.token)),
+       hash_code(service, link.email, made.code), link.password, link.data, link.challenge.text,
+       link.challenge.method});
+  batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
+  const auto results = co_await service.database.run(std::move(batch));
+  co_return results.back();
+}
+
+std::string name_of_limit(const std::string& email) { return "mail " + lower_case(email); }
+
+Task<bool> send(Service& service, Mail mail) {
+  const std::string why = co_await send_mail(service.settings.mail, std::move(mail));
+  if (!why.empty()) std::fprintf(stderr, "a mail wasn't sent: %s\n", why.c_str());
+  co_return why.empty();
 }
 
 Task<bool> send(Call& call, Mail mail) {
-  const std::string to = mail.to, why = co_await send_mail(call.service.settings.mail, std::move(mail));
-  if (why.empty()) co_return true;
-  std::fprintf(stderr, "a mail wasn't sent: %s\n", why.c_str());
-  call.service.limits.forget("mail " + to);
+  if (co_await send(call.service, std::move(mail))) co_return true;
   call.refuse("unexpected_failure", "The mail couldn't be sent");
   co_return false;
+}
+
+Task<> deliver(Service& service, Link link, std::string page) {
+  const MadeLink made = new_link(service.settings, link, page);
+  const Rows kept = co_await keep(service, link, made);
+  if (kept.failed()) std::fprintf(stderr, "a link wasn't made: %s\n", kept.message.c_str());
+  if (kept.failed() || !co_await send(service, write(service.settings, link, made)))
+    service.limits.forget(name_of_limit(link.email));
 }
 
 constexpr char half_done[] = "Please follow the link that went to the other address as well";
@@ -159,40 +244,46 @@ void lead_back_with_refusal(Call& call) {
 
 }  // namespace
 
-bool may_send(Call& call, const std::string& email) {
-  if (call.service.limits.allow("mail " + email, 1, call.service.settings.between_mails)) return true;
-  call.refuse("over_email_send_rate_limit", "This address got a mail a moment ago. Please wait a minute");
-  return false;
+bool may_send(Call& call, const std::vector<std::string>& emails, bool for_project) {
+  struct Bound {
+    Limit limit;
+    const char* why;
+  };
+  std::vector<Bound> bounds;
+  for (const std::string& email : emails) {
+    call.counted.push_back(name_of_limit(email));
+    bounds.push_back({{call.counted.back(), 1, call.service.settings.between_mails},
+                      "This address got a mail a moment ago"});
+  }
+  if (!for_project) {
+    bounds.push_back({{"mails for " + call.client(), 100, minute}, "You have asked for many mails"});
+    bounds.push_back({{"mails", 1000, minute}, "This project has sent many mails"});
+  }
+  for (const auto& [limit, why] : bounds)
+    if (const Time wait = call.service.limits.wait(limit)) {
+      call.put_off("over_email_send_rate_limit", why, wait);
+      return false;
+    }
+  for (const Bound& bound : bounds) call.service.limits.count(bound.limit);
+  return true;
 }
 
 Task<std::optional<MadeLink>> make_link(Call& call, Link link) {
-  const std::string redirect = call.redirect();
-  MadeLink made{.token = random_name(), .code = make_code_digits(), .address = {}};
-  made.address = call.service.settings.address + "/verify?token=" + made.token + "&type=" + link.type +
-                 "&redirect_to=" + percent_encoded(redirect);
-  const char* sent = link.type == "recovery" || link.type == "magiclink" ? "recovery_sent_at"
-                     : link.type == "email_change"                       ? "email_change_sent_at"
-                     : link.type == "invite"                             ? "invited_at"
-                                                                         : "confirmation_sent_at";
-  Batch batch;
-  batch.add("delete from auth.one_time_tokens where expires_at < now()");
-  batch.add(
-      "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password,"
-      " code_challenge, code_challenge_method, expires_at) values ($1, $2, $3, $4, $5, nullif($6, ''), $7, $8,"
-      " now() + case $2::text when 'invite' then interval '7 days' else interval '1 day' end)",
-      {link.account, link.type, link.email, to_hex(sha256(made.token)),
-       hash_code(call.service, link.email, made.code), link.password, link.challenge.text,
-       link.challenge.method});
-  batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
-  const auto results = co_await call.service.database.run(std::move(batch));
-  if (!results.back().failed()) co_return std::move(made);
-  call.refuse(results.back());
+  MadeLink made = new_link(call.service.settings, link, call.redirect());
+  const Rows kept = co_await keep(call.service, link, made);
+  if (!kept.failed()) co_return std::move(made);
+  call.refuse(kept);
   co_return std::nullopt;
 }
 
 Task<bool> send_link(Call& call, Link link) {
   const auto made = co_await make_link(call, link);
-  co_return made&& co_await send(call, write(link, *made));
+  co_return made&& co_await send(call, write(call.service.settings, link, *made));
+}
+
+void send_link_later(Call& call, Link link) {
+  start(deliver(call.service, std::move(link), call.redirect()));
+  call.answer("{}");
 }
 
 Task<bool> tell_owner(Call& call, std::string email) {
@@ -212,75 +303,30 @@ Task<> verify_by_link(Call& call) {
   const std::string fitting = kinds(type);
   if (fitting.empty() || token.empty())
     co_return call.refuse("validation_failed", "token or type is missing");
-  const Rows rows = co_await call.service.database.ask(
-      std::string("select") + columns +
-          " from auth.one_time_tokens where token_hash = $1 and token_type = any ($2::text[])"
-          " and expires_at > now()",
-      {to_hex(sha256(token)), fitting});
-  if (rows.failed()) {
-    call.refuse(rows);
-    co_return lead_back_with_refusal(call);
-  }
-  if (!rows.count()) {
-    call.refuse("otp_expired", "This link isn't valid, or not any more");
-    co_return lead_back_with_refusal(call);
-  }
-  const Found link = read_found(rows);
-  if (link.type == "email_change") {
-    const std::string state = co_await change_address(call, link);
-    if (state.empty()) co_return lead_back_with_refusal(call);
-    if (state == "half") co_return call.lead_to(call.redirect() + "#message=" + percent_encoded(half_done));
-  } else if (!co_await use_up(call, link)) {
-    co_return lead_back_with_refusal(call);
-  }
-  if (!link.challenge.text.empty()) {
-    const std::string code = co_await make_code(call.service, link.account, "otp", link.challenge),
-                      page = call.redirect();
-    co_return call.lead_to(page + (page.find('?') == page.npos ? "?" : "&") + "code=" + code);
-  }
-  const std::string session = co_await session_for_page(call, link.account, "otp", link.type);
-  if (session.empty()) co_return lead_back_with_refusal(call);
-  call.lead_to(call.redirect() + "#" + session);
+  Transaction change(call.service.database);
+  const auto link = co_await take_link(call, change, token, fitting);
+  const Use how = link ? co_await use(call, change, *link) : Use::refused;
+  if (how == Use::half) co_return call.lead_to(call.redirect() + "#message=" + percent_encoded(half_done));
+  const std::string page = how == Use::done ? co_await lead_in(call, change, link->account, "otp", link->type,
+                                                               link->challenge, call.redirect())
+                                            : "";
+  if (page.empty()) co_return lead_back_with_refusal(call);
+  call.lead_to(page);
 }
 
 Task<> verify_by_code(Call& call) {
-  const std::string type = call.text("type"), fitting = kinds(type), email = lower_case(call.text("email")),
+  const std::string type = call.text("type"), fitting = kinds(type), email = call.text("email"),
                     code = call.text("token"), token = call.text("token_hash");
   if (fitting.empty()) co_return call.refuse("validation_failed", "type is missing, or not known");
   if (token.empty() == (code.empty() || email.empty()))
     co_return call.refuse("validation_failed", "Either token_hash is needed, or email and token");
 
-  std::optional<Found> link;
-  Rows rows;
-  if (!token.empty()) {
-    rows = co_await call.service.database.ask(
-        std::string("select") + columns +
-            " from auth.one_time_tokens where token_hash = $1 and token_type = any ($2::text[])"
-            " and expires_at > now()",
-        {to_hex(sha256(token)), fitting});
-    if (!rows.failed() && rows.count()) link = read_found(rows);
-  } else {
-    // Each code may be tried five times, right or wrong.
-    rows = co_await call.service.database.ask(
-        std::string("update auth.one_time_tokens set tries = tries + 1 where email = $1"
-                    " and token_type = any ($2::text[]) and expires_at > now() and tries < 5 returning") +
-            columns,
-        {email, fitting});
-    const std::string hash = hash_code(call.service, email, code);
-    for (size_t row = 0; !rows.failed() && row < rows.count(); ++row)
-      if (same_secret(rows.text(row, 5), hash)) link = read_found(rows, row);
-  }
-  if (rows.failed()) co_return call.refuse(rows);
-  if (!link) co_return call.refuse("otp_expired", "This code isn't valid, or not any more");
-
-  if (link->type == "email_change") {
-    const std::string state = co_await change_address(call, *link);
-    if (state.empty()) co_return;
-    if (state == "half") co_return call.answer(json::object({{"msg", half_done}}));
-  } else if (!co_await use_up(call, *link)) {
-    co_return;
-  }
-  co_await begin_session(call, link->account, "otp");
+  Transaction change(call.service.database);
+  const auto link = token.empty() ? co_await take_code(call, change, email, code, fitting)
+                                  : co_await take_link(call, change, token, fitting);
+  const Use how = link ? co_await use(call, change, *link) : Use::refused;
+  if (how == Use::half) call.answer(json::object({{"msg", half_done}}));
+  if (how == Use::done) co_await begin_session(call, change, link->account, "otp");
 }
 
 }  // namespace kivo::guests::auth

@@ -7,9 +7,11 @@
 namespace kivo::guests::auth {
 
 struct Link {
-  std::string type;  // signup, invite, magiclink, recovery or email_change
-  std::string account, email;
-  std::string password = {};  // as a hash: becomes the account's once a new one's address is proved
+  std::string type;            // signup, invite, magiclink, recovery or email_change
+  std::string account, email;  // the address as the account has it, or shall have it
+  // What comes with a sign-up, and becomes the account's once a new one's address is proved: the password as
+  // a hash, and a JSON object.
+  std::string password = {}, data = "{}";
   Challenge challenge = {};
 };
 
@@ -17,19 +19,23 @@ struct MadeLink {
   std::string token, code, address;  // what the mail has
 };
 
-// Makes a link that leads to `redirect`. It holds for a day, that of an invitation for a week. None after a
-// failure, which is answered.
+// Makes a link that leads to the call's page. It holds for a day, that of an invitation for a week. None
+// after a failure, which is answered.
 Task<std::optional<MadeLink>> make_link(Call& call, Link link);
 
 // Makes one and sends it. False after a failure, which is answered.
 Task<bool> send_link(Call& call, Link link);
 
+// The same beside the answer, which is "{}" at once: for mails that go only to addresses with an account,
+// which nobody shall learn from the time that it takes.
+void send_link_later(Call& call, Link link);
+
 // Tells the owner of an address that somebody wanted to sign up with it. Otherwise as send_link().
 Task<bool> tell_owner(Call& call, std::string email);
 
-// Whether this address may get a mail now; if not, that is answered. Counts for addresses that nobody has
-// too.
-bool may_send(Call& call, const std::string& email);
+// Whether these addresses may get a mail each now; if not, that is answered. Counts for addresses that nobody
+// has too. What the project itself sends has no limit but that of each address.
+bool may_send(Call& call, const std::vector<std::string>& emails, bool for_project = false);
 
 Task<> verify_by_link(Call& call);  // GET /verify
 Task<> verify_by_code(Call& call);  // POST /verify

@@ -1,7 +1,6 @@
 #include "guests/auth/passwords.h"
 
-#include <crypt.h>
-
+#include "guests/auth/hashes.h"
 #include "guests/lib/crypto.h"
 
 namespace kivo::guests::auth {
@@ -12,24 +11,19 @@ constexpr char letters[] = "./ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwx
 // Of nobody's password.
 const std::string nobody = "$2a$10$......................5N8vQHkYgCvCRwVmYMnCmvdYTvLKkK2";
 
-std::string run(const std::string& password, const std::string& setting) {
-  crypt_data data{};
-  const char* hash = crypt_r(password.c_str(), setting.c_str(), &data);
-  return hash ? hash : "";
-}
-
 }  // namespace
 
-std::string hash_password(const std::string& password) {
+Task<std::string> hash_password(const Call& call, std::string password) {
   std::string salt = "$2a$10$";
   for (const unsigned char byte : random_bytes(22)) salt += letters[byte & 63];
-  return run(password, salt);
+  co_return co_await compute_hash(std::move(password), std::move(salt), call.client());
 }
 
-bool fits_hash(const std::string& password, const std::string& hash) {
+Task<bool> fits_hash(const Call& call, std::string password, std::string hash) {
   // Other kinds may take any time.
   const bool known = hash.starts_with("$2");
-  return same_secret(run(password, known ? hash : nobody), hash) && known;
+  const std::string made = co_await compute_hash(std::move(password), known ? hash : nobody, call.client());
+  co_return same_secret(made, hash) && known;
 }
 
 bool accept_password(const Call& call, const std::string& password) {

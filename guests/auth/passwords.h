@@ -7,9 +7,9 @@
 
 namespace kivo::guests::auth {
 
-// Both take some 50 ms, in which the service does nothing else.
-std::string hash_password(const std::string& password);
-bool fits_hash(const std::string& password, const std::string& hash);  // an empty hash takes as long
+// Both take some 50 ms, in which others are answered.
+Task<std::string> hash_password(const Call& call, std::string password);
+Task<bool> fits_hash(const Call& call, std::string password, std::string hash);  // an empty one takes as long
 
 // Refuses a password that is too short to be safe, or too long to count whole.
 bool accept_password(const Call& call, const std::string& password);

@@ -1,8 +1,36 @@
 #include "guests/auth/people.h"
 
+#include "guests/auth/calls.h"
 #include "guests/lib/crypto.h"
 
 namespace kivo::guests::auth {
+namespace {
+
+// SQL: what people said who signed up for the account `u` before its address was proved; null if nobody did.
+#define BROUGHT                                                                   \
+  "(select identity_data -> 'data' from auth.identities where provider = 'email'" \
+  "   and provider_id = u.id::text)"
+
+// SQL: what else is known about its owner. That the project has noted.
+#define NOTED                                                                                       \
+  "(select coalesce(jsonb_object_agg(key, value), '{}') from jsonb_each(case"                       \
+  "    when jsonb_typeof(u.raw_user_meta_data) = 'object' then u.raw_user_meta_data else '{}' end)" \
+  "  where " BROUGHT " -> key is distinct from value)"
+
+constexpr char person_by_address[] =
+    "select id, email, encrypted_password, email_confirmed_at is not null from auth.users"
+    " where " ADDRESS("email") " = $1 and not is_sso_user and deleted_at is null";
+
+std::optional<Known> read_person(const Call& call, const Rows& rows) {
+  if (rows.failed()) {
+    call.refuse(rows);
+    return std::nullopt;
+  }
+  if (!rows.count()) return Known();
+  return Known{rows.text(0), rows.text(0, 1), rows.text(0, 2), rows.text(0, 3) == "t"};
+}
+
+}  // namespace
 
 const std::string shown_person = R"sql((
   jsonb_strip_nulls(jsonb_build_object('id', u.id, 'aud', u.aud, 'role', u.role, 'email', u.email,
@@ -22,6 +50,19 @@ const std::string shown_person = R"sql((
         'friendly_name', f.friendly_name, 'status', f.status, 'created_at', f.created_at,
         'updated_at', f.updated_at) order by f.created_at), '[]')
       from auth.mfa_factors f where f.user_id = u.id))))sql";
+
+Task<std::optional<Known>> find_person(Call& call, std::string email) {
+  co_return read_person(call, co_await call.service.database.ask(person_by_address, {lower_case(email)}));
+}
+
+Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::string email) {
+  co_return read_person(call, co_await change.ask(person_by_address, {lower_case(email)}));
+}
+
+NewPerson& NewPerson::unproved() {
+  profile = json::object({{"data", json::Source(data)}});
+  return *this;
+}
 
 void add_person(Batch& batch, NewPerson& person) {
   if (person.id.empty()) person.id = random_uuid();
@@ -48,6 +89,50 @@ Task<Rows> make_person(Service& service, NewPerson person) {
   add_person(batch, person);
   auto results = co_await service.database.run(std::move(batch));
   co_return std::move(results.back());
+}
+
+std::string id_of(const Rows& person) {
+  const std::string json = person.text(0);
+  return (*Json::read(json))["id"].text().value_or("");
+}
+
+void prove_person(Batch& batch, const std::string& account, const std::string& password,
+                  const std::string& data) {
+  batch.add(
+      "with known as (update auth.identities set updated_at = now(),"
+      "    identity_data = (identity_data - 'data') || '{\"email_verified\":true}'"
+      "    where user_id = $1 and provider = 'email')"
+      " update auth.users u set updated_at = now(), email_confirmed_at = now(),"
+      "   encrypted_password = nullif($2, ''), raw_user_meta_data = (select case"
+      "     when noted = '{}' or octet_length((brought || noted)::text) <= $4::int then brought || noted"
+      "     else noted end from (select $3::jsonb as brought, " NOTED
+      " as noted) _)"
+      " where id = $1 and email_confirmed_at is null",
+      {account, password, data, largest_data});
+}
+
+void restate_person(Batch& batch, const std::string& account, const std::string& data, bool same_person) {
+  batch.add(
+      "with known as (update auth.identities set"
+      "    identity_data = identity_data || jsonb_build_object('data', $2::jsonb)"
+      "    where user_id = $1 and provider = 'email' and identity_data ? 'data')"
+      " update auth.users u set updated_at = now(), raw_user_meta_data = $2::jsonb || " NOTED
+      ","
+      "   encrypted_password = case when $3::bool then encrypted_password end"
+      " where id = $1 and email_confirmed_at is null and " BROUGHT " is not null",
+      {account, same_person ? data : "{}", same_person});
+}
+
+void claim_person(Batch& batch, const std::string& account, const std::string& data) {
+  batch.add(
+      "with known as (update auth.identities set updated_at = now(), identity_data = identity_data - 'data'"
+      "    where user_id = $1 and provider = 'email')"
+      " update auth.users u set updated_at = now(), raw_user_meta_data = " NOTED
+      " || $2::jsonb,"
+      "   encrypted_password = case when " BROUGHT
+      " is null then encrypted_password end"
+      " where id = $1 and email_confirmed_at is null",
+      {account, data});
 }
 
 Task<std::string> pretend_person(Service& service, NewPerson person) {

@@ -8,6 +8,20 @@ namespace kivo::guests::auth {
 // An SQL expression: the row `u` of auth.users as people and programs see it, JSON.
 extern const std::string shown_person;
 
+// SQL: an address as it is compared, with what lower_case() gives of another. They may differ in the case of
+// ASCII letters and in nothing else: by the rules of a language some are alike that lead to different people.
+#define ADDRESS(column) "lower(" column " collate \"C\")"
+
+struct Known {
+  std::string id = {};                    // empty: nobody has the address
+  std::string email = {}, password = {};  // as the account has them, the latter as a hash
+  bool confirmed = false;
+};
+
+// The account of an address. None after a failure, which is answered.
+Task<std::optional<Known>> find_person(Call& call, std::string email);
+Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::string email);
+
 struct NewPerson {
   std::string id = {};                    // empty: any
   std::string email = {}, password = {};  // the latter as a hash; empty: none
@@ -15,13 +29,31 @@ struct NewPerson {
   std::string role = "authenticated";
   std::string data = "{}", app_data = "{}";  // JSON objects
   std::string provider = "email";
-  std::string provider_id = {}, profile = "{}";  // of other providers
+  std::string provider_id = {}, profile = "{}";  // what the provider tells of the person
+
+  // For who signs up before the address is proved: until then `data` is nothing that the project has noted.
+  NewPerson& unproved();
 };
 
 // Statements that make an account, to be followed by others. Their last one gives its JSON.
 void add_person(Batch& batch, NewPerson& person);
 
 Task<Rows> make_person(Service& service, NewPerson person);
+std::string id_of(const Rows& person);
+
+// Adds a statement for when somebody has proved an account's address. If that is news, the account keeps what
+// the project has noted, and else only what came with the proof: whoever signed up before may be somebody
+// else.
+void prove_person(Batch& batch, const std::string& account, const std::string& password = "",
+                  const std::string& data = "{}");
+
+// For when somebody signs up for such an account once more. If that may be another one, it forgets the
+// password and data of the first: a link that is sent again to either of them confirms neither's.
+void restate_person(Batch& batch, const std::string& account, const std::string& data, bool same_person);
+
+// For when the project itself makes an account that somebody has signed up for: from now on it's the
+// project's.
+void claim_person(Batch& batch, const std::string& account, const std::string& data);
 
 // The JSON of an account as if it had been made: for an address that has one, which nobody shall learn here.
 // "" after a failure.

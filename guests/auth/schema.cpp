@@ -47,7 +47,7 @@ begin
       is_sso_user boolean not null default false,
       is_anonymous boolean not null default false
     );
-    create unique index on auth.users (lower(email)) where not is_sso_user;
+    create unique index on auth.users (lower(email collate "C")) where not is_sso_user;
     grant select on auth.users to service_role;
   end if;
 
@@ -58,7 +58,7 @@ begin
       provider text not null,
       provider_id text not null,
       identity_data jsonb not null,
-      email text generated always as (lower(identity_data ->> 'email')) stored,
+      email text generated always as (lower((identity_data ->> 'email') collate "C")) stored,
       last_sign_in_at timestamptz,
       created_at timestamptz default now(),
       updated_at timestamptz default now(),
@@ -66,6 +66,22 @@ begin
     );
     create index on auth.identities (user_id);
     grant select on auth.identities to service_role;
+  end if;
+
+  -- Earlier versions compared addresses by the rules of a language, for which some are alike that lead to
+  -- different people. What such an address was sent leads nowhere any more.
+  if pg_get_indexdef(to_regclass('auth.users_lower_idx')) not like '%COLLATE "C"%' then
+    drop index auth.users_lower_idx;
+    create unique index on auth.users (lower(email collate "C")) where not is_sso_user;
+    alter table auth.identities
+      alter column email set expression as (lower((identity_data ->> 'email') collate "C"));
+    delete from auth.one_time_tokens t using auth.users u where u.id = t.user_id
+      and lower(t.email collate "C") is distinct from lower(u.email collate "C")
+      and lower(t.email collate "C") is distinct from lower(u.email_change collate "C");
+    -- Nor did they note what people said who had signed up, and hadn't proved their address yet.
+    update auth.identities i set identity_data = identity_data || jsonb_build_object('data', coalesce(u.raw_user_meta_data, '{}'))
+      from auth.users u where u.id = i.user_id and i.provider = 'email' and u.email_confirmed_at is null
+      and least(u.confirmation_sent_at, u.recovery_sent_at) < u.created_at + interval '1 minute';
   end if;
 
   -- Who the current request acts for, as the API has checked it. Meant for policies.
@@ -120,6 +136,13 @@ create table if not exists auth.sessions (
 );
 create index if not exists sessions_user_id_idx on auth.sessions (user_id);
 
+create table if not exists auth.known_places (
+  user_id uuid not null references auth.users on delete cascade,
+  place text not null,
+  seen_at timestamptz not null default now(),
+  primary key (user_id, place)
+);
+
 create table if not exists auth.mfa_amr_claims (
   session_id uuid not null references auth.sessions on delete cascade,
   authentication_method text not null,
@@ -149,6 +172,7 @@ create table if not exists auth.one_time_tokens (
   expires_at timestamptz not null,
   created_at timestamptz not null default now()
 );
+alter table auth.one_time_tokens add column if not exists data jsonb;
 create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
 create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
 

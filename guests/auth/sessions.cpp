@@ -53,7 +53,13 @@ void answer(const Call& call, const Tokens& tokens) {
                             {"user", json::Source(tokens.person)}}));
 }
 
-Task<std::optional<Tokens>> begin(Call& call, std::string account, std::string method) {
+Task<bool> commit(Call& call, Transaction& change) {
+  const Rows done = co_await change.commit();
+  if (done.failed()) call.refuse(done);
+  co_return !done.failed();
+}
+
+Task<std::optional<Tokens>> begin(Call& call, Transaction& change, std::string account, std::string method) {
   const std::string session = random_uuid(), refresh = random_name();
   Batch batch;
   batch.add(
@@ -61,12 +67,15 @@ Task<std::optional<Tokens>> begin(Call& call, std::string account, std::string m
       "    and coalesce(banned_until < now(), true) returning id),"
       "  session as (insert into auth.sessions (id, user_id, aal) select $2, id, 'aal1' from person),"
       "  method as (insert into auth.mfa_amr_claims (session_id, authentication_method)"
-      "    select $2, $3 from person)"
+      "    select $2, $3 from person),"
+      "  forgotten as (delete from auth.known_places where user_id = $1 and place <> $5"
+      "    and seen_at < now() - interval '90 days'),"
+      "  place as (insert into auth.known_places (user_id, place) select id, $5 from person"
+      "    on conflict (user_id, place) do update set seen_at = now())"
       "  insert into auth.refresh_tokens (token_hash, session_id) select $4, $2 from person",
-      {account, session, method, hashed(refresh)});
+      {account, session, method, hashed(refresh), place_of(call)});
   batch.add(session_row + "$1", {session});
-  const auto results = co_await call.service.database.run(std::move(batch));
-  const Rows& row = results.back();
+  const Rows row = co_await change.run(std::move(batch));
   if (row.failed()) {
     call.refuse(row);
     co_return std::nullopt;
@@ -75,24 +84,40 @@ Task<std::optional<Tokens>> begin(Call& call, std::string account, std::string m
     call.refuse("user_banned", "This user is banned");
     co_return std::nullopt;
   }
+  if (!co_await commit(call, change)) co_return std::nullopt;
   co_return make_tokens(call.service.settings, row, refresh);
 }
 
 }  // namespace
 
-Task<> begin_session(Call& call, std::string account, std::string method) {
-  if (const auto tokens = co_await begin(call, account, method)) answer(call, *tokens);
+std::string place_of(const Call& call) {
+  return to_hex(hmac_sha256(call.service.settings.secret, "place " + call.client()));
 }
 
-Task<std::string> session_for_page(Call& call, std::string account, std::string method, std::string type) {
-  const auto tokens = co_await begin(call, account, method);
+Task<> begin_session(Call& call, Transaction& change, std::string account, std::string method) {
+  if (const auto tokens = co_await begin(call, change, account, method)) answer(call, *tokens);
+}
+
+Task<std::string> lead_in(Call& call, Transaction& change, std::string account, std::string method,
+                          std::string type, Challenge challenge, std::string page) {
+  if (!challenge.text.empty()) {
+    const std::string code = random_name();
+    co_await change.ask(
+        "with tidied as (delete from auth.flow_state where created_at < now() - interval '1 day')"
+        " insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge,"
+        "   code_challenge_method) values ($1, $2, $3, $4, $5)",
+        {account, method, hashed(code), challenge.text, challenge.method});
+    if (!co_await commit(call, change)) co_return "";
+    co_return page + (page.find('?') == page.npos ? "?" : "&") + "code=" + code;
+  }
+  const auto tokens = co_await begin(call, change, account, method);
   if (!tokens) co_return "";
-  co_return "access_token=" + tokens->access + "&expires_at=" + std::to_string(tokens->end) +
+  co_return page + "#access_token=" + tokens->access + "&expires_at=" + std::to_string(tokens->end) +
       "&expires_in=" + std::to_string(call.service.settings.lifetime) + "&refresh_token=" + tokens->refresh +
       "&token_type=bearer" + (type.empty() ? "" : "&type=" + type);
 }
 
-Task<> raise_session(Call& call, std::string factor) {
+Task<> raise_session(Call& call, Transaction& change, std::string factor) {
   const std::string refresh = random_name();
   Batch batch;
   batch.add("update auth.mfa_factors set status = 'verified', updated_at = now() where id = $1", {factor});
@@ -107,10 +132,10 @@ Task<> raise_session(Call& call, std::string factor) {
   batch.add("insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)",
             {hashed(refresh), call.account.session});
   batch.add(session_row + "$1", {call.account.session});
-  const auto results = co_await call.service.database.run(std::move(batch));
-  if (results.back().failed()) co_return call.refuse(results.back());
-  if (!results.back().count()) co_return call.refuse("session_not_found", "This session has ended");
-  answer(call, make_tokens(call.service.settings, results.back(), refresh));
+  const Rows row = co_await change.run(std::move(batch));
+  if (row.failed()) co_return call.refuse(row);
+  if (!row.count()) co_return call.refuse("session_not_found", "This session has ended");
+  if (co_await commit(call, change)) answer(call, make_tokens(call.service.settings, row, refresh));
 }
 
 Task<> renew_session(Call& call) {
@@ -224,28 +249,21 @@ bool read_challenge(const Call& call, Challenge& challenge) {
   return false;
 }
 
-Task<std::string> make_code(Service& service, std::string account, std::string method, Challenge challenge) {
-  std::string code = random_name();
-  const Rows done = co_await service.database.ask(
-      "with tidied as (delete from auth.flow_state where created_at < now() - interval '1 day')"
-      " insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge,"
-      "   code_challenge_method) values ($1, $2, $3, $4, $5)",
-      {account, method, hashed(code), challenge.text, challenge.method});
-  co_return done.failed() ? "" : code;
-}
-
 Task<> exchange_code(Call& call) {
   const std::string verifier = call.text("code_verifier");
-  const Rows row = co_await call.service.database.ask(
+  Transaction change(call.service.database);
+  const Rows row = co_await change.ask(
       "delete from auth.flow_state where auth_code_hash = $1 and created_at > now() - interval '5 minutes'"
       " returning user_id, authentication_method, code_challenge, code_challenge_method",
       {hashed(call.text("auth_code"))});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count()) co_return call.refuse("flow_state_not_found", "This code isn't known, or not any more");
   const std::string made = row.text(0, 3) == "s256" ? to_base64(sha256(verifier), Base64::url) : verifier;
-  if (!same_secret(made, row.text(0, 2)))
-    co_return call.refuse("bad_code_verifier", "code_verifier doesn't fit the code_challenge");
-  co_await begin_session(call, row.text(0), row.text(0, 1));
+  if (same_secret(made, row.text(0, 2)))
+    co_return co_await begin_session(call, change, row.text(0), row.text(0, 1));
+  // Nobody gets to try many verifiers.
+  if (co_await commit(call, change))
+    call.refuse("bad_code_verifier", "code_verifier doesn't fit the code_challenge");
 }
 
 }  // namespace kivo::guests::auth

@@ -13,54 +13,38 @@ bool has_mail(const Call& call) {
   return false;
 }
 
-// An account by its address.
-struct Known {
-  std::string id;
-  bool confirmed = false;
-  std::string password = "";
-};
-Task<std::optional<Known>> find_person(Call& call, std::string email) {
-  const Rows rows = co_await call.service.database.ask(
-      "select id, email_confirmed_at is not null, encrypted_password from auth.users"
-      " where lower(email) = lower($1) and not is_sso_user and deleted_at is null",
-      {email});
-  if (rows.failed()) {
-    call.refuse(rows);
-    co_return std::nullopt;
-  }
-  co_return rows.count() ? Known{rows.text(0), rows.text(0, 1) == "t", rows.text(0, 2)} : Known{};
-}
-
 // An address that has to be proved first. Who has an account already doesn't show here.
 Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
-  if (!has_mail(call) || !may_send(call, person.email)) co_return;
+  if (!has_mail(call) || !may_send(call, {person.email})) co_return;
   const auto known = co_await find_person(call, person.email);
   if (!known) co_return;
-  if (known->confirmed) {
-    const std::string json = co_await pretend_person(call.service, person);
-    if (json.empty()) co_return call.refuse("unexpected_failure", "The account couldn't be made");
-    if (co_await tell_owner(call, person.email)) call.answer(json);
-    co_return;
-  }
+  // Whoever has no account has to wait as long for his answer.
+  const bool same = co_await fits_hash(call, call.text("password"), known->password);
+  person.unproved();
+  Link link{"signup", known->id, known->email, person.password, person.data, challenge};
   if (known->id.empty()) {
     const Rows made = co_await make_person(call.service, person);
     if (made.failed()) co_return call.refuse(made);
-    person.id = Json::read(made.text(0))->operator[]("id").text().value_or("");
-  } else {
-    person.id = known->id;
-    // It may be somebody else who signed up with this address before. The link that is sent now confirms this
-    // password. One that is sent again, to either of them, confirms a password only if both have the same.
-    const bool same = fits_hash(call.text("password"), known->password);
-    const Rows changed = co_await call.service.database.ask(
-        "update auth.users set encrypted_password = $2, raw_user_meta_data = $3::jsonb, updated_at = now()"
-        " where id = $1 and email_confirmed_at is null",
-        {person.id, same ? known->password : "", person.data});
-    if (changed.failed()) co_return call.refuse(changed);
+    link.account = id_of(made);
+    link.email = person.email;
+    if (!co_await send_link(call, link)) co_return;
+    Rows shown = co_await show_person(call.service, link.account);
+    if (shown.failed() || !shown.count()) co_return call.refuse(shown);
+    co_return call.answer(shown.take());
   }
-  if (!co_await send_link(call, {"signup", person.id, person.email, person.password, challenge})) co_return;
-  Rows shown = co_await show_person(call.service, person.id);
-  if (shown.failed() || !shown.count()) co_return call.refuse(shown);
-  call.answer(shown.take());
+  const std::string json = co_await pretend_person(call.service, person);
+  if (json.empty()) co_return call.refuse("unexpected_failure", "The account couldn't be made");
+  if (known->confirmed) {
+    if (co_await tell_owner(call, known->email)) call.answer(json);
+    co_return;
+  }
+  // It may be somebody else who signed up with this address before, or whom the project has invited: what
+  // came now counts once the link that is sent with it is followed.
+  Batch batch;
+  restate_person(batch, link.account, link.data, same);
+  const auto restated = co_await call.service.database.run(std::move(batch));
+  if (restated.back().failed()) co_return call.refuse(restated.back());
+  if (co_await send_link(call, link)) call.answer(json);
 }
 
 Task<> sign_in_by_password(Call& call) {
@@ -68,20 +52,32 @@ Task<> sign_in_by_password(Call& call) {
   if (email.empty() || password.empty())
     co_return call.refuse("validation_failed", "email or password is missing");
   if (email.size() > 255) co_return call.refuse("invalid_credentials", "Wrong address or password");
-  const Rows row = co_await call.service.database.ask(
-      "select id, encrypted_password, email_confirmed_at is not null from auth.users"
-      " where lower(email) = lower($1) and not is_sso_user and deleted_at is null",
-      {email});
-  if (row.failed()) co_return call.refuse(row);
-  const std::string tries = "password " + email;
-  if (call.service.limits.reached(tries, 10, minute))
-    co_return call.refuse("over_request_rate_limit", "Too many tries. Please wait a minute");
-  if (!fits_hash(password, row.count() ? row.text(0, 1) : "")) {
-    call.service.limits.count(tries);
+  const auto known = co_await find_person(call, email);
+  if (!known) co_return;
+  const Rows home = co_await call.service.database.ask(
+      "select from auth.known_places where user_id = nullif($1, '')::uuid and place = $2",
+      {known->id, place_of(call)});
+  if (home.failed()) co_return call.refuse(home);
+
+  // Whoever guesses has to wait. Those who live at the address don't, as long as he isn't among them.
+  const Limit here{"guesses from " + call.client() + "\n" + email, 10, minute},
+      anywhere{"guesses " + email, 100, minute};
+  const Limits& limits = call.service.limits;
+  auto has_to_wait = [&] {
+    const Time wait = std::max(limits.wait(here), home.count() ? 0 : limits.wait(anywhere));
+    if (wait) call.put_off("over_request_rate_limit", "Too many tries", wait);
+    return wait > 0;
+  };
+  if (has_to_wait()) co_return;
+  const bool fits = co_await fits_hash(call, password, known->password);
+  if (has_to_wait()) co_return;  // others were told meanwhile that they are wrong
+  if (!fits) {
+    for (const Limit& limit : {here, anywhere}) call.service.limits.count(limit);
     co_return call.refuse("invalid_credentials", "Wrong address or password");
   }
-  if (row.text(0, 2) != "t") co_return call.refuse("email_not_confirmed", "This address isn't confirmed yet");
-  co_await begin_session(call, row.text(0), "password");
+  if (!known->confirmed) co_return call.refuse("email_not_confirmed", "This address isn't confirmed yet");
+  Transaction change(call.service.database);
+  co_await begin_session(call, change, known->id, "password");
 }
 
 }  // namespace
@@ -112,15 +108,18 @@ Task<> sign_up(Call& call) {
   Challenge challenge;
   if (!data || !accept_password(call, call.text("password")) || !read_challenge(call, challenge)) co_return;
 
-  NewPerson person{.email = *email, .password = hash_password(call.text("password")), .data = *data};
+  NewPerson person{
+      .email = *email, .password = co_await hash_password(call, call.text("password")), .data = *data};
   if (!settings.trusts_addresses) co_return co_await sign_up_by_mail(call, std::move(person), challenge);
   person.confirmed = true;
-  const Rows made = co_await make_person(call.service, person);
+  Transaction change(call.service.database);
+  Batch batch;
+  add_person(batch, person);
+  const Rows made = co_await change.run(std::move(batch));
   if (made.code == "23505")
     co_return call.refuse("user_already_exists", "There is an account with this address already");
   if (made.failed()) co_return call.refuse(made);
-  const std::string json = made.text(0);
-  co_await begin_session(call, (*Json::read(json))["id"].text().value_or(""), "password");
+  co_await begin_session(call, change, person.id, "password");
 }
 
 Task<> sign_in(Call& call) {
@@ -144,29 +143,32 @@ Task<> send_sign_in(Call& call) {
   const auto email = read_address(call);
   const auto data = email ? read_data(call) : std::nullopt;
   Challenge challenge;
-  if (!data || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, *email)) co_return;
-  auto known = co_await find_person(call, *email);
+  if (!data || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, {*email})) co_return;
+  const auto known = co_await find_person(call, *email);
   if (!known) co_return;
+  const Json create = call.body["create_user"];
+  const bool creates = call.service.settings.sign_up && (!create || create.is_true());
+  Link link{"magiclink", known->id, known->email, "", *data, challenge};
+  if (!creates) co_return known->id.empty() ? call.answer("{}") : send_link_later(call, link);
   if (known->id.empty()) {
-    const Json create = call.body["create_user"];
-    if (create && !create.is_true()) co_return call.answer("{}");
-    if (!call.service.settings.sign_up) co_return call.answer("{}");
-    const Rows made = co_await make_person(call.service, {.email = *email, .data = *data});
+    NewPerson person{.email = *email, .data = *data};
+    const Rows made = co_await make_person(call.service, person.unproved());
     if (made.failed()) co_return call.refuse(made);
-    const std::string json = made.text(0);
-    known->id = (*Json::read(json))["id"].text().value_or("");
+    link.account = id_of(made);
+    link.email = *email;
   }
-  if (co_await send_link(call, {"magiclink", known->id, *email, "", challenge})) call.answer("{}");
+  if (co_await send_link(call, link)) call.answer("{}");
 }
 
 Task<> send_recovery(Call& call) {
   const auto email = read_address(call);
   Challenge challenge;
-  if (!email || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, *email)) co_return;
+  if (!email || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, {*email})) co_return;
   const auto known = co_await find_person(call, *email);
   if (!known) co_return;
   if (known->id.empty()) co_return call.answer("{}");
-  if (co_await send_link(call, {"recovery", known->id, *email, "", challenge})) call.answer("{}");
+  send_link_later(call,
+                  {.type = "recovery", .account = known->id, .email = known->email, .challenge = challenge});
 }
 
 Task<> send_again(Call& call) {
@@ -174,16 +176,18 @@ Task<> send_again(Call& call) {
   if (type != "signup" && type != "email_change")
     co_return call.refuse("validation_failed", "type is signup or email_change");
   const auto email = read_address(call);
-  if (!email || !has_mail(call) || !may_send(call, *email)) co_return;
+  if (!email || !has_mail(call) || !may_send(call, {*email})) co_return;
   const Rows row = co_await call.service.database.ask(
       type == "signup"
-          ? "select id, encrypted_password from auth.users where lower(email) = lower($1)"
-            " and email_confirmed_at is null and deleted_at is null"
-          : "select id, '' from auth.users where lower(email_change) = lower($1) and deleted_at is null",
+          ? "select u.id, u.email, encrypted_password, coalesce(identity_data -> 'data', '{}') from auth.users u"
+            " left join auth.identities i on i.user_id = u.id and i.provider = 'email'"
+            " where " ADDRESS("u.email") " = $1 and email_confirmed_at is null and deleted_at is null"
+          : "select id, email_change, '', '{}' from auth.users"
+            " where " ADDRESS("email_change") " = $1 and deleted_at is null",
       {*email});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count()) co_return call.answer("{}");
-  if (co_await send_link(call, {type, row.text(0), *email, row.text(0, 1)})) call.answer("{}");
+  send_link_later(call, {type, row.text(0), row.text(0, 1), row.text(0, 2), row.text(0, 3)});
 }
 
 }  // namespace kivo::guests::auth

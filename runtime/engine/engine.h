@@ -38,8 +38,8 @@ struct Settings {
   bool operator==(const Settings&) const = default;
 };
 constexpr Settings plain{64 << 20, false, false};
-constexpr Settings with_exceptions{64 << 20, false, true};
 constexpr Settings with_threads{8 << 20, true, false};
+constexpr Settings with_all{64 << 20, true, true};
 
 // Why guest code ended by itself.
 class Trap : public Error {

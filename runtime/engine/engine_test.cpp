@@ -104,7 +104,7 @@ TEST_F(EngineTest, EndingsAreToldApart) {
 }
 
 TEST_F(EngineTest, NoHandlerOfTheGuestSeesTheHostEndIt) {
-  Instance handler = store.instantiate(compile("handler", with_exceptions), linker);
+  Instance handler = store.instantiate(compile("handler", with_all), linker);
   EXPECT_THROW(handler.function("guarded_end", {{Type::i32}, {}})(1), Ended);
   EXPECT_EQ(handler.function("times_caught", {{}, {Type::i32}})(), 0);
 }
@@ -251,7 +251,7 @@ TEST(CacheTest, KeepsCodeForItsOwnerAndTrustsNoDamage) {
   const Module known = Module::load(digest, no_module, plain, folder), whole = Module::compile(bytes);
   EXPECT_EQ(known.exports().size(), whole.exports().size());
   EXPECT_EQ(known.imports().size(), whole.imports().size());
-  EXPECT_THROW(Module::load(digest, no_module, with_exceptions, folder), Error);
+  EXPECT_THROW(Module::load(digest, no_module, with_all, folder), Error);
 
   const std::string code = saved();
   std::string changed = code;

@@ -21,7 +21,7 @@ struct RunningGuest::Shared {
 
 namespace {
 
-constexpr size_t stack = 256 << 20, threaded_stack = 16 << 20;
+constexpr size_t stack = 256 << 20;
 
 // What the host alone tells the guest.
 const std::set<std::string_view> reserved_variables = {
@@ -142,7 +142,7 @@ void RunningGuest::live(Launch launch, Shared& shared, Fd signal_socket) {
     if (memory) {
       linker.define("env", "memory", memory);
       guest->shared_memory = memory;
-      guest->threads.reset(new GuestThreads{launch.name, launch.program, linker});
+      guest->threads.reset(new GuestThreads{launch.name, launch.program, linker, launch.nice});
     }
     GuestInstance instance(*guest, launch.program, linker);
     ShownMemory shown(shared, memory ? std::nullopt : instance.first_memory());
@@ -206,7 +206,7 @@ RunningGuest start_general_guest(Launch launch) {
     RunningGuest::live(std::move(given->first), *shared, std::move(given->second));
   };
   const Launch& known = given->first;
-  guest.thread_ = Thread(known.name, live, known.threaded ? threaded_stack : stack);
+  guest.thread_ = Thread(known.name, live, known.threaded ? 2 * known.program.settings().guest_stack : stack);
   return guest;
 }
 

@@ -36,6 +36,7 @@ struct Launch {
 
   engine::Module program = {};
   bool threaded = false;  // imports a shared memory and may start threads
+  int nice = 0;           // of these, as in nice(1): they give way to all that answer
 };
 
 class RunningGuest {

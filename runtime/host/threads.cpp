@@ -1,12 +1,13 @@
 #include "runtime/host/threads.h"
 
+#include <sys/resource.h>
+
 #include "common/thread.h"
 
 namespace kivo::host {
 namespace {
 
 constexpr uint32_t first_id_beyond = 0x20000000;
-constexpr size_t native_stack = 16 << 20;
 
 // 0 when there is none left.
 uint32_t take_id(std::atomic<uint32_t>& next) {
@@ -18,6 +19,7 @@ uint32_t take_id(std::atomic<uint32_t>& next) {
 
 void run_thread(Guest& guest, uint32_t id, uint32_t argument) {
   if (guest.finished->done()) return;
+  setpriority(PRIO_PROCESS, 0, guest.threads->nice);  // of this thread alone
   bool returned = false;
   Outcome outcome = outcome_of([&] {
     GuestInstance instance(guest, guest.threads->program, guest.threads->linker);
@@ -38,7 +40,7 @@ int32_t thread_spawn(Call& call, uint32_t argument) {
     std::string name = threads->guest_name + "-" + std::to_string(id);
     auto guest = call.guest.shared_from_this();
     Thread(
-        name, [=] { run_thread(*guest, id, argument); }, native_stack)
+        name, [=] { run_thread(*guest, id, argument); }, 2 * threads->program.settings().guest_stack)
         .detach();
   } catch (const Error&) {
     return refused;

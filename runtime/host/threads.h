@@ -15,6 +15,7 @@ struct GuestThreads {
   std::string guest_name;
   engine::Module program;
   engine::Linker linker;
+  int nice;
   std::atomic<uint32_t> next_id = 1;
 };
 

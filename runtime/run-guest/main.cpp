@@ -130,9 +130,8 @@ int run(int count, char** arguments) {
   const std::filesystem::path module = launch.arguments[0];
   if (launch.name.empty()) launch.name = module.stem();
   const std::string bytes = files::read(module, size_t(1) << 30);
-  launch.program =
-      engine::Module::compile({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
-                              launch.threaded ? engine::with_threads : engine::with_exceptions, cache);
+  launch.program = engine::Module::compile({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()},
+                                           launch.threaded ? engine::with_threads : engine::with_all, cache);
 
   RunningGuest guest = start_general_guest(std::move(launch));
   std::jthread sender(send_signals, std::ref(guest), std::move(signals));

@@ -29,7 +29,7 @@ std::future<std::optional<engine::Module>> load(const char* name, std::optional<
   return std::async(std::launch::async, [=]() -> std::optional<engine::Module> {
     const services::Artifact* artifact = services::find_artifact(name);
     if (!artifact) return std::nullopt;
-    return services::load_module(*artifact, engine::with_exceptions, cache_dir);
+    return services::load_module(*artifact, engine::with_all, cache_dir);
   });
 }
 

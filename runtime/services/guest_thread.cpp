@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <boost/asio/post.hpp>
 #include <mutex>
 #include <utility>
@@ -53,6 +54,13 @@ void GuestThread::stop(int signal) {
 
 void GuestThread::kill() { shared_->guest.kill(); }
 
+static bool has_threads(const engine::Module& program) {
+  return std::ranges::any_of(program.imports(), [](const engine::ImportType& import) {
+    const auto* memory = std::get_if<engine::MemoryType>(&import.type);
+    return memory && memory->shared;
+  });
+}
+
 Launch on_thread(Executor loop, GuestProgram program) {
   return [=](std::function<void(End)> ended) {
     host::Launch launch{
@@ -63,6 +71,8 @@ Launch on_thread(Executor loop, GuestProgram program) {
         .writable_dirs = program.writable_dirs,
         .image_dirs = program.image_dirs,
         .program = program.program,
+        .threaded = has_threads(program.program),
+        .nice = 10,
     };
     for (int listener : program.listeners) {
       launch.listeners.emplace_back(fcntl(listener, F_DUPFD_CLOEXEC, 3));

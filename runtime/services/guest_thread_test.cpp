@@ -21,7 +21,7 @@ struct GuestThreadTest : testing::Test {
     const std::string address = database.address().text();
     guest = on_thread(loop.get_executor(),
                       {.name = "auth",
-                       .program = load_module(*find_artifact("auth.wasm"), engine::with_exceptions, {}),
+                       .program = load_module(*find_artifact("auth.wasm"), engine::with_all, {}),
                        .arguments = {"auth", "migrate"},
                        .environment = {{"AUTHD_DB_DATABASE_URL", "postgres://one:secret@" + address + "/all"},
                                        {"AUTHD_JWT_SECRET", "secret"}}})([this](End how) { end = how; });
