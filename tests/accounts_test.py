@@ -49,7 +49,7 @@ class MailServer(socketserver.ThreadingTCPServer):
                         text += base64.b64decode(part).decode()
                     text = re.sub("=\r\n", "", text).replace("=3D", "=")
                     link = re.search(r"https?://\S+/verify\S+", text)
-                    self.server.mails[to] = link and {"link": link[0],
+                    self.server.mails[to] = link and {"link": link[0], "text": text,
                                                       "code": re.search(r"\b\d{6}\b", text.split("code:")[1])[0]}
                 say("221 bye" if line == "QUIT" else "250 fine")
                 if line == "QUIT": return
@@ -325,6 +325,9 @@ class Accounts(unittest.TestCase):
         self.assertEqual(ask("GET", "/admin/users/" + person["id"], key=service)[1]["user_metadata"], {"team": "blue"})
         self.assertEqual(arrive("expected@x.test")["user_metadata"], {"team": "blue", "size": 5})
         self.assertEqual(arrive("unknown@x.test")["user_metadata"], {"team": "red", "size": 5})
+
+        ask("POST", "/invite", {"email": "guest@x.test"}, service)
+        self.assertIn("You have been invited to " + site, self.mail.next("guest@x.test")["text"])
 
         # Nor does anything stay of a stranger who came first.
         sign_up("late@x.test", team="red", size=5)

@@ -1,9 +1,7 @@
 #include "common/async/permits.h"
 
-#include <algorithm>
 #include <boost/asio/this_coro.hpp>
 #include <deque>
-#include <map>
 #include <mutex>
 
 #include "common/async/waiter.h"
@@ -13,14 +11,11 @@ namespace kivo {
 struct Permits::State : std::enable_shared_from_this<State> {
   struct Request {
     std::shared_ptr<Waiter> waiter;
-    std::string target, client;  // the second with the first before it
     bool granted = false;
   };
 
   std::mutex mutex;
   std::deque<std::shared_ptr<Request>> queue;
-  std::map<std::string, std::uint64_t> turns;  // of targets and clients, as long as somebody waits
-  std::uint64_t turn = 0;
   int free = 0;
 
   Permit permit() {
@@ -30,20 +25,15 @@ struct Permits::State : std::enable_shared_from_this<State> {
     });
   }
 
-  // To one that waits, if one does.
+  // To the first that waits, if one does.
   void give_back() {
     if (queue.empty()) {
-      turns.clear();
       ++free;
       return;
     }
-    const auto next = std::ranges::min_element(queue, {}, [this](const std::shared_ptr<Request>& request) {
-      return std::pair(turns[request->target], turns[request->client]);
-    });
-    turns[(*next)->target] = turns[(*next)->client] = ++turn;
-    (*next)->granted = true;
-    (*next)->waiter->wake();
-    queue.erase(next);
+    queue.front()->granted = true;
+    queue.front()->waiter->wake();
+    queue.pop_front();
   }
 
   void leave(const std::shared_ptr<Request>& request) {
@@ -64,11 +54,9 @@ Permits::Permit Permits::try_take() {
   return state_->permit();
 }
 
-Task<Permits::Permit> Permits::take(std::string target, std::string client) {
+Task<Permits::Permit> Permits::take() {
   const std::shared_ptr<State> state = state_;
   const auto request = std::make_shared<State::Request>();
-  request->client = target + ' ' + client;
-  request->target = std::move(target);
   request->waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
   {
     std::lock_guard lock(state->mutex);

@@ -60,8 +60,8 @@ Task<std::optional<Wish>> read_wish(const Call& call) {
   co_return std::move(wish);
 }
 
-Task<bool> apply(Call& call, std::string id, Wish wish) {
-  Transaction change(call.service.database);
+// Commits the change, which may have begun before. False after a refusal.
+Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
   const Rows done = co_await change.ask(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
       "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
@@ -162,23 +162,27 @@ Task<> create_person(Call& call) {
   if (!wish->email) co_return call.refuse("validation_failed", "email is missing");
   const std::string id = call.text("id");
   if (!id.empty() && !is_uuid(id)) co_return call.refuse("validation_failed", "id has to be a UUID");
-  const Rows made = co_await make_person(call.service, {.id = id,
-                                                        .email = *wish->email,
-                                                        .password = wish->password.value_or(""),
-                                                        .confirmed = wish->confirm,
-                                                        .role = wish->role.value_or("authenticated"),
-                                                        .data = wish->data.value_or("{}"),
-                                                        .app_data = wish->app_data.value_or("{}")});
-  if (made.failed()) co_return call.refuse(made);
-  if (wish->ban && !co_await apply(call, id_of(made), {.ban = wish->ban})) co_return;
-  co_await answer_person(call, id_of(made));
+  NewPerson person{.id = id,
+                   .email = *wish->email,
+                   .password = wish->password.value_or(""),
+                   .confirmed = wish->confirm,
+                   .role = wish->role.value_or("authenticated"),
+                   .data = wish->data.value_or("{}"),
+                   .app_data = wish->app_data.value_or("{}")};
+  Transaction change(call.service.database);
+  Batch batch;
+  add_person(batch, person);
+  co_await change.run(std::move(batch));
+  if (co_await apply(call, change, person.id, {.ban = wish->ban})) co_await answer_person(call, person.id);
 }
 
 Task<> get_person(Call& call) { co_await answer_person(call, call.places[0]); }
 
 Task<> change_person(Call& call) {
   const auto wish = co_await read_wish(call);
-  if (!wish || !co_await apply(call, call.places[0], *wish)) co_return;
+  if (!wish) co_return;
+  Transaction change(call.service.database);
+  if (!co_await apply(call, change, call.places[0], *wish)) co_return;
   co_await answer_person(call, call.places[0]);
 }
 

@@ -1,6 +1,6 @@
 #include "runtime/host/threads.h"
 
-#include <sys/resource.h>
+#include <unistd.h>
 
 #include "common/thread.h"
 
@@ -19,7 +19,7 @@ uint32_t take_id(std::atomic<uint32_t>& next) {
 
 void run_thread(Guest& guest, uint32_t id, uint32_t argument) {
   if (guest.finished->done()) return;
-  setpriority(PRIO_PROCESS, 0, guest.threads->nice);  // of this thread alone
+  (void)!nice(guest.threads->nice);  // of this thread alone
   bool returned = false;
   Outcome outcome = outcome_of([&] {
     GuestInstance instance(guest, guest.threads->program, guest.threads->linker);

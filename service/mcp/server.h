@@ -57,9 +57,8 @@ class Server {
 
   Task<> follow(Settings settings, bool keep);
   http::Handler handler(std::string origin);
-  http::ServerOptions server_options(const http::Address& address);
   int refusal(const http::Request& request, const std::string& origin);
-  bool in_time(std::string_view path);
+  bool in_time();
   Task<http::Response> serve(http::Request& request);
   std::optional<Connection> admit(const http::Request& request, const std::string& profile);
   http::Response unauthorized(const std::string& profile);
@@ -81,7 +80,7 @@ class Server {
 
   mutable std::mutex mutex_;  // over all that follows
   Status status_;
-  Window registrations_, authorizations_;  // each with a limit of its own
+  Window window_;  // of requests for authorization
 };
 
 }  // namespace kivo::mcp
