@@ -10,6 +10,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/lock.h"
+#include "common/async/permits.h"
 #include "common/async/runtime.h"
 #include "common/async/signal.h"
 #include "common/async/watched.h"
@@ -199,6 +200,26 @@ TEST(Watched, EndsWhenACheckRefusesHoweverItSaysSo) {
     } catch (const Error& error) {
       EXPECT_EQ(error.message(), "unwanted");
     }
+}
+
+// Whoever asks often waits longest.
+TEST(Permits, AreSharedOutAmongTargetsAndTheirClients) {
+  Runtime runtime(1);
+  Permits places(1);
+  std::vector<std::string> order;
+  const auto use = [&](std::string target, std::string client) -> Task<> {
+    const auto place = co_await places.take(target, client);
+    order.push_back(target + client);
+  };
+  auto first = places.try_take();
+  Tasks tasks;
+  for (const auto& [target, client] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"a", "1"}, {"a", "1"}, {"a", "1"}, {"a", "2"}, {"b", "1"}, {"b", "1"}})
+    tasks.start(runtime.next(), "use", use(target, client));
+  runtime.run(sleep_for(20ms));
+  first.reset();
+  runtime.run(tasks.join());
+  EXPECT_THAT(order, ElementsAre("a1", "b1", "a2", "b1", "a1", "a1"));
 }
 
 }  // namespace

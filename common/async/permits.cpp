@@ -1,7 +1,9 @@
 #include "common/async/permits.h"
 
+#include <algorithm>
 #include <boost/asio/this_coro.hpp>
 #include <deque>
+#include <map>
 #include <mutex>
 
 #include "common/async/waiter.h"
@@ -11,11 +13,14 @@ namespace kivo {
 struct Permits::State : std::enable_shared_from_this<State> {
   struct Request {
     std::shared_ptr<Waiter> waiter;
+    std::string target, client;  // the second with the first before it
     bool granted = false;
   };
 
   std::mutex mutex;
   std::deque<std::shared_ptr<Request>> queue;
+  std::map<std::string, std::uint64_t> turns;  // of targets and clients, as long as somebody waits
+  std::uint64_t turn = 0;
   int free = 0;
 
   Permit permit() {
@@ -25,15 +30,20 @@ struct Permits::State : std::enable_shared_from_this<State> {
     });
   }
 
-  // To the first that waits, if one does.
+  // To one that waits, if one does.
   void give_back() {
     if (queue.empty()) {
+      turns.clear();
       ++free;
       return;
     }
-    queue.front()->granted = true;
-    queue.front()->waiter->wake();
-    queue.pop_front();
+    const auto next = std::ranges::min_element(queue, {}, [this](const std::shared_ptr<Request>& request) {
+      return std::pair(turns[request->target], turns[request->client]);
+    });
+    turns[(*next)->target] = turns[(*next)->client] = ++turn;
+    (*next)->granted = true;
+    (*next)->waiter->wake();
+    queue.erase(next);
   }
 
   void leave(const std::shared_ptr<Request>& request) {
@@ -54,9 +64,11 @@ Permits::Permit Permits::try_take() {
   return state_->permit();
 }
 
-Task<Permits::Permit> Permits::take() {
+Task<Permits::Permit> Permits::take(std::string target, std::string client) {
   const std::shared_ptr<State> state = state_;
   const auto request = std::make_shared<State::Request>();
+  request->client = target + ' ' + client;
+  request->target = std::move(target);
   request->waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
   {
     std::lock_guard lock(state->mutex);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "common/async/task.h"
 
@@ -18,8 +19,10 @@ class Permits {
 
   explicit Permits(int count);
 
-  // Waits for a free place, in the order of the calls.
-  Task<Permit> take();
+  // Waits for a free place, in the order of the calls. Where somebody is named for whom a place is, and who
+  // asked for it, the next one is for whoever has had none for longest, and for his client that has had none
+  // for longest.
+  Task<Permit> take(std::string target = "", std::string client = "");
 
   // Empty when none is free.
   Permit try_take();

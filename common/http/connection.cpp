@@ -54,8 +54,13 @@ std::string date_line(std::time_t time) {
 
 }  // namespace
 
-Shard::Shard(const Executor& thread, Handler handler, const ServerOptions& options)
-    : thread(thread), handler(std::move(handler)), options(options), timer_(thread) {}
+Shard::Shard(const Executor& thread, Handler handler, const ServerOptions& options,
+             std::shared_ptr<Holders> holders)
+    : thread(thread),
+      handler(std::move(handler)),
+      options(options),
+      holders(std::move(holders)),
+      timer_(thread) {}
 
 void Shard::serve(Socket socket, Address peer, std::shared_ptr<void> place, std::string refusal) {
   if (stopping) return;
@@ -85,11 +90,16 @@ void Shard::rest(Connection& connection) {
   connections_.push_back(connection);
 }
 
-bool Shard::end_idle() {
-  auto longest = std::find_if(connections_.begin(), connections_.end(),
-                              [](const Connection& connection) { return connection.idle(); });
-  if (longest == connections_.end()) return false;
-  longest->shared_from_this()->end();
+bool Shard::end_one(const std::optional<Holder>& holder) {
+  const auto find = [&](bool idle) {
+    return std::ranges::find_if(connections_, [&](const Connection& connection) {
+      return (!holder || connection.holder() == holder) && (!idle || connection.idle());
+    });
+  };
+  auto found = find(true);
+  if (found == connections_.end() && holder) found = find(false);
+  if (found == connections_.end()) return false;
+  found->shared_from_this()->give_way();
   return true;
 }
 
@@ -151,14 +161,31 @@ class Connection::Upload : public Body::Source {
 Connection::Connection(std::shared_ptr<Shard> shard, Socket socket, Address peer, std::string refusal)
     : shard_(std::move(shard)), socket_(std::move(socket)), refusal_(std::move(refusal)) {
   request_.peer = std::move(peer);
+  if (shard_->options.holder) shard_->holders->add(holder_.emplace());
 }
 
 // The body may be in other hands, which must not hold the connection open.
 void Connection::end() {
   unlink();
+  if (holder_) shard_->holders->remove(*std::exchange(holder_, std::nullopt));
   if (upload_) upload_->close();
   boost::system::error_code ignored;
   socket_.close(ignored);
+}
+
+void Connection::give_way() {
+  request_.gone.raise();
+  if (const auto stream = taken_over_.lock()) Stream(stream).close();
+  end();
+}
+
+void Connection::note_holder() {
+  if (!shard_->options.holder) return;
+  Holder holder = shard_->options.holder(request_);
+  if (holder == holder_) return;
+  shard_->holders->remove(*holder_);
+  shard_->holders->add(holder);
+  holder_ = std::move(holder);
 }
 
 void Connection::check() {
@@ -244,6 +271,7 @@ Task<bool> Connection::read_head() {
   // After the switch the connection is another's, while the body's reader still waits for it.
   if (!parser_->is_done() && is_websocket_upgrade(request_.headers)) co_return co_await refuse(400);
   if (!refusal_.empty()) co_return co_await refuse(403, refusal_);
+  note_holder();
   state_ = State::busy;
   keep_alive_ = parser_->keep_alive() && !shard_->stopping;
   expects_continue_ = bad_body_ = false;
@@ -426,8 +454,9 @@ Task<bool> Connection::write(std::string head, std::string_view body, std::strin
     if (!write_now(socket_, buffers)) co_return false;
     if (all_written(buffers)) co_return true;
     deadline_ = shard_->now + shard_->options.idle_time;
+    stalled_at_ = shard_->now + shard_->options.idle_time / 20;
     auto [error] = co_await socket_.async_wait(Socket::wait_write, result);
-    deadline_ = never;
+    deadline_ = stalled_at_ = never;
     if (error) co_return false;
   }
 }
@@ -435,7 +464,9 @@ Task<bool> Connection::write(std::string head, std::string_view body, std::strin
 Task<> Connection::take_over(Response& response) {
   state_ = State::taken_over;
   if (shard_->stopping) co_return;
-  Stream stream(std::make_shared<Stream::Connection>(std::move(socket_), std::move(input_)));
+  const auto connection = std::make_shared<Stream::Connection>(std::move(socket_), std::move(input_));
+  taken_over_ = connection;
+  Stream stream(connection);
   try {
     co_await response.take_over(stream);
   } catch (const boost::system::system_error&) {  // the connection has ended
@@ -451,9 +482,9 @@ Task<> Connection::linger() {
   boost::system::error_code ignored;
   socket_.cancel(ignored);  // somebody may still be reading the body
   socket_.shutdown(Socket::shutdown_send, ignored);
-  deadline_ = shard_->now + 2s;
+  deadline_ = shard_->now + 2s;           // which ends a wait, and the loop where nobody ever waits
   std::string unwanted(16 * 1024, '\0');  // that reader may have the usual buffer
-  while (true) {
+  for (const auto end = deadline_; shard_->now < end;) {
     auto [error, count] = co_await socket_.async_read_some(asio::buffer(unwanted), result);
     if (error) co_return;
   }

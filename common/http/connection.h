@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 
+#include "common/http/holders.h"
 #include "common/http/parser.h"
 #include "common/http/server.h"
 #include "common/http/socket.h"
@@ -24,13 +25,15 @@ class Shard : public std::enable_shared_from_this<Shard> {
  public:
   using Clock = std::chrono::steady_clock;
 
-  Shard(const Executor& thread, Handler handler, const ServerOptions& options);
+  Shard(const Executor& thread, Handler handler, const ServerOptions& options,
+        std::shared_ptr<Holders> holders);
 
   // `place` is held as long as the connection is served. With a `refusal` it gets that instead.
   void serve(Socket socket, Address peer, std::shared_ptr<void> place, std::string refusal);
 
-  // Ends the connection that has been idle longest. False if none is.
-  bool end_idle();
+  // Ends the connection that has been idle longest, or, for a holder, the oldest of his where none is. False
+  // if there is none.
+  bool end_one(const std::optional<Holder>& holder);
 
   // Puts the connection behind those that have been idle for longer.
   void rest(Connection& connection);
@@ -42,6 +45,7 @@ class Shard : public std::enable_shared_from_this<Shard> {
   const Executor thread;
   const Handler handler;
   const ServerOptions options;
+  const std::shared_ptr<Holders> holders;
   bool stopping = false;
 
   // A clock for limits that is read without asking the system: a little slow.
@@ -81,6 +85,8 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   void abort();
   // Whether nobody needs it: no request is in progress, or its client has stopped in the middle of one.
   bool idle() const { return state_ == State::idle || shard_->now > stalled_at_; }
+  const std::optional<Holder>& holder() const { return holder_; }
+  void give_way();
   asio::cancellation_slot slot() { return abort_.slot(); }
 
  private:
@@ -89,6 +95,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   enum class State { idle, busy, taken_over, ending };
 
   Task<bool> read_head();
+  void note_holder();
   Task<bool> receive(std::size_t most);
   Task<std::string_view> read_body();
   void skip_received_body();
@@ -113,6 +120,8 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   Request request_;
   std::optional<Parser<true>> parser_;
   Upload* upload_ = nullptr;
+  std::optional<Holder> holder_;
+  std::weak_ptr<Stream::Connection> taken_over_;
 
   State state_ = State::idle;
   bool served_ = false;  // a request before this one
@@ -122,7 +131,8 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   bool expired_ = false;
   bool aborted_ = false;
   Shard::Clock::time_point deadline_ = Shard::Clock::time_point::max();
-  Shard::Clock::time_point stalled_at_ = Shard::Clock::time_point::max();  // unless more of the body comes
+  Shard::Clock::time_point stalled_at_ =
+      Shard::Clock::time_point::max();  // unless more of a body comes or goes
   Shard::Clock::time_point waiting_since_ =
       Shard::Clock::time_point::max();  // for more of a streamed response
   asio::cancellation_signal abort_;

@@ -4,11 +4,38 @@
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
+#include <pwd.h>
 #include <sys/socket.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <cstdlib>
+#include <cstring>
+#include <vector>
 
 #include "common/fd.h"
 
 namespace kivo::http {
+namespace {
+
+// Those who may come in.
+std::vector<uid_t> users_behind_this() {
+  std::vector<uid_t> users = {::geteuid()};
+  const char* behind = ::geteuid() == 0 ? std::getenv("SUDO_UID") : nullptr;
+  uid_t user;
+  if (behind && std::from_chars(behind, behind + std::strlen(behind), user).ec == std::errc())
+    users.push_back(user);
+  return users;
+}
+
+std::string name_of(uid_t user) {
+  passwd entry, *found = nullptr;
+  char texts[4096];
+  ::getpwuid_r(user, &entry, texts, sizeof texts, &found);
+  return found ? found->pw_name : "user " + std::to_string(user);
+}
+
+}  // namespace
 
 std::optional<uid_t> owner(const Address& client, const Address& listener) {
   struct {
@@ -37,6 +64,20 @@ std::optional<uid_t> owner(const Address& client, const Address& listener) {
   const auto* found = static_cast<const inet_diag_msg*>(NLMSG_DATA(head));
   if (found->idiag_inode == 0) return std::nullopt;
   return found->idiag_uid;
+}
+
+std::function<std::string(const Address&, const Address&)> only_this_user(const Address& listener,
+                                                                          const std::string& what) {
+  if (!owner(listener, {"0.0.0.0", 0})) return {};  // our own end
+  return [what](const Address& client, const Address& listener) -> std::string {
+    const auto user = owner(client, listener);
+    std::string names;
+    for (const uid_t each : users_behind_this()) {
+      if (user == each) return "";
+      names += (names.empty() ? "" : " or ") + name_of(each);
+    }
+    return "Only " + names + " can " + what + ".\n";
+  };
 }
 
 }  // namespace kivo::http

@@ -58,6 +58,7 @@ std::uint16_t lasting_port(const std::function<bool(std::uint16_t)>& suits) {
 
 struct Server::State : std::enable_shared_from_this<State> {
   std::vector<std::shared_ptr<Shard>> shards;
+  const std::shared_ptr<Holders> holders = std::make_shared<Holders>();
   std::size_t turn = 0;  // whose the next connection is
   Tasks listeners;
 
@@ -86,12 +87,20 @@ struct Server::State : std::enable_shared_from_this<State> {
     for (auto& shard : shards) asio::post(shard->thread, [shard, action] { (*shard.*action)(); });
   }
 
-  // Makes room for one more. False if nobody is idle.
-  Task<bool> end_idle() {
-    const auto end = [](std::shared_ptr<Shard> shard) -> Task<bool> { co_return shard->end_idle(); };
+  // Makes room for one more. False if nobody can give way.
+  Task<bool> make_room() {
+    const std::optional<Holder> greatest = holders->greatest();
+    if (greatest && co_await end_one(greatest)) co_return true;
+    co_return co_await end_one({});
+  }
+
+  Task<bool> end_one(std::optional<Holder> holder) {
+    const auto end = [](std::shared_ptr<Shard> shard, std::optional<Holder> holder) -> Task<bool> {
+      co_return shard->end_one(holder);
+    };
     for (std::size_t i = 0; i < shards.size(); ++i) {
       const auto& shard = shards[(turn + i) % shards.size()];
-      if (co_await asio::co_spawn(shard->thread, end(shard), asio::use_awaitable)) co_return true;
+      if (co_await asio::co_spawn(shard->thread, end(shard, holder), asio::use_awaitable)) co_return true;
     }
     co_return false;
   }
@@ -130,8 +139,8 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
     if (socket.remote_endpoint(error); error) continue;  // gone: that may be about who got its port since
     const auto& alike = refusal.empty() ? open : refused;
     bool room = *alike < (refusal.empty() ? options.connections : most_refused);
-    if (!room && refusal.empty()) room = co_await state->end_idle();
-    while (room && are_descriptors_scarce()) room = refusal.empty() && co_await state->end_idle();
+    if (!room && refusal.empty()) room = co_await state->make_room();
+    while (room && are_descriptors_scarce()) room = refusal.empty() && co_await state->make_room();
     if (!room) continue;
     boost::system::error_code ignored;
     socket.non_blocking(true, ignored);
@@ -146,7 +155,7 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
 Server::Server(Runtime& runtime, const Handler& handler, const ServerOptions& options)
     : state_(std::make_shared<State>()) {
   for (std::size_t i = 0; i < runtime.size(); ++i) {
-    state_->shards.push_back(std::make_shared<Shard>(runtime.thread(i), handler, options));
+    state_->shards.push_back(std::make_shared<Shard>(runtime.thread(i), handler, options, state_->holders));
   }
 }
 

@@ -42,6 +42,13 @@ class Listener {
 // asks for any. 0 when there is none that `suits`.
 std::uint16_t lasting_port(const std::function<bool(std::uint16_t)>& suits = {});
 
+// For whom a connection is held, of all that a server answers for, and by whom. Both are empty before the
+// first request.
+struct Holder {
+  std::string target, client;
+  bool operator==(const Holder&) const = default;
+};
+
 struct ServerOptions {
   std::size_t connections = 16384;    // of each listener; a new one takes the place of an idle or stalled one
   bool only_loopback = true;          // others are closed at once
@@ -51,6 +58,10 @@ struct ServerOptions {
 
   // Asked about each new connection. Whom it gives a text gets that with 403, and is never served.
   std::function<std::string(const Address& client, const Address& listener)> refuse = {};
+
+  // Who holds the connection from which the request came. When there is no room for another, the client with
+  // the most connections gives way, of the target with the most: first an idle one, else his oldest.
+  std::function<Holder(const Request&)> holder = {};
 };
 
 class Server {

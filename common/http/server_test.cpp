@@ -339,6 +339,31 @@ TEST(Server, ServesNewClientsInPlaceOfThoseWhoStopInTheMiddle) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);
 }
 
+TEST(Server, WhoHoldsMostConnectionsGivesWay) {
+  const auto upgrade = [](Request& request) -> Task<Response> {
+    if (!is_websocket_upgrade(request.headers)) co_return reply(200);
+    Response response;
+    response.status = 101;
+    response.take_over = [](Stream stream) -> Task<> { co_await stream.read(); };
+    co_return response;
+  };
+  TestServer server(upgrade, {.connections = 6, .holder = [](const Request& request) {
+                                const std::string host(request.headers.get("host"));
+                                return Holder{host.substr(0, 1), host};
+                              }});
+  const auto listen = [&](const std::string& host) {
+    Wire wire(server.address);
+    wire.send("GET / HTTP/1.1\r\nUpgrade: websocket\r\nConnection: upgrade\r\nHost: " + host + "\r\n\r\n");
+    EXPECT_THAT(wire.read("\r\n\r\n"), StartsWith("HTTP/1.1 101")) << host;
+    return wire;
+  };
+  std::vector<Wire> held;  // the project b has one, and of a's clients one has most
+  for (const char* host : {"b1", "a1", "a2", "a2", "a2", "a3"}) held.push_back(listen(host));
+  const Wire b2 = listen("b2"), a4 = listen("a4");
+  for (int ended : {2, 3}) EXPECT_EQ(held[ended].read(), "") << ended;
+  for (int kept : {0, 1, 4, 5}) EXPECT_EQ(held[kept].readable(), false) << kept;
+}
+
 TEST(Server, KeepsDescriptorsBackForOtherWork) {
   TestServer server(echo);
   rlimit before;

@@ -44,6 +44,12 @@ class Wire {
     return text;
   }
 
+  // Whether there is something to read, be it the end.
+  bool readable() const {
+    char byte;
+    return ::recv(socket_.get(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) >= 0;
+  }
+
   void end() { ::shutdown(socket_.get(), SHUT_WR); }
   void close() { socket_.reset(); }
 

@@ -180,7 +180,7 @@ std::optional<Rendering> admit(Request& request, const Route& route) {
 }
 
 void set_forwarding_headers(http::Headers& headers, const Route& route, const std::string& host,
-                            std::uint16_t port) {
+                            std::uint16_t port, const std::string& client) {
   for (const char* claimed : {"forwarded", "x-forwarded-host", "x-forwarded-proto", "x-forwarded-port",
                               "x-forwarded-for", "x-forwarded-prefix", "x-kivo-desktop-token"})
     headers.remove(claimed);
@@ -198,7 +198,7 @@ void set_forwarding_headers(http::Headers& headers, const Route& route, const st
   headers.set("x-forwarded-host", its_port == standard_port && has_port ? place.substr(0, colon) : place);
   headers.set("x-forwarded-proto", protocol);
   headers.set("x-forwarded-port", its_port);
-  headers.set("x-forwarded-for", "127.0.0.1");
+  headers.set("x-forwarded-for", client);
   headers.set("x-kivo-desktop-token", route.runtime->desktop_token);
 }
 

@@ -34,6 +34,6 @@ std::optional<Rendering> admit(http::Request& request, const Route& route);
 
 // Replaces what the client said of the way that the request took.
 void set_forwarding_headers(http::Headers& headers, const Route& route, const std::string& host,
-                            std::uint16_t port);
+                            std::uint16_t port, const std::string& client);
 
 }  // namespace kivo::gateway

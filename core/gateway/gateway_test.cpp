@@ -193,7 +193,7 @@ TEST_F(GatewayTest, TellsTheRuntimeTheTruth) {
   const std::string received = ask("POST", "http://" + own_host + "/rest/v1/a%2Fb?x=%zz",
                                    {{"apikey", secrets.anon_key},
                                     {"forwarded", "for=1.2.3.4"},
-                                    {"x-forwarded-for", "1.2.3.4"},
+                                    {"x-forwarded-for", "6.6.6.6, 1.2.3.4"},
                                     {"x-forwarded-prefix", "/x"},
                                     {"x-kivo-desktop-token", "mine"}},
                                    "the body")
@@ -202,7 +202,7 @@ TEST_F(GatewayTest, TellsTheRuntimeTheTruth) {
   EXPECT_TRUE(received.ends_with("the body"));
   for (const std::string& line :
        {"host: " + own_host, "authorization: Bearer " + secrets.anon_key,
-        std::string("x-forwarded-for: 127.0.0.1"), std::string("x-forwarded-host: api.example.com:8443"),
+        std::string("x-forwarded-for: 1.2.3.4"), std::string("x-forwarded-host: api.example.com:8443"),
         std::string("x-forwarded-proto: https"), std::string("x-forwarded-port: 8443"),
         std::string("x-kivo-desktop-token: the desktop token")})
     EXPECT_NE(received.find("\n" + line + "\n"), received.npos) << line << "\n" << received;

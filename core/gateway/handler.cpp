@@ -26,10 +26,11 @@ constexpr auto longest_wait_for_rendering = 10s;
 // The whole application does so many at a time.
 Permits renderings(2);
 
-Task<Response> render(Response stored, Rendering rendering) {
+Task<Response> render(Response stored, Rendering rendering, std::string project, std::string client) {
   Permits::Permit place;
   try {
-    place = co_await at_most(longest_wait_for_rendering, renderings.take());
+    place =
+        co_await at_most(longest_wait_for_rendering, renderings.take(std::move(project), std::move(client)));
   } catch (const Error&) {
     co_return message(429, "image_renderer_busy");
   }
@@ -117,12 +118,12 @@ class Gateway {
     if (!forwarded.target.starts_with('/')) throw Refusal{400, "invalid_path"};
     http::strip_hop_by_hop(forwarded.headers);
     const std::optional<Rendering> rendering = admit(forwarded, *route);
-    set_forwarding_headers(forwarded.headers, *route, host, port_);
+    set_forwarding_headers(forwarded.headers, *route, host, port_, client_address(request));
     forwarded.body.limit(largest_body);
     const bool upgrade = http::is_websocket_upgrade(request.headers);
     try {
-      co_return co_await until(request.gone,
-                               exchange(std::move(forwarded), route->runtime->http, upgrade, rendering));
+      co_return co_await until(
+          request.gone, exchange(std::move(forwarded), route->runtime->http, upgrade, rendering, host));
     } catch (const std::exception& error) {
       const auto* known = dynamic_cast<const Error*>(&error);
       const bool gone = request.gone.raised() || (known && known->code() == "body_ended");
@@ -132,11 +133,13 @@ class Gateway {
   }
 
   Task<Response> exchange(Request request, http::Address runtime, bool upgrade,
-                          std::optional<Rendering> rendering) {
+                          std::optional<Rendering> rendering, std::string project) {
+    const std::string client(request.headers.get("x-forwarded-for"));
     if (upgrade) co_return co_await switch_protocols(std::move(request), runtime);
     Response response = co_await client_.send(runtime, std::move(request));
     http::strip_hop_by_hop(response.headers);
-    if (rendering && response.status / 100 == 2) co_return co_await render(std::move(response), *rendering);
+    if (rendering && response.status / 100 == 2)
+      co_return co_await render(std::move(response), *rendering, std::move(project), client);
     co_return response;
   }
 
@@ -167,6 +170,14 @@ http::Handler handler(std::shared_ptr<Routes> routes, std::shared_ptr<installati
                       std::uint16_t port) {
   auto gateway = std::make_shared<Gateway>(std::move(routes), std::move(telemetry), port);
   return [gateway](Request& request) { return (*gateway)(request); };
+}
+
+http::ServerOptions server_options(std::shared_ptr<const Routes> routes, std::uint16_t port) {
+  const auto holder = [routes = std::move(routes), port](const Request& request) {
+    const std::optional<std::string> host = authority(request, port);
+    return http::Holder{host && routes->find(*host) ? *host : "", client_address(request)};
+  };
+  return {.head_size = 64 * 1024, .holder = holder};
 }
 
 }  // namespace kivo::gateway

@@ -1,6 +1,7 @@
 #include "core/gateway/requests.h"
 
 #include <algorithm>
+#include <boost/asio/ip/address.hpp>
 #include <charconv>
 
 #include "common/json.h"
@@ -79,6 +80,18 @@ bool is_public(std::string_view method, std::string_view path) {
                                 "/storage/v1/render/image/public/", "/storage/v1/render/image/sign/"})
     if (path.starts_with(open)) return true;
   return false;
+}
+
+std::string client_address(const http::Request& request) {
+  std::string_view last;
+  for (const auto& [name, value] : request.headers)
+    if (http::same_name(name, "x-forwarded-for")) last = value.substr(value.rfind(',') + 1);
+  const size_t begin = last.find_first_not_of(" \t");
+  const std::string address(
+      begin == last.npos ? "" : last.substr(begin, last.find_last_not_of(" \t") + 1 - begin));
+  boost::system::error_code wrong;
+  boost::asio::ip::make_address(address, wrong);
+  return wrong ? request.peer.host : address;
 }
 
 http::Response message(int status, std::string_view text) {

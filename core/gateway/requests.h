@@ -23,6 +23,10 @@ bool asks_about_uploads(const http::Request& request);
 // Whether anyone may ask for this, as a browser does that follows a link.
 bool is_public(std::string_view method, std::string_view path);
 
+// The address of who sent the request: what the last proxy before this machine saw, else the connection's
+// own.
+std::string client_address(const http::Request& request);
+
 // {"error":TEXT}
 http::Response message(int status, std::string_view text);
 

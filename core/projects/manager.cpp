@@ -82,7 +82,7 @@ Task<> Manager::open_gateway(Runtime& threads, std::optional<std::uint16_t> want
   auto ipv4 = within(refusal, [&] { return http::Listener({"127.0.0.1", port}); });
   api_port_ = ipv4.address().port;
   gateway_.emplace(threads, gateway::handler(routes_, installation_->telemetry, api_port_),
-                   http::ServerOptions{.connections = 256, .head_size = 64 * 1024});
+                   gateway::server_options(routes_, api_port_));
   gateway_->serve(std::move(ipv4));
   try {
     gateway_->serve(http::Listener({"::1", api_port_}));

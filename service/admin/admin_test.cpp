@@ -8,7 +8,6 @@
 #include "common/http/wire.h"
 #include "common/ids.h"
 #include "service/admin/fixture.h"
-#include "service/admin/owner.h"
 
 namespace kivo::admin {
 namespace {

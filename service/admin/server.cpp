@@ -6,7 +6,6 @@
 #include "common/print.h"
 #include "core/hosted/connections.h"
 #include "core/records/rules.h"
-#include "service/admin/owner.h"
 
 namespace kivo::admin {
 
@@ -23,9 +22,8 @@ http::ServerOptions server_options(const http::Address& address, bool behind_pro
   http::ServerOptions options;
   options.head_size = 1 << 20;  // browsers send the cookies of every program on this machine's address
   if (behind_proxy) return options;
-  if (http::owner(address, {"0.0.0.0", 0}))  // our own end
-    options.refuse = refuse_other_users;
-  else
+  options.refuse = http::only_this_user(address, "open this administration");
+  if (!options.refuse)
     print_line("This system doesn't reveal who owns a connection, so its other users can try to sign in to " +
                address.text());
   return options;

@@ -2,6 +2,7 @@
 
 #include "common/async/blocking.h"
 #include "common/error.h"
+#include "common/http/owner.h"
 #include "core/records/rules.h"
 #include "service/oauth/profiles.h"
 
@@ -42,7 +43,8 @@ Task<std::optional<std::string>> read_body(Request& request, std::uint64_t limit
 // ------------------------------------------------------------------------------ Coming and going
 
 struct Server::Listener {
-  Listener(Runtime& runtime, http::Handler handler) : server(runtime, std::move(handler)) {}
+  Listener(Runtime& runtime, http::Handler handler, const http::ServerOptions& options)
+      : server(runtime, std::move(handler), options) {}
   http::Server server;
 };
 
@@ -97,7 +99,7 @@ Task<> Server::follow(Settings settings, bool keep) {
   std::unique_ptr<Listener> before;
   if (!settings.enabled || socket) before = std::move(listener_);
   if (socket) {
-    listener_ = std::make_unique<Listener>(runtime_, handler(origin));
+    listener_ = std::make_unique<Listener>(runtime_, handler(origin), server_options(socket->address()));
     listener_->server.serve(std::move(*socket));
   }
   {
@@ -140,7 +142,7 @@ http::Handler Server::handler(std::string origin) {
     if (const int status = refusal(request, origin)) co_return http::reply(status);
     // Strangers may be slow, but keep nobody out by that: they get a place when their request is complete.
     if (request.path().starts_with("/oauth/")) {
-      if (!in_time()) co_return http::reply(429);
+      if (!in_time(request.path())) co_return http::reply(429);
       auto body = co_await read_body(request, largest_form);
       if (!body) co_return http::reply(413);
       request.body = http::Body(std::move(*body));
@@ -149,6 +151,16 @@ http::Handler Server::handler(std::string origin) {
     if (!place) co_return http::reply(429);
     co_return co_await router(request);
   };
+}
+
+// What a proxy passes on is its own, whoever sent it.
+http::ServerOptions Server::server_options(const http::Address& address) {
+  http::ServerOptions options;
+  if (auto refuse = http::only_this_user(address, "connect assistants here"))
+    options.refuse = [this, refuse](const http::Address& client, const http::Address& listener) {
+      return status().settings.public_origin ? "" : refuse(client, listener);
+    };
+  return options;
 }
 
 // Web pages of others must not get in by a name that leads to this machine. 0 for who may pass.
@@ -170,10 +182,12 @@ int Server::refusal(const Request& request, const std::string& origin) {
   return 0;
 }
 
-bool Server::in_time() {
+// Who registers again and again keeps nobody from renewing his access.
+bool Server::in_time(std::string_view path) {
   std::lock_guard lock(mutex_);
-  if (std::chrono::steady_clock::now() - window_.start >= 60s) window_ = {};
-  return ++window_.count <= most_a_minute;
+  Window& window = path == "/oauth/register" ? registrations_ : authorizations_;
+  if (std::chrono::steady_clock::now() - window.start >= 60s) window = {};
+  return ++window.count <= most_a_minute;
 }
 
 Task<Response> Server::serve(Request& request) {

@@ -57,8 +57,9 @@ class Server {
 
   Task<> follow(Settings settings, bool keep);
   http::Handler handler(std::string origin);
+  http::ServerOptions server_options(const http::Address& address);
   int refusal(const http::Request& request, const std::string& origin);
-  bool in_time();
+  bool in_time(std::string_view path);
   Task<http::Response> serve(http::Request& request);
   std::optional<Connection> admit(const http::Request& request, const std::string& profile);
   http::Response unauthorized(const std::string& profile);
@@ -80,7 +81,7 @@ class Server {
 
   mutable std::mutex mutex_;  // over all that follows
   Status status_;
-  Window window_;  // of requests for authorization
+  Window registrations_, authorizations_;  // each with a limit of its own
 };
 
 }  // namespace kivo::mcp
