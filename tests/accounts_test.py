@@ -133,13 +133,16 @@ class Project:
     """One that asks for proved addresses, or not."""
 
     def __init__(self, **settings):
-        self.folder = tempfile.TemporaryDirectory(prefix="kivo-accounts-")
+        self.folder, self.settings = tempfile.TemporaryDirectory(prefix="kivo-accounts-"), settings
+        self.start()
+
+    def start(self):
         folder = self.folder.name
         self.process = subprocess.Popen(
             [os.environ["KIVO_WASM"], "--data-dir", folder + "/db", "--cache-dir",
              os.path.dirname(os.environ["KIVO_WASM"]) + "/test-cache", "--storage-dir", folder + "/files", "--listen",
              "127.0.0.1:0", "--db-listen", "127.0.0.1:0"], stderr=subprocess.PIPE, text=True,
-            env={**os.environ, "KIVO_JWT_SECRET": secret, "KIVO_SITE_URL": site, "KIVO_DB_PASSWORD": "secret", **settings})
+            env={**os.environ, "KIVO_JWT_SECRET": secret, "KIVO_SITE_URL": site, "KIVO_DB_PASSWORD": "secret", **self.settings})
         for line in self.process.stderr:
             if found := re.search(r"postgres listening on 127.0.0.1:(\d+)", line): self.database = int(found[1])
             if found := re.search(r"listening on http://127.0.0.1:(\d+)", line):
@@ -148,9 +151,12 @@ class Project:
         self.lines = []
         threading.Thread(target=lambda: self.lines.extend(self.process.stderr), daemon=True).start()
 
-    def end(self):
+    def stop(self):
         self.process.send_signal(signal.SIGTERM)
         self.process.wait()
+
+    def end(self):
+        self.stop()
         self.folder.cleanup()
 
     def sql(self, text):
@@ -343,6 +349,27 @@ class Accounts(unittest.TestCase):
             self.assertEqual(ask("POST", "/otp", {"email": typed}), (200, {}))
             self.assertEqual(whose(ask("GET", self.mail.next(owner)["link"].split("/auth/v1")[1])[1]), owner)
         self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "mia@\u212aitchen.test", "password": "secret1"})[0], 400)
+
+    def test_addresses_of_earlier_versions(self):
+        """They were compared by the rules of a language."""
+        project = Project(AUTHD_MAILER_AUTOCONFIRM="true")
+        self.addCleanup(project.end)
+        person = {"email": "mia@x.test", "password": "secret1"}
+        project.ask("POST", "/signup", person)
+        made = project.ask("POST", "/admin/generate_link", {"type": "magiclink", "email": "mia@x.test"}, service)[1]
+        rules = "select pg_get_indexdef('auth.users_lower_idx'::regclass), pg_get_expr(adbin, adrelid) from pg_attrdef" \
+                " where adrelid = 'auth.identities'::regclass and pg_get_expr(adbin, adrelid) ~ 'lower'"
+        now = project.sql(rules)
+        project.sql("drop index auth.users_lower_idx; create unique index on auth.users (lower(email)) where not is_sso_user;"
+                    "alter table auth.identities alter column email set expression as (lower(identity_data ->> 'email'));"
+                    "update auth.users set email = 'Mia@X.test'; update auth.one_time_tokens set email = 'm\u0130a@x.test'")
+        self.assertNotEqual(project.sql(rules), now)
+        project.stop()
+        os.remove(project.folder.name + "/db/kivo-wasm-migrated")
+        project.start()
+        self.assertEqual(project.sql(rules), now)
+        self.assertEqual(project.ask("POST", "/token?grant_type=password", person)[0], 200)
+        self.assertEqual(project.ask("POST", "/verify", {"type": "magiclink", "token_hash": made["hashed_token"]})[0], 403)
 
     def test_what_fails_can_be_tried_again(self):
         ask, sql = self.strict.ask, self.strict.sql
