@@ -141,11 +141,11 @@ std::optional<std::string> accepted_origin(const Request& request, const Route& 
   const auto origin = request.headers.find("origin");
   if (!origin || is_provider_form(request.method, request.path())) return std::nullopt;
   const auto& allowed = route.allowed_origins;
-  // Pages that people uploaded run here without an origin. They use the project as they could anywhere else.
-  auto is_at = [page = request.headers.get("referer")](std::string_view address) {
-    return !address.empty() && page.starts_with(address) && page.substr(address.size()).starts_with('/');
-  };
-  const bool uploaded = *origin == "null" && (is_at(own_origin) || is_at(route.public_api_url.value_or("")));
+  // Pages that people uploaded run without an origin. Like everybody they may read public files, such as
+  // their own scripts, and no more: any page can pretend to have none.
+  const std::string_view method = request.method == "OPTIONS" ? "GET" : std::string_view(request.method);
+  const bool uploaded =
+      *origin == "null" && request.path().starts_with("/storage/v1/") && is_public(method, request.path());
   const bool known = uploaded || *origin == own_origin || *origin == route.public_api_url ||
                      std::find(allowed.begin(), allowed.end(), *origin) != allowed.end();
   if (!known || request.headers.count("origin") != 1) throw Refusal{403, "origin_not_allowed"};

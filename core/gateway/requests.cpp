@@ -25,6 +25,8 @@ constexpr std::pair<const char*, const char*> cors_headers[] = {
      "tus-version, "
      "tus-extension, tus-max-size, etag"}};
 
+constexpr std::string_view uploads = "/storage/v1/upload/resumable";
+
 std::string lower(std::string_view text) {
   std::string result(text);
   std::transform(result.begin(), result.end(), result.begin(),
@@ -65,13 +67,13 @@ bool is_provider_form(std::string_view method, std::string_view path) {
 
 bool asks_about_uploads(const http::Request& request) {
   // Neither a browser's question before a call, nor another call in disguise.
-  return request.method == "OPTIONS" && request.path().starts_with("/storage/v1/upload/resumable") &&
+  return request.method == "OPTIONS" && request.path().starts_with(uploads) &&
          !request.headers.find("access-control-request-method") &&
          !request.headers.find("x-http-method-override");
 }
 
 bool is_public(std::string_view method, std::string_view path) {
-  if (is_provider_form(method, path) || method == "OPTIONS") return true;
+  if (is_provider_form(method, path) || (method == "OPTIONS" && path.starts_with(uploads))) return true;
   if (method != "GET" && method != "HEAD") return false;
   for (std::string_view open :
        {"/auth/v1/health", "/auth/v1/verify", "/auth/v1/callback", "/auth/v1/authorize"})
