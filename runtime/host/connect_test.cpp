@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "runtime/host/host_calls.h"
 #include "runtime/host/shortcut.h"
@@ -106,6 +108,16 @@ TEST_F(Connects, TakeAShortcutOfTheSameUserOnly) {
   shortcut = listen_at_shortcut(uint16_t(std::stoi(port)));
   ASSERT_EQ(seteuid(0), 0);
   comes_by(listener);
+
+  shortcut.reset();
+  shortcut = listen_at_shortcut(uint16_t(std::stoi(port)));
+  std::thread([&] {
+    syscall(SYS_setresuid, 65534, 65534, 65534);  // this thread alone
+    connect_by_shortcut(Address::loopback(uint16_t(std::stoi(port))));
+  }).join();
+  const Fd other(accept(shortcut.get(), nullptr, nullptr));
+  ASSERT_TRUE(other);
+  EXPECT_FALSE(is_other_end_ours(other.get()));
 }
 
 TEST_F(Connects, Fail) {

@@ -39,10 +39,14 @@ Fd connect_by_shortcut(const Address& address) {
   const Name name(address.port());
   Fd socket = new_socket();
   if (!socket || connect(socket.get(), name.get(), name.size)) return {};
-  ucred owner = {};  // any user of the machine could take the name
-  socklen_t size = sizeof owner;
-  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &owner, &size) || owner.uid != geteuid()) return {};
+  if (!is_other_end_ours(socket.get())) return {};  // any user could take the name
   return socket;
+}
+
+bool is_other_end_ours(int socket) {
+  ucred owner = {};
+  socklen_t size = sizeof owner;
+  return getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &owner, &size) == 0 && owner.uid == geteuid();
 }
 
 }  // namespace kivo::host

@@ -8,6 +8,7 @@
 
 #include "runtime/host/guest_address.h"
 #include "runtime/host/imports.h"
+#include "runtime/host/shortcut.h"
 
 namespace kivo::host {
 namespace {
@@ -186,8 +187,12 @@ std::shared_ptr<Socket> find_socket(Call& call, uint32_t fd) {
 
 Fd accept_connection(Guest& guest, Socket& listener, Address& peer) {
   return Fd(int(when_ready(guest, listener.socket(), POLLIN, listener.blocks(), [&] {
-    socklen_t length = sizeof peer.v6;
-    return accept4(listener.socket(), &peer.any, &length, SOCK_CLOEXEC | SOCK_NONBLOCK);
+    while (true) {
+      socklen_t length = sizeof peer.v6;
+      const int socket = accept4(listener.socket(), &peer.any, &length, SOCK_CLOEXEC | SOCK_NONBLOCK);
+      if (socket < 0 || peer.any.sa_family != AF_UNIX || is_other_end_ours(socket)) return socket;
+      close(socket);
+    }
   })));
 }
 
