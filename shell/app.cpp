@@ -54,7 +54,7 @@ Task<> App::open_core(Settings settings) {
   co_await blocking([&] { installation::take_data_directory(settings.data_directory); });
   const auto secrets =
       co_await blocking([&] { return secrets::open_application_store(settings.data_directory, quitting_); });
-  auto manager = co_await Manager::open(threads_, {.data_directory = settings.data_directory,
+  auto manager = co_await Manager::open(visitors_, {.data_directory = settings.data_directory,
                                                    .runtime = settings.runtime,
                                                    .secrets = secrets,
                                                    .api_port = settings.api_port,

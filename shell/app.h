@@ -59,6 +59,7 @@ class App {
   std::string launch_address(const std::string& selection) const;  // empty without administration
 
   Runtime threads_;
+  Runtime visitors_;  // serves the clients of projects alone, so that no work of ours holds them up
   Tasks start_up_, tasks_;
   Tasks shutdown_;  // ends those above
 

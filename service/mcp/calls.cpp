@@ -109,7 +109,8 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
                          "before retrying a mutation"}});
     co_await running->ended.wait();
   }
-  if (!running->failure) co_return structured(*running->value, entry->tool.foreign);
+  if (!running->failure)
+    co_return co_await blocking([&] { return structured(*running->value, entry->tool.foreign); });
   Json error = {{"operation_id", id}, {"error", running->failure->message()}};
   if (entry->tool.group == "functions")
     error["error_code"] = operations::error_code(running->failure->what());

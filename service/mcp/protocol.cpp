@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/async/blocking.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/version.h"
@@ -176,8 +177,7 @@ Task<Json> answer(Request& request, Message message, bool modern, Connection con
 Task<Response> answer_message(Request& request, std::string body, Connection connection, Service service) {
   Json id;
   try {
-    auto message = read_message(body);
-    body = {};
+    auto message = co_await blocking([&] { return read_message(std::exchange(body, {})); });
     if (!message || message->id.is_null()) co_return http::reply(202);
     id = message->id;
     const bool modern = check_revision(request, *message);
@@ -189,7 +189,9 @@ Task<Response> answer_message(Request& request, std::string body, Connection con
       result.emplace("resultType", "complete");
       result["_meta"][server_key] = server_info();
     }
-    co_return reply(200, {{"jsonrpc", "2.0"}, {"id", id}, {"result", std::move(result)}});
+    co_return co_await blocking([&] {  // it may be long
+      return reply(200, {{"jsonrpc", "2.0"}, {"id", id}, {"result", std::move(result)}});
+    });
   } catch (const Fault& fault) {
     co_return refuse(id, fault);
   } catch (const Refusal& refusal) {
