@@ -137,6 +137,7 @@ TEST_F(RunnerTest, RecordsHowActionsEnd) {
   Json done = outcome([this](Reporter report) -> Task<Json> {
     EXPECT_EQ(journal->list()[0]["phase"], "applying");
     report("encrypting");
+    while (journal->list()[0]["phase"] == "applying") co_await sleep_for(1ms);
     EXPECT_EQ(journal->list()[0]["phase"], "encrypting");
     co_return Json{{"answer", 42}};
   });

@@ -7,6 +7,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
+#include "common/async/writer.h"
 #include "common/error.h"
 #include "common/print.h"
 
@@ -28,16 +29,15 @@ Task<> record(std::string id, std::function<void()> write) {
   }
 }
 
-Task<> run(std::shared_ptr<Operations> journal, std::string id, Action action) {
+Task<> run(std::shared_ptr<Operations> journal, std::shared_ptr<Writer> phases, std::string id,
+           Action action) {
   Json result;
   std::exception_ptr error;
   try {
     co_await blocking([&] { journal->phase(id, "applying"); });
-    result = co_await action([journal, id](const std::string& phase) {
-      try {
-        journal->phase(id, phase);
-      } catch (const std::exception&) {  // the next one tells more
-      }
+    result = co_await action([journal, phases, id](const std::string& phase) {
+      // Nobody waits for it, and if it can't be written the next one tells more.
+      (void)phases->run([journal, id, phase] { journal->phase(id, phase); });
     });
   } catch (const Error&) {
     error = std::current_exception();
@@ -55,6 +55,7 @@ Task<> run(std::shared_ptr<Operations> journal, std::string id, Action action) {
 struct Runner::Running {
   std::mutex mutex;
   std::map<std::string, Signal> cancelled;  // by operation
+  const std::shared_ptr<Writer> phases = std::make_shared<Writer>("phases");
 
   static Task<> hold(std::shared_ptr<Running> running, std::string id, Task<> action) {
     co_await std::move(action);
@@ -74,7 +75,7 @@ Task<bool> Runner::start(std::string key, std::string kind, std::optional<std::s
     running_->cancelled[key];
   }
   tasks_.start(runtime_.next(), kind + " " + key,
-               Running::hold(running_, key, run(journal_, key, std::move(action))));
+               Running::hold(running_, key, run(journal_, running_->phases, key, std::move(action))));
   co_return true;
 }
 
