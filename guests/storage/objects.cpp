@@ -122,9 +122,10 @@ Task<Refusal> try_object(Service& service, Caller caller, Draft draft) {
 Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
   for (int tries = 5;; --tries) {
     Transaction change(service.database);
-    Ended ended;
-    if (!draft.upload.empty()) ended = co_await end_upload(change, draft.upload);
-    Trial trial{.refusal = ended.refusal};
+    Ended upload;
+    if (!draft.upload.empty()) upload = co_await end_upload(change, draft.upload);
+    std::vector<std::string> replaced = std::move(upload.versions);
+    Trial trial{.refusal = upload.refusal};
     if (!trial.refusal) trial = co_await write_row(change, service, caller, draft);
     if (came_late(trial, draft) && tries) continue;
     if (!trial.refusal) {
@@ -134,9 +135,9 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
                {draft.bucket, draft.name});
       const Rows row = co_await change.run(std::move(last));
       const Rows done = co_await change.commit();
-      ended.versions.push_back(trial.old_version);
+      replaced.push_back(trial.old_version);
       if (done.code.starts_with("08")) {  // nobody knows which of the files have rows now
-        for (const std::string& version : ended.versions) doubt_version(version);
+        for (const std::string& version : replaced) doubt_version(version);
         doubt_version(draft.version);
         co_return Stored{refusal_of(done), ""};
       }
@@ -145,8 +146,8 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
       else
         trial.id = row.text(0);
     }
-    if (trial.refusal) ended.versions = {draft.version};
-    for (const std::string& version : ended.versions) remove_version(version);
+    if (trial.refusal) replaced = {draft.version};
+    for (const std::string& version : replaced) remove_version(version);
     co_return Stored{trial.refusal, trial.id};
   }
 }
