@@ -1,5 +1,7 @@
 // The services' way to the database, built for this machine, with a real one.
 #include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include "common/password.h"
 #include "common/temporary.h"
@@ -32,8 +34,8 @@ TEST_F(GuestDatabase, AsksAsManyQuestionsAsThereAre) {
                 "insert into things select i, 'thing ' || i from generate_series(1, 1000) i"),
             "");
   run([](GuestDatabase& test) -> Task<int> {
-    int notified = 0;
-    Database database({.login = test.login, .channel = "news", .notified = [&] { ++notified; }});
+    static int notified = 0;
+    static Database database({.login = test.login, .channel = "news", .notified = [] { ++notified; }});
     const Caller caller{"service_role", R"({"sub":"x"})"};
 
     // Values, and the rights of the caller for one question only
@@ -96,19 +98,65 @@ TEST_F(GuestDatabase, AsksAsManyQuestionsAsThereAre) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ((co_await database.ask(caller, question, {"5"})).take(), "1");
     while (!notified) co_await sleep_until(now() + 10);
 
-    // Rows one by one, as fast as they are taken
-    int count = 0;
-    const Database::Receiver receiver = [&](const Rows& row) -> Task<bool> {
-      if (++count % 100 == 0) co_await sleep_until(now() + 1);
-      EXPECT_EQ(row.count(), 1u);
-      co_return count < 500;
-    };
-    rows = co_await database.stream(std::move(Batch(caller).add("select name from things")), receiver);
-    EXPECT_FALSE(rows.failed());
-    EXPECT_EQ(count, 500);
-
     EXPECT_EQ(co_await migrate(test.login, "select 1; select 1/0"), 1);
     EXPECT_EQ(co_await migrate(test.login, "select 1; select 2"), 0);
+    co_return 0;
+  }(*this));
+}
+
+TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
+  run([](GuestDatabase& test) -> Task<int> {
+    static Database database({.login = test.login, .usual = 1, .most = 1, .channel = "news"});
+    const auto state = []() -> Task<std::string> {
+      co_return (co_await database.ask(R"(
+        select json_build_object('session', pg_backend_pid(), 'user', current_user, 'settings',
+            (select json_agg(name || '=' || setting order by name) from pg_settings where source = 'session'),
+          'tenant', coalesce(current_setting('app.tenant', true), ''), 'tables', to_regclass('pg_temp.litter'),
+          'locks', (select count(*) from pg_locks where locktype = 'advisory'),
+          'cursors', (select count(*) from pg_cursors where is_holdable),
+          'channels', array(select pg_listening_channels())))"))
+          .take();
+    };
+    const std::string before = co_await state();
+    EXPECT_NE(before.find("news"), before.npos) << before;
+    const Caller caller{"anon", "{}"};
+    for (const char* end : {"select 1", "select 1/0"}) {
+      Batch litter(caller);
+      for (const char* sql :
+           {"select set_config('app.tenant', 'A', false), set_config('search_path', 'pg_temp', false),"
+            " set_config('timezone', 'Asia/Tokyo', false), pg_advisory_lock(42)",
+            "create temp table litter ()", "declare litter cursor with hold for select 1", "listen litter",
+            "set role authenticated", end})
+        litter.add(sql);
+      co_await database.run(std::move(litter));
+      EXPECT_EQ(co_await state(), before) << "after " << end;
+    }
+    co_await database.ask(caller, "select set_config('statement_timeout', '1', false)");
+    EXPECT_EQ((co_await database.ask("select 'late' from pg_sleep(0.05)")).take(), "late");
+    {
+      Transaction change(database, caller);
+      co_await change.ask("select pg_advisory_lock(42), set_config('app.tenant', 'A', false)");
+      co_await change.commit();
+    }
+    const std::string after = co_await state();  // in another session, if the last one was beyond help
+    EXPECT_EQ(after.substr(after.find("user")), before.substr(before.find("user")));
+    co_return 0;
+  }(*this));
+}
+
+TEST_F(GuestDatabase, EndsQuestionsWithTheirCaller) {
+  run([](GuestDatabase& test) -> Task<int> {
+    static Database database({.login = test.login, .usual = 1, .most = 1});
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+    const Caller caller{"anon", "{}", std::make_shared<Presence>(ends[0])};
+    EXPECT_EQ((co_await database.read(caller, "select 'slow' from pg_sleep(0.2)")).take(), "slow");
+    close(ends[1]);
+    const Time begin = now();
+    EXPECT_EQ((co_await database.read(caller, "select pg_sleep(20)")).code, "57014");
+    EXPECT_EQ((co_await database.ask(caller, "select 'done' from pg_sleep(0.2)")).take(), "done");
+    EXPECT_LT(now(), begin + 10 * second);
+    close(ends[0]);
     co_return 0;
   }(*this));
 }

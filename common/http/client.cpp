@@ -118,6 +118,9 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   // Returns with the head of the response. False when the server closed the connection without a word.
   Task<bool> run(const Request& request) {
     is_head_ = request.method == "HEAD";
+    giving_up_ = request.gone.on_raise([self = weak_from_this()] {
+      if (auto exchange = self.lock()) exchange->close();
+    });
     std::string head = request_head(request);
     be_patient();
     if (const std::string* content = request.body.content(); content && content->size() <= sent_at_once) {
@@ -243,6 +246,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   std::optional<Parser<false>> parser_;
   std::optional<asio::steady_timer> patience_;  // until the head is there
   bool timed_out_ = false;
+  std::shared_ptr<void> giving_up_;
   std::string early_, piece_;  // of the body: what came with the head
   const bool upgrade_;
   bool is_head_ = false;

@@ -196,6 +196,7 @@ void Connection::check() {
     socket_.cancel(ignored);
   }
   if (state_ != State::busy) return;
+  if (!body_read_ && waiting_since_ == never) return;  // whoever reads it will notice
   if (!request_.gone.raised()) {
     pollfd client = {socket_.native_handle(), POLLRDHUP, 0};
     if (::poll(&client, 1, 0) > 0) request_.gone.raise();
@@ -275,7 +276,8 @@ Task<bool> Connection::read_head() {
   state_ = State::busy;
   keep_alive_ = parser_->keep_alive() && !shard_->stopping;
   expects_continue_ = bad_body_ = false;
-  if (!parser_->is_done()) {
+  body_read_ = parser_->is_done();
+  if (!body_read_) {
     expects_continue_ = same_name(request_.headers.get("expect"), "100-continue");
     request_.body = Body(std::make_shared<Upload>(*this));
   }
@@ -310,6 +312,7 @@ Task<std::string_view> Connection::read_body() {
     deadline_ = never;
     if (!more) throw Error("The request's body ended early", "body_ended");
   }
+  body_read_ = true;
   co_return "";
 }
 

@@ -126,6 +126,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   State state_ = State::idle;
   bool served_ = false;  // a request before this one
   bool keep_alive_ = true;
+  bool body_read_ = true;  // to its end
   bool expects_continue_ = false;
   bool bad_body_ = false;
   bool expired_ = false;

@@ -93,8 +93,8 @@ struct Request {
   std::vector<std::pair<std::string, std::string>> parameters;  // of the route's pattern, decoded
   const std::string& parameter(std::string_view name) const;
 
-  // Raised when the client hangs up before its response is complete. A handler isn't torn down: where it may
-  // wait for long, it asks, or writes `co_await until(request.gone, ...)`.
+  // Raised when the client hangs up early, but not before the body has been read to its end. A handler isn't
+  // torn down: it asks, or writes `co_await until(request.gone, ...)`. What is sent on with this ends, too.
   Signal gone;
 };
 

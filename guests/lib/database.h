@@ -5,7 +5,8 @@
 //   if (rows.failed()) co_return refuse(response, rows);
 //
 // What comes from outside is always a value, never a part of the SQL. Each call is one round trip and one
-// transaction. A statement that waits, for a lock say, keeps only its own session busy.
+// transaction. A statement that waits, for a lock say, keeps only its own session busy. Whatever one request
+// leaves behind in its session (settings, a role, locks, temporary tables), the next one finds it as new.
 #pragma once
 
 #include <functional>
@@ -28,6 +29,10 @@ class Batch {
   // Settings that hold for these statements, to be made before them: {"transaction_read_only", "on"}.
   Batch& set(std::string_view name, std::string_view value);
 
+  // Ends the statements when the caller leaves, for whom alone they run. Not for changes: people press "Save"
+  // and leave.
+  Batch& while_there(const Caller& caller);
+
   Batch& add(std::string sql, Values values = {}) {
     return add(std::move(sql), values.begin(), values.size());
   }
@@ -45,6 +50,7 @@ class Batch {
   };
   std::vector<Statement> statements_;
   std::vector<Value> settings_;  // names and values in turn
+  std::shared_ptr<const Presence> presence_;
 };
 
 class Connection;
@@ -70,20 +76,31 @@ class Database {
     return only(Batch(caller).add(std::move(sql), values));
   }
 
+  // The same for what only reads: it ends when the caller leaves.
+  Task<Rows> read(const Caller& caller, std::string sql, Batch::Values values = {}) {
+    return only(Batch(caller).while_there(caller).add(std::move(sql), values));
+  }
+
+  // The same about the database itself: nobody's operators and functions stand in for the system's.
+  Task<Rows> look_up(std::string sql, Batch::Values values = {}) {
+    return look_up({}, std::move(sql), values);
+  }
+  Task<Rows> look_up(const Caller& caller, std::string sql, Batch::Values values = {}) {
+    return only(Batch(caller).set("search_path", "pg_catalog").add(std::move(sql), values));
+  }
+
   // Several, with the rows of each. When one fails, nothing was done, and all have its error.
   Task<std::vector<Rows>> run(Batch batch);
 
-  // Gives the rows of the last statement one by one, each in `row`, however many they are. The next comes
-  // when the receiver is done with it; one that returns false wants no more. The result tells only of an
+  // Questions that have nothing to do with each other, in one round trip. Gives the last rows of each, or its
   // error.
-  using Receiver = std::function<Task<bool>(const Rows& row)>;
-  Task<Rows> stream(Batch batch, Receiver receiver);
+  Task<std::vector<Rows>> run_each(std::vector<Batch> batches);
 
  private:
   friend class Transaction;
   Task<Rows> only(Batch batch);
-  Task<std::shared_ptr<Connection>> take(Rows& failure);
-  void give_back(std::shared_ptr<Connection> connection);
+  Task<std::shared_ptr<Connection>> take(Rows& failure, const Presence* presence = nullptr);
+  Task<> give_back(std::shared_ptr<Connection> connection);
   Task<> tidy();
 
   const Options options_;

@@ -21,6 +21,12 @@ size_t held = 0;
 
 }  // namespace
 
+bool Presence::gone() const {
+  char byte;
+  const ssize_t size = descriptor_ < 0 ? 0 : recv(descriptor_, &byte, 1, MSG_PEEK);
+  return size == 0 || (size < 0 && errno != EAGAIN && errno != EINTR);
+}
+
 // Bodies ------------------------------------------------------------------------------------
 
 Request::~Request() { held -= held_; }
@@ -140,7 +146,11 @@ Task<bool> Response::finish() {
 class Talk {
  public:
   Talk(int descriptor, int listener, const Handler& handle)
-      : stream_(descriptor), listener_(listener), handle_(handle) {}
+      : stream_(descriptor),
+        presence_(std::make_shared<Presence>(descriptor)),
+        listener_(listener),
+        handle_(handle) {}
+  ~Talk() { presence_->descriptor_ = -1; }
 
   Task<> run() {
     while (co_await one()) {
@@ -169,7 +179,7 @@ class Talk {
       if (now() >= until || !co_await stream_.receive(until - now())) co_return false;
     }
 
-    Request request(stream_);
+    Request request(stream_, presence_);
     request.listener = listener_;
     int refusal = size ? read_head(stream_.received().substr(0, size), request) : 431;
     stream_.use_up(size);
@@ -198,6 +208,7 @@ class Talk {
   }
 
   Stream stream_;
+  const std::shared_ptr<Presence> presence_;
   bool upgraded_ = false;
   const int listener_;
   const Handler& handle_;

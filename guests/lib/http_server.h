@@ -18,13 +18,26 @@
 
 namespace kivo::guests {
 
+// Tells whether the client of a request is still there, also when the request is over.
+class Presence {
+ public:
+  explicit Presence(int descriptor) : descriptor_(descriptor) {}
+  bool gone() const;
+
+ private:
+  friend class Talk;
+  int descriptor_;
+};
+
 class Request : public RequestHead {
  public:
-  explicit Request(Stream& stream) : stream_(stream) {}
+  Request(Stream& stream, std::shared_ptr<const Presence> presence)
+      : presence(std::move(presence)), stream_(stream) {}
   Request(const Request&) = delete;
   ~Request();
 
   int listener = 0;  // by its number in serve()
+  const std::shared_ptr<const Presence> presence;
 
   // The next part of the body, which lasts until the next call. Empty at the end, and when there is
   // trouble().

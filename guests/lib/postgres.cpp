@@ -178,6 +178,17 @@ Task<bool> Session::send(std::string_view messages) {
   co_return fail(stream_.failure());
 }
 
+Task<> Session::cancel() const {
+  constexpr std::uint32_t cancel_request = 1234 << 16 | 5678;
+  Writer out;
+  out.begin(0);
+  out.add_number(cancel_request, 4);
+  out.add(key_);
+  out.end();
+  Stream messenger = co_await connect(login_.host, login_.port);
+  if (co_await messenger.write(out.text)) co_await messenger.receive(10 * second);  // it only hangs up
+}
+
 Task<Rows> Session::run(std::string_view sql) {
   Writer out;
   out.begin('Q');
@@ -267,6 +278,7 @@ Task<bool> Session::sign_in() {
       Reader::read_error(message.body, refused);
       co_return fail(refused.message);
     }
+    if (message.kind == 'K') key_ = message.body;
     if (message.kind != 'R') continue;
     const std::uint32_t wish = message.body.size() < 4 ? UINT32_MAX : number_at(message.body, 0, 4);
     if (wish == 0) continue;

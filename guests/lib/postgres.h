@@ -108,6 +108,10 @@ class Session {
   Task<bool> send(std::string_view messages);
   void hang_up() { stream_.hang_up(); }
 
+  // Asks the server to end what runs in this session, and returns when it has heard that. It may happen a
+  // little later.
+  Task<> cancel() const;
+
  private:
   Task<bool> sign_in();
   Task<std::string> prove();
@@ -116,6 +120,7 @@ class Session {
   const Login login_;
   Stream stream_;
   std::string failure_;
+  std::string key_;  // by which the server knows the session
   size_t last_ = 0;
 };
 

@@ -61,7 +61,8 @@ std::string make_token(std::string_view claims, std::string_view secret) {
 }
 
 Identity identify(const Request& request, std::string_view secret, std::string_view anonymous) {
-  Identity identity{.caller = {std::string(anonymous), json::object({{"role", anonymous}})}, .refusal = ""};
+  Identity identity{.caller = {std::string(anonymous), json::object({{"role", anonymous}}), request.presence},
+                    .refusal = ""};
   const std::string* header = request.headers.find("authorization");
   if (!header) return identity;
   std::string_view value = *header;
@@ -70,22 +71,22 @@ Identity identify(const Request& request, std::string_view secret, std::string_v
   // The same few keys come again and again.
   struct Known {
     std::string token;
-    Identity identity;
+    Caller caller;
   };
   static Known known[8];
   static size_t next = 0;
   const std::string_view token = trim(value);
   for (const Known& one : known)
     if (!token.empty() && same_secret(one.token, token)) {
-      const auto claims = Json::read(one.identity.caller.claims);
-      return {one.identity.caller, refusal_of(*claims)};
+      const auto claims = Json::read(one.caller.claims);
+      return {{one.caller.role, one.caller.claims, request.presence}, refusal_of(*claims)};
     }
 
   Token read = read_token(token, secret);
   if (!read.refusal.empty()) return {{}, std::move(read.refusal)};
   if (const Json role = (*Json::read(read.claims))["role"]) identity.caller.role = role.text().value_or("");
   identity.caller.claims = std::move(read.claims);
-  known[next++ % std::size(known)] = {std::string(token), identity};
+  known[next++ % std::size(known)] = {std::string(token), {identity.caller.role, identity.caller.claims}};
   return identity;
 }
 

@@ -8,8 +8,9 @@ namespace kivo::guests {
 
 // On whose behalf the database is asked.
 struct Caller {
-  std::string role;    // empty: the service itself
-  std::string claims;  // JSON
+  std::string role;                               // empty: the service itself
+  std::string claims;                             // JSON
+  std::shared_ptr<const Presence> presence = {};  // where he sent a request
 };
 
 struct Token {

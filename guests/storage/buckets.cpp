@@ -78,14 +78,14 @@ Task<> list_buckets(Call& call) {
   if (std::ranges::find(columns, column) == std::end(columns) ||
       (!order.empty() && order != "asc" && order != "desc"))
     co_return call.refuse(400, "InvalidRequest", "Buckets are sorted by id, name, created_at or updated_at");
-  call.answer(co_await call.service.database.ask(call.caller,
-                                                 "select coalesce(jsonb_agg(" + shown_bucket +
-                                                     "), '[]') from (select * from storage.buckets"
-                                                     " where strpos(lower(name), lower($1)) > 0 order by " +
-                                                     (column.empty() ? "name" : column) + " " +
-                                                     (order.empty() ? "asc" : order) +
-                                                     ", id limit $2 offset $3) b",
-                                                 {call.parameter("search"), *limit, *offset}));
+  call.answer(co_await call.service.database.read(call.caller,
+                                                  "select coalesce(jsonb_agg(" + shown_bucket +
+                                                      "), '[]') from (select * from storage.buckets"
+                                                      " where strpos(lower(name), lower($1)) > 0 order by " +
+                                                      (column.empty() ? "name" : column) + " " +
+                                                      (order.empty() ? "asc" : order) +
+                                                      ", id limit $2 offset $3) b",
+                                                  {call.parameter("search"), *limit, *offset}));
 }
 
 Task<> create_bucket(Call& call) {
@@ -106,7 +106,7 @@ Task<> create_bucket(Call& call) {
 }
 
 Task<> show_bucket(Call& call) {
-  Rows rows = co_await call.service.database.ask(
+  Rows rows = co_await call.service.database.read(
       call.caller, "select " + shown_bucket + " from storage.buckets where id = $1", {call.bucket});
   if (!rows.failed() && !rows.count()) co_return call.refuse(404, "Bucket not found", "Bucket not found");
   call.answer(std::move(rows));

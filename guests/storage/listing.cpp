@@ -21,7 +21,7 @@ Task<> list_folder(Call& call) {
   const std::int64_t most = limit ? limit.number().value_or(-1) : 100,
                      from = offset ? offset.number().value_or(-1) : 0;
   if (most < 0 || from < 0) co_return call.refuse(400, "InvalidRequest", "limit and offset are numbers");
-  call.answer(co_await call.service.database.ask(
+  call.answer(co_await call.service.database.read(
       call.caller,
       "with here as (select substr(name, length($2) + 1) as rest, * from storage.objects"
       "   where bucket_id = $1 and starts_with(name, $2)),"
@@ -65,7 +65,7 @@ Task<> list_names(Call& call) {
 }
 
 Task<> show_object(Call& call) {
-  call.answer(co_await call.service.database.ask(
+  call.answer(co_await call.service.database.read(
       call.caller,
       "select jsonb_build_object('id', id, 'name', name, 'version', version, 'bucket_id', bucket_id,"
       "   'size', metadata -> 'size', 'content_type', metadata -> 'mimetype',"
@@ -112,6 +112,7 @@ Task<> move_object(Call& call) {
     co_return call.refuse(404, "not_found", "Object not found, or the other bucket doesn't take it");
   std::optional<std::string> version;  // any, or the one for which the conditions hold
   if (call.conditions) {
+    call.caller.presence = nullptr;  // who leaves has it moved all the same
     const Found found = co_await find_object(call.service, call.caller, ways->bucket, ways->from);
     if (found.refusal) co_return call.refuse(found.refusal);
     if (call.conditions.judge(found.etag, found.date)) co_return call.refuse(unfit);

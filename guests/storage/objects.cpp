@@ -153,7 +153,8 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
 }
 
 Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name) {
-  Batch batch = caller.role.empty() ? Batch() : Batch(caller);
+  Batch batch(caller);
+  batch.while_there(caller);
   add_search(batch, bucket, name);
   const auto results = co_await service.database.run(std::move(batch));
   co_return found_in(results.back());
@@ -182,6 +183,7 @@ Task<bool> append(NewFile& file, const OpenFile& from, std::int64_t first, std::
 }
 
 Task<Stored> copy_object(Service& service, Caller caller, Source source, Draft draft) {
+  caller.presence = nullptr;  // who leaves gets his copy
   const auto [found, file] = co_await open_object(service, caller, source.bucket, source.name);
   if (found.refusal) co_return Stored{found.refusal, ""};
   if (source.conditions.judge(found.etag, found.date)) co_return Stored{unfit, ""};
@@ -203,6 +205,7 @@ Task<Stored> copy_object(Service& service, Caller caller, Source source, Draft d
 Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket, std::string name,
                             Conditions conditions) {
   const Refusal missing{404, "not_found", "Object not found"};
+  caller.presence = nullptr;  // who leaves has it deleted all the same
   std::optional<std::string> last;
   while (true) {
     const Found found = co_await find_object(service, caller, bucket, name);
@@ -272,7 +275,7 @@ Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
 
 Task<Page> list_page(Service& service, Caller caller, Listing listing) {
   // A folder that was shown last stands for all that lies in it.
-  const Rows rows = co_await service.database.ask(
+  const Rows rows = co_await service.database.read(
       caller,
       "with seen as (select *, case when $3 <> '' and strpos(substr(name, length($2) + 1), $3) > 0"
       "     then $2 || split_part(substr(name, length($2) + 1), $3, 1) || $3 end as folder"

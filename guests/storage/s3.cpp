@@ -153,12 +153,13 @@ Task<> list_objects(Call& call, SignedBody&) {
   const std::string after = !second           ? call.parameter("marker")
                             : !token->empty() ? *token
                                               : call.parameter("start-after");
-  Page page = co_await list_page(call.service, service_role,
-                                 {.bucket = call.bucket,
-                                  .prefix = call.parameter("prefix"),
-                                  .delimiter = call.parameter("delimiter"),
-                                  .after = after,
-                                  .limit = std::min<std::int64_t>(*limit, 1000)});
+  Page page =
+      co_await list_page(call.service, {service_role.role, service_role.claims, call.request.presence},
+                         {.bucket = call.bucket,
+                          .prefix = call.parameter("prefix"),
+                          .delimiter = call.parameter("delimiter"),
+                          .after = after,
+                          .limit = std::min<std::int64_t>(*limit, 1000)});
   if (page.refusal) co_return refuse(call, page.refusal);
   if (!*limit) page.more = false;
   auto name = [&](const std::string& text) { return encodes ? percent_encoded(text, "/") : text; };

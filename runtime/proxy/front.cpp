@@ -104,7 +104,8 @@ class Front {
 
   // The request as the service sees it, which knows nothing of its prefix but what the header tells.
   static Request rewrite(Request& request, const Route& route) {
-    Request onward{.method = request.method, .headers = request.headers, .body = request.body};
+    Request onward{
+        .method = request.method, .headers = request.headers, .body = request.body, .gone = request.gone};
     onward.target = route.replacement + request.path_and_query().substr(route.prefix.size());
     if (!onward.target.starts_with('/')) onward.target.insert(0, "/");
     http::strip_hop_by_hop(onward.headers);

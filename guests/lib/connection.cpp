@@ -1,0 +1,226 @@
+#include "guests/lib/connection.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <list>
+
+namespace kivo::guests {
+namespace {
+
+// What makes a session as new. What we have prepared stays. The time limit goes first, as somebody may have
+// left one under which nothing succeeds.
+std::string renewal(const std::string& channel) {
+  Writer out;
+  out.begin('Q');
+  out.add_text(
+      "reset all; reset session authorization; reset role; close all; discard temp; discard sequences;"
+      "select pg_catalog.pg_advisory_unlock_all(); unlisten *" +
+      (channel.empty() ? "" : "; listen " + quoted_name(channel)));
+  out.end();
+  return std::move(out.text);
+}
+
+std::string name_of(int statement) { return "s" + std::to_string(statement); }
+
+}  // namespace
+
+Connection::Connection(const Database::Options& options)
+    : session_(options.login),
+      limit_(options.limit),
+      renewal_(renewal(options.channel)),
+      notified_(options.notified) {}
+
+Task<bool> Connection::open() {
+  if (!co_await session_.open()) co_return false;
+  start(listen(shared_from_this()));
+  std::string messages;
+  renew(messages);
+  co_return co_await session_.send(messages) && co_await be_new();
+}
+
+void Connection::renew(std::string& messages) {
+  messages += renewal_;
+  asked_.push_back(nullptr);
+}
+
+Task<bool> Connection::be_new() {
+  for (const Time until = now() + limit_; !asked_.empty() && !lost_ && co_await changed_.wait(until);) {
+  }
+  if (!asked_.empty()) lose();
+  co_return alive();
+}
+
+void Connection::lose() {
+  hang_up();
+  lost_ = true;
+  asked_.clear();
+  changed_.raise();
+}
+
+// Asking ------------------------------------------------------------------------------------
+
+Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part) {
+  Exchange exchange(batch);
+  std::string messages;
+  write(batch, exchange, messages);
+  if (part != Part::beginning) renew(messages);
+  if (!lost_ && co_await session_.send(messages) && !co_await wait_for(exchange, batch.presence_.get())) {
+    // The order to end it may come late, and must not meet who comes next.
+    messages.clear();
+    if (part != Part::beginning && co_await be_new()) {
+      renew(messages);
+      co_await session_.send(messages);
+    }
+  }
+  if (is_outdated(exchange)) {
+    forget();
+    if (part == Part::whole && co_await be_new()) co_return co_await run(batch);
+  }
+  co_return results_of(batch, exchange);
+}
+
+Task<std::vector<Rows>> Connection::run_each(const std::vector<Batch>& batches) {
+  std::list<Exchange> exchanges;
+  std::string messages;
+  for (const Batch& batch : batches) {
+    write(batch, exchanges.emplace_back(batch), messages);
+    renew(messages);
+  }
+  if (!lost_ && co_await session_.send(messages)) co_await wait_for(exchanges.back(), nullptr);
+  std::vector<Rows> rows;
+  for (Exchange& exchange : exchanges) {
+    const Batch& batch = batches[rows.size()];
+    const bool again = is_outdated(exchange);
+    if (again) forget();
+    rows.push_back((again && co_await be_new() ? co_await run(batch) : results_of(batch, exchange)).back());
+  }
+  co_return std::move(rows);
+}
+
+// Waits for the answer, as long as somebody wants it. False if nobody does.
+Task<bool> Connection::wait_for(const Exchange& exchange, const Presence* client) {
+  constexpr Time glance = 50;
+  const Time until = now() + limit_;
+  bool wanted = true;
+  while (!exchange.ended && !lost_ && now() < until) {
+    const bool look = client && wanted;
+    if (co_await changed_.wait(look ? std::min(until, now() + glance) : until) || !look) continue;
+    wanted = !client->gone();
+    if (!wanted) co_await session_.cancel();
+  }
+  if (!exchange.ended && !lost_)
+    start([](std::shared_ptr<Connection> self) -> Task<> {
+      co_await self->session_.cancel();
+    }(shared_from_this()));
+  co_return wanted;
+}
+
+// What was prepared may speak of tables that have changed since.
+bool Connection::is_outdated(const Exchange& exchange) const {
+  if (!exchange.ended || !exchange.reader.failed() || !exchange.knew) return false;
+  const std::string& code = exchange.results[0].code;
+  return (code.starts_with("42") && code != "42501") || code == "0A000" || code == "26000" || code == "XX000";
+}
+
+std::vector<Rows> Connection::results_of(const Batch& batch, Exchange& exchange) {
+  if (!exchange.ended) {
+    lose();
+    std::fprintf(stderr, "the database is lost: %s\n", failure().empty() ? "no answer" : failure().c_str());
+    const bool large = failure() == Session::too_large;
+    for (Rows& rows : exchange.results)
+      rows = large ? Rows::refused("54000", "The answer is too large")
+                   : Rows::refused("08006", "The database can't be reached");
+  }
+  if (!batch.settings_.empty()) exchange.results.erase(exchange.results.begin());
+  return std::move(exchange.results);
+}
+
+void Connection::write(const Batch& batch, Exchange& exchange, std::string& messages) {
+  asked_.push_back(&exchange);
+  Writer out;
+  for (const int statement : outdated_) {
+    out.begin('C');
+    out.add_text("S" + name_of(statement));
+    out.end();
+  }
+  outdated_.clear();
+  if (prepared_.size() > 100) forget();
+
+  std::vector<const Batch::Statement*> statements;
+  Batch settings;
+  if (!batch.settings_.empty()) {
+    std::string sql = "select ";
+    for (size_t i = 0; i < batch.settings_.size(); i += 2)
+      sql += std::string(i ? "," : "") + "set_config($" + std::to_string(i + 1) + ",$" +
+             std::to_string(i + 2) + ",true)";
+    settings.add(sql, batch.settings_);
+    statements.push_back(&settings.statements_[0]);
+  }
+  for (const Batch::Statement& statement : batch.statements_) statements.push_back(&statement);
+
+  const int first = last_ + 1;
+  for (const Batch::Statement* statement : statements) {
+    const auto [found, fresh] = prepared_.try_emplace(statement->sql, last_ + 1);
+    if (fresh) {
+      ++last_;
+      exchange.prepared.push_back(statement->sql);
+      out.begin('P');
+      out.add_text(name_of(last_));
+      out.add_text(statement->sql);
+      out.add_number(0, 2);
+      out.end();
+    }
+    exchange.knew |= found->second < first;
+    out.begin('B');
+    out.add_text("");
+    out.add_text(name_of(found->second));
+    out.add_number(0, 2);
+    out.add(statement->values);
+    out.add_number(0, 2);
+    out.end();
+    out.begin('E');
+    out.add_text("");
+    out.add_number(0, 4);
+    out.end();
+  }
+  out.begin('S');
+  out.end();
+  messages += out.text;
+}
+
+void Connection::forget() {
+  for (const auto& [sql, statement] : prepared_) outdated_.push_back(statement);
+  prepared_.clear();
+}
+
+// Answers -----------------------------------------------------------------------------------
+
+// Goes on all the time, so that it hears of notifications, and of the session's end.
+Task<> Connection::listen(std::shared_ptr<Connection> self) {
+  Message message;
+  while (self->session_.next(message) || co_await self->session_.receive(message)) self->take(message);
+  self->lose();
+}
+
+void Connection::take(const Message& message) {
+  if (message.kind == 'A' && notified_) notified_();
+  if (asked_.empty()) return;
+  Exchange* exchange = asked_.front();
+  if (message.kind == 'Z') {
+    asked_.pop_front();
+    changed_.raise();
+    if (!exchange) return;
+    // Of what failed, the server has prepared only the beginning.
+    for (size_t i = exchange->done; i < exchange->prepared.size(); ++i)
+      prepared_.erase(exchange->prepared[i]);
+    exchange->ended = true;
+  } else if (!exchange) {
+    if (message.kind == 'E') lose();
+  } else if (message.kind == '1') {
+    ++exchange->done;
+  } else if (!exchange->reader.take(message)) {
+    lose();
+  }
+}
+
+}  // namespace kivo::guests

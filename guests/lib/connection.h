@@ -1,0 +1,67 @@
+// A session that serves many callers, each as if it were new. For database.cpp, which keeps several.
+#pragma once
+
+#include <deque>
+
+#include "guests/lib/database.h"
+
+namespace kivo::guests {
+
+class Connection : public std::enable_shared_from_this<Connection> {
+ public:
+  explicit Connection(const Database::Options& options);
+
+  Task<bool> open();  // false if it can't be; failure() tells why
+  const std::string& failure() const { return session_.failure(); }
+  bool alive() const { return !lost_; }
+  void hang_up() { session_.hang_up(); }
+
+  // Which part of a transaction is asked for. Behind its end the session becomes as new.
+  enum class Part { whole, beginning, end };
+  Task<std::vector<Rows>> run(const Batch& batch, Part part = Part::whole);
+
+  // Each is a transaction of its own, in a session as new. Gives the last rows of each.
+  Task<std::vector<Rows>> run_each(const std::vector<Batch>& batches);
+
+  // Waits until nothing is left of who has had the session. False if it can't serve anybody else.
+  Task<bool> be_new();
+
+  Time since = 0;  // unused
+
+ private:
+  // A transaction, or a part of one, that the server is asked for.
+  struct Exchange {
+    explicit Exchange(const Batch& batch)
+        : results(batch.statements_.size() + !batch.settings_.empty()), reader(results) {}
+    std::vector<Rows> results;
+    Reader reader;
+    std::vector<std::string> prepared;  // what the server is asked to prepare, in this order
+    size_t done = 0;                    // of these
+    bool knew = false;                  // it needs something that was prepared earlier
+    bool ended = false;
+  };
+
+  void write(const Batch& batch, Exchange& exchange, std::string& messages);
+  void renew(std::string& messages);
+  Task<bool> wait_for(const Exchange& exchange, const Presence* client);
+  bool is_outdated(const Exchange& exchange) const;
+  std::vector<Rows> results_of(const Batch& batch, Exchange& exchange);
+  void forget();
+  void lose();
+
+  static Task<> listen(std::shared_ptr<Connection> self);
+  void take(const Message& message);
+
+  Session session_;
+  const Time limit_;
+  const std::string renewal_;
+  const std::function<void()> notified_;
+  std::unordered_map<std::string, int> prepared_;  // numbers by SQL
+  std::vector<int> outdated_;                      // that the server is to forget
+  int last_ = 0;
+  std::deque<Exchange*> asked_;  // not answered yet, in this order; null for a renewal
+  Signal changed_;
+  bool lost_ = false;
+};
+
+}  // namespace kivo::guests
