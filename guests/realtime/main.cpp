@@ -9,16 +9,25 @@
 #include "guests/realtime/changes.h"
 #include "guests/realtime/places.h"
 #include "guests/realtime/schema.h"
+#include "guests/realtime/wishes.h"
 
 namespace kivo::guests::realtime {
 namespace {
+
+// What policies and types run is others' work, and can go back to the rights of who signed in. These are
+// none; all of the project's own roles have one password.
+Login without_rights(Login login) {
+  login.user = "authenticator";
+  return login;
+}
 
 struct Service {
   Login login;
   std::string secret;
   Database database{{.login = login}};
+  Database members_database{{.login = without_rights(login)}};  // for what is asked with their rights
   Hub hub = {};
-  Follower follower{login, database, hub};
+  Follower follower{login, database, members_database, hub};
   Places places{1900};      // of the 2000 clients that can be served; the others ask and go
   std::int64_t wishes = 0;  // so many were there
 };
@@ -127,7 +136,8 @@ Task<> begin_changes(Service& service, MemberPtr member) {
   std::string trouble;
   for (size_t at = 0; at < member->wishes.size(); ++at) {
     Wish wish = member->wishes[at];
-    const std::string why = co_await check_wish(service.database, member->caller, wish);
+    const std::string why =
+        co_await check_wish(service.database, service.members_database, member->caller, wish);
     if (at < member->wishes.size()) member->wishes[at] = wish;
     if (!why.empty()) trouble = why;
   }
@@ -362,13 +372,14 @@ std::string expression(int count, char** arguments) {
 
 int main(int count, char** arguments) {
   using namespace kivo::guests;
-  static realtime::Service service{.login = {.host = needed("DB_HOST"),
-                                             .port = int(number_setting("DB_PORT", 5432)),
-                                             .user = needed("DB_USER"),
-                                             .password = needed("DB_PASSWORD"),
-                                             .database = needed("DB_NAME"),
-                                             .settings = {{"application_name", "realtime"}}},
-                                   .secret = needed("API_JWT_SECRET")};
+  static realtime::Service service{
+      .login = {.host = needed("DB_HOST"),
+                .port = int(number_setting("DB_PORT", 5432)),
+                .user = needed("DB_USER"),
+                .password = needed("DB_PASSWORD"),
+                .database = needed("DB_NAME"),
+                .settings = {{"application_name", "realtime"}, {"datestyle", "ISO"}}},
+      .secret = needed("API_JWT_SECRET")};
   if (realtime::expression(count, arguments).find("migrate_only") != std::string::npos)
     return run(migrate(service.login, realtime::schema), 1);
   const int listener = sys::listen(int(number_setting("PORT", 4000)));

@@ -74,13 +74,18 @@ std::optional<Change> ChangeReader::take(std::string_view message) {
   } else if (kind == 'I' || kind == 'U' || kind == 'D') {
     const auto table = tables_.find(std::uint32_t(bytes.number(4)));
     change = Change{table == tables_.end() ? nullptr : table->second, kind, {}, {}, time_, transaction_};
+    bool whole = false;  // the old row, not only its key
     while (bytes.fine && !bytes.left.empty()) {
-      const bool is_new = bytes.number(1) == 'N';
-      (is_new ? change->row : change->old) = bytes.row();
+      const char part = char(bytes.number(1));
+      whole |= part == 'O';
+      (part == 'N' ? change->row : change->old) = bytes.row();
     }
     if (!change->table || (!change->row.empty() && change->row.size() != change->table->columns.size()) ||
         (!change->old.empty() && change->old.size() != change->table->columns.size()))
       bytes.fine = false;
+    // Long values that haven't changed stand only there.
+    for (size_t at = 0; bytes.fine && whole && at < change->row.size(); ++at)
+      if (change->row[at].kind == Cell::unchanged) change->row[at] = change->old[at];
   }
   if (!bytes.fine) {
     broken = true;

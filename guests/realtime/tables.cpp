@@ -1,0 +1,60 @@
+#include "guests/realtime/tables.h"
+
+#include <algorithm>
+
+namespace kivo::guests::realtime {
+
+bool KnownTable::is_key(size_t column) const { return std::ranges::find(key, column) != key.end(); }
+
+Task<std::shared_ptr<KnownTable>> Tables::read(std::shared_ptr<const Table> table) {
+  const Rows rows = co_await database_.look_up(
+      "select a.attname, t.typname, coalesce(a.attnum = any (i.indkey), false), c.relrowsecurity"
+      " from pg_class c join pg_attribute a on a.attrelid = c.oid join pg_type t on t.oid = a.atttypid"
+      " left join pg_index i on i.indrelid = c.oid and i.indisprimary"
+      " where c.oid = $1 and a.attnum > 0 and not a.attisdropped",
+      {table->id});
+  if (rows.failed() || !rows.count()) co_return nullptr;
+  auto known = std::make_shared<KnownTable>();
+  known->table = table;
+  known->types.resize(table->columns.size());
+  known->has_policies = rows.text(0, 3) == "t";
+  for (size_t at = 0; at < table->columns.size(); ++at)
+    for (size_t row = 0; row < rows.count(); ++row)
+      if (rows.text(row) == table->columns[at].name) {
+        known->types[at] = rows.text(row, 1);
+        if (rows.text(row, 2) == "t") known->key.push_back(at);
+      }
+  co_return known;
+}
+
+Task<std::shared_ptr<const KnownTable>> Tables::learn(std::shared_ptr<const Table> table,
+                                                      const std::vector<MemberPtr>& members) {
+  std::shared_ptr<KnownTable> known = known_[table->id];
+  if (!known || known->table != table) {  // another one is told when something has changed about it
+    known = co_await read(table);
+    if (!known) co_return nullptr;
+    known_[table->id] = known;
+  }
+  for (const MemberPtr& member : members) {
+    const std::string role = member->caller.role;
+    if (known->roles.contains(role)) continue;
+    const Rows rows = co_await database_.look_up(
+        "select r.rolsuper or r.rolbypassrls, a.attname from pg_roles r left join pg_attribute a on a.attrelid = $2"
+        "   and a.attnum > 0 and not a.attisdropped and has_column_privilege(r.oid, a.attrelid, a.attnum, 'select')"
+        "   and has_schema_privilege(r.oid, (select relnamespace from pg_class where oid = $2), 'usage')"
+        " where r.rolname = $1",
+        {role, table->id});
+    if (rows.failed()) co_return nullptr;
+    Rights rights;
+    rights.may_read.resize(table->columns.size());
+    for (size_t row = 0; row < rows.count(); ++row) {
+      rights.sees_all = rows.text(row) == "t";
+      for (size_t at = 0; at < table->columns.size(); ++at)
+        if (rows.text(row, 1) == table->columns[at].name) rights.may_read[at] = true;
+    }
+    known->roles[role] = std::move(rights);
+  }
+  co_return known;
+}
+
+}  // namespace kivo::guests::realtime

@@ -1,0 +1,41 @@
+// What is to be known of a table before its changes can be told.
+#pragma once
+
+#include "guests/lib/database.h"
+#include "guests/realtime/hub.h"
+#include "guests/realtime/replication.h"
+
+namespace kivo::guests::realtime {
+
+struct Rights {
+  bool sees_all = false;         // no policies hold for the role
+  std::vector<bool> may_read{};  // by column
+};
+
+struct KnownTable {
+  std::shared_ptr<const Table> table;
+  std::vector<std::string> types;
+  std::vector<size_t> key;
+  bool has_policies = false;
+  std::map<std::string, Rights> roles;
+
+  bool is_key(size_t column) const;
+};
+
+class Tables {
+ public:
+  explicit Tables(Database& database) : database_(database) {}
+
+  // With the rights of all these members' roles. None if the table is gone, or the database can't be asked.
+  Task<std::shared_ptr<const KnownTable>> learn(std::shared_ptr<const Table> table,
+                                                const std::vector<MemberPtr>& members);
+  void forget() { known_.clear(); }
+
+ private:
+  Task<std::shared_ptr<KnownTable>> read(std::shared_ptr<const Table> table);
+
+  Database& database_;
+  std::map<std::uint32_t, std::shared_ptr<KnownTable>> known_;
+};
+
+}  // namespace kivo::guests::realtime

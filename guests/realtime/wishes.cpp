@@ -1,0 +1,93 @@
+#include "guests/realtime/wishes.h"
+
+#include <algorithm>
+
+namespace kivo::guests::realtime {
+namespace {
+
+constexpr std::pair<std::string_view, std::string_view> operations[] = {
+    {"eq", "="}, {"neq", "<>"}, {"lt", "<"}, {"lte", "<="}, {"gt", ">"}, {"gte", ">="}, {"in", "= any"}};
+
+// Whether the value of a column fits a filter: $1 and $2.
+std::string comparison(const Wish& wish) {
+  for (const auto& [name, sql] : operations)
+    if (name == wish.operation)
+      return "select ($1::" + wish.type + " " + std::string(sql) +
+             (name == "in" ? " ($2::" + wish.type + "[])" : " $2::" + wish.type) + ") is true";
+  return "select false";
+}
+
+std::string name_of(const Wish& wish, const std::string& value) {
+  return wish.operation + " " + wish.type + '\0' + wish.value + '\0' + value;
+}
+
+}  // namespace
+
+Task<std::string> check_wish(Database& database, Database& members, Caller caller, Wish& wish) {
+  if (wish.table.empty()) {
+    if (!wish.column.empty()) co_return "A filter needs a table";
+    const Rows row = co_await database.look_up(
+        "select from pg_namespace where nspname = $1 and has_schema_privilege($2, oid, 'usage')",
+        {wish.schema, caller.role});
+    if (row.failed()) co_return "The database can't be asked: " + row.message;
+    co_return row.count() ? "" : "There is no schema " + wish.schema + ", or you may not use it";
+  }
+  const Rows row = co_await database.look_up(
+      "select has_schema_privilege($3, n.oid, 'usage') and has_any_column_privilege($3, c.oid, 'select'),"
+      "   exists(select from pg_publication_tables where pubname = 'voveraze_realtime' and schemaname = $1"
+      "     and tablename = $2), format_type(a.atttypid, a.atttypmod),"
+      "   not c.relrowsecurity or exists(select from pg_index i where i.indrelid = c.oid and i.indisprimary)"
+      " from pg_class c join pg_namespace n on n.oid = relnamespace"
+      " left join pg_attribute a on a.attrelid = c.oid and a.attname = $4 and a.attnum > 0 and not attisdropped"
+      "   and has_column_privilege($3, c.oid, a.attnum, 'select')"
+      " where nspname = $1 and relname = $2",
+      {wish.schema, wish.table, caller.role, wish.column});
+  const std::string name = wish.schema + "." + wish.table;
+  if (row.failed()) co_return "The database can't be asked: " + row.message;
+  if (!row.count() || row.text(0) != "t") co_return "There is no table " + name + ", or you may not read it";
+  if (row.text(0, 1) != "t")
+    co_return "Changes of " + name + " aren't told: alter publication voveraze_realtime add table " + name;
+  if (row.text(0, 3) != "t")
+    co_return "Changes of " + name + " can't be told: its policies need a primary key";
+  if (wish.column.empty()) co_return "";
+  if (!row.at(0, 2))
+    co_return "There is no column " + wish.column + " in " + name + ", or you may not read it";
+  wish.type = row.text(0, 2);
+  const Rows trial = co_await members.ask(caller, comparison(wish), {std::nullopt, wish.value});
+  co_return trial.failed() ? "The filter makes no sense: " + trial.message : "";
+}
+
+std::string_view event_of(const Change& change) {
+  return change.kind == 'I' ? "INSERT" : change.kind == 'U' ? "UPDATE" : "DELETE";
+}
+
+bool wants(const Wish& wish, const Change& change) {
+  return (wish.event == "*" || wish.event == event_of(change)) && wish.schema == change.table->schema &&
+         (wish.table.empty() || wish.table == change.table->name);
+}
+
+void Verdicts::add(const Caller& caller, const Wish& wish, const std::string& value) {
+  if (wish.type.empty()) return;  // it hasn't been checked yet
+  const auto [found, fresh] = verdicts_.try_emplace(name_of(wish, value));
+  if (fresh) found->second.question = std::move(Batch(caller).add(comparison(wish), {value, wish.value}));
+}
+
+void Verdicts::ask(std::vector<Batch>& batches) {
+  for (auto& [name, verdict] : verdicts_) {
+    if (!verdict.open) continue;
+    verdict.place = batches.size();
+    batches.push_back(verdict.question);
+  }
+}
+
+void Verdicts::take(const std::vector<Rows>& answers) {
+  for (auto& [name, verdict] : verdicts_)
+    if (std::exchange(verdict.open, false)) verdict.fits = answers[verdict.place].text(0) == "t";
+}
+
+bool Verdicts::fits(const Wish& wish, const std::string& value) const {
+  const auto found = verdicts_.find(name_of(wish, value));
+  return found != verdicts_.end() && found->second.fits;
+}
+
+}  // namespace kivo::guests::realtime

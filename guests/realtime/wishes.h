@@ -1,0 +1,34 @@
+// Wishes to hear of changes, and their filters, which the database itself compares with values.
+#pragma once
+
+#include "guests/lib/database.h"
+#include "guests/realtime/hub.h"
+#include "guests/realtime/replication.h"
+
+namespace kivo::guests::realtime {
+
+// Why a wish can't be followed, or "". Finds the type of a filter's column.
+Task<std::string> check_wish(Database& database, Database& members, Caller caller, Wish& wish);
+
+std::string_view event_of(const Change& change);     // "INSERT"
+bool wants(const Wish& wish, const Change& change);  // whatever its filter says
+
+// Which values fit which filters. Each pair is asked for once, with the rights of somebody who has such a
+// filter: the types may be anybody's.
+class Verdicts {
+ public:
+  void add(const Caller& caller, const Wish& wish, const std::string& value);
+  void ask(std::vector<Batch>& batches);                        // all that is open, behind what is there
+  void take(const std::vector<Rows>& answers);                  // of these batches
+  bool fits(const Wish& wish, const std::string& value) const;  // false where it isn't known
+
+ private:
+  struct Verdict {
+    Batch question;
+    size_t place = 0;  // among the answers
+    bool open = true, fits = false;
+  };
+  std::map<std::string, Verdict> verdicts_;
+};
+
+}  // namespace kivo::guests::realtime
