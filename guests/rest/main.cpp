@@ -227,7 +227,7 @@ Task<> answer_rows(Call& call, Batch batch, bool changes) {
   }
   const std::int64_t count = whole_number(rows.text(0, 1)).value_or(0), first = call.query.offset.value_or(0);
   std::string total = rows.text(0, 2);
-  if (results.size() > 1 && (total.empty() || total == "1001")) total = planned_rows(results[1].text(0));
+  if (results.size() > 1 && total.empty()) total = planned_rows(results[1].text(0));
   if (undoable && !co_await commit_one(call, change, count)) co_return;
   if (call.wishes.one && count != 1) co_return refuse_number(call, count);
   if (!changes && !count && first && whole_number(total).value_or(INT64_MAX) <= first) {
@@ -241,10 +241,19 @@ Task<> answer_rows(Call& call, Batch batch, bool changes) {
   call.response.body = rows.take();
 }
 
+// The database looks for the best way through many tables until nothing else has a chance.
+Batch batch_for(const Call& call, const Statement& statement) {
+  constexpr int few = 5;
+  Batch batch(call.caller);
+  if (statement.joined().size() > few) batch.set("join_collapse_limit", "1");
+  return batch;
+}
+
 // The database makes JSON of a whole array quicker than row by row.
 std::string list_of(const Wishes& wishes, const std::string& rows, const std::string& total) {
   return std::string("select ") +
-         (wishes.one ? "json_agg(r.*)->0" : "coalesce(array_to_json(array_agg(r.*)), '[]')") +
+         (wishes.one ? "pg_catalog.json_agg(r.*)->0"
+                     : "coalesce(pg_catalog.array_to_json(pg_catalog.array_agg(r.*)), '[]')") +
          ", count(*), (" + total + ") from (" + rows + ") r";
 }
 
@@ -258,17 +267,18 @@ Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std
   const std::string rows = statement.rows(call.query, source);
   std::string total = "null";
   if (count == "exact") total = statement.count(call.query, source);
-  if (count == "estimated")
-    total = "select count(*) from (" + statement.find(call.query, source, 1001) + ") c";
+  if (count == "planned") total = statement.estimate(call.query, source, 0);
+  if (count == "estimated") total = statement.estimate(call.query, source, 1001);
   if (statement.missing) co_return refuse(call, *statement.missing);
 
-  Batch batch(call.caller);
+  Batch batch = batch_for(call, statement);
   if (call.request.method != "POST") batch.set("transaction_read_only", "on");
+  batch.while_there(call.caller);
   batch.add((before.empty() ? "" : "with " + before + " ") + list_of(call.wishes, rows, total),
             statement.values);
   if (reads(call.request) && (count == "planned" || count == "estimated")) {
     Statement plan(*call.schema, call.chosen);
-    const std::string planned = plan.find(call.query, source, 0);
+    const std::string planned = plan.find(call.query, source);
     batch.add("explain (format json) " + planned, plan.values);
   }
   co_await answer_rows(call, std::move(batch), false);
@@ -342,7 +352,7 @@ Task<bool> read_body(Call& call, std::string& text, Names& names) {
 // What columns have that nobody gives a value: "now()", by their names.
 Task<std::optional<std::vector<std::string>>> defaults_of(Call& call, const Statement::Source& table,
                                                           const Names& names) {
-  Rows rows = co_await database().ask(
+  Rows rows = co_await database().look_up(
       call.caller,
       "select coalesce((select case when attidentity <> '' then format('nextval(%L)', "
       "pg_get_serial_sequence($1, attname))"
@@ -409,16 +419,16 @@ Task<std::optional<std::string>> insertion(Call& call, Statement& statement, con
   text += " (" + quoted_names(names) + ") select ";
   const std::string rows = statement.value(std::move(body)) + "::json";
   if (!call.wishes.defaults)
-    co_return text + quoted_names(names, "v.") + " from json_populate_recordset(null::" + table.sql + ", " +
-        rows + ") v" + *conflict;
+    co_return text + quoted_names(names, "v.") +
+        " from pg_catalog.json_populate_recordset(null::" + table.sql + ", " + rows + ") v" + *conflict;
 
   const auto defaults = co_await defaults_of(call, table, names);
   if (!defaults) co_return std::nullopt;
   for (size_t i = 0; i < names.size(); ++i)
     text += (i ? ", " : "") + ("case when e->" + statement.value(names[i])) + "::text is null then " +
             (*defaults)[i] + " else v." + quoted_name(names[i]) + " end";
-  co_return text + " from json_array_elements(" + rows + ") e, json_populate_record(null::" + table.sql +
-      ", e) v" + *conflict;
+  co_return text + " from pg_catalog.json_array_elements(" + rows +
+      ") e, pg_catalog.json_populate_record(null::" + table.sql + ", e) v" + *conflict;
 }
 
 Task<std::optional<std::string>> change(Call& call, Statement& statement, const Statement::Source& table) {
@@ -431,8 +441,8 @@ Task<std::optional<std::string>> change(Call& call, Statement& statement, const 
   }
   const std::string row = statement.value(std::move(body)) + "::json";
   co_return "update " + table.sql + " t set (" + quoted_names(names) + ") = (select " +
-      quoted_names(names, "v.") + " from json_populate_record(null::" + table.sql + ", " + row + ") v)" +
-      statement.where(call.query, table, "t");
+      quoted_names(names, "v.") + " from pg_catalog.json_populate_record(null::" + table.sql + ", " + row +
+      ") v)" + statement.where(call.query, table, "t");
 }
 
 // What a change is asked for and wouldn't do, as its message has it. "" if there is nothing.
@@ -481,13 +491,13 @@ Task<> change_rows(Call& call, const std::string& name) {
       returned += (returned.empty() ? "t." : ", t.") + quoted_name(column);
     const std::string total = call.wishes.count.empty() ? "null" : "select count(*) from changed";
     co_return co_await answer_rows(call,
-                                   std::move(Batch(call.caller)
+                                   std::move(batch_for(call, statement)
                                                  .add("with changed as (" + *text + " returning " + returned +
                                                           ") " + list_of(call.wishes, rows, total),
                                                       statement.values)),
                                    true);
   }
-  Batch batch = std::move(Batch(call.caller).add(*text, statement.values));
+  Batch batch = std::move(batch_for(call, statement).add(*text, statement.values));
   Transaction one(database(), call.caller);
   call.failure = call.wishes.one ? co_await one.run(std::move(batch))
                                  : std::move((co_await database().run(std::move(batch)))[0]);
@@ -599,11 +609,12 @@ Task<> call_function(Call& call, const std::string& name) {
       !query.selected[0].name.empty())
     co_return refuse(call.response, 400, "PGRST100", "\"" + name + "\" gives no rows to choose from");
   Batch batch(call.caller);
+  batch.while_there(call.caller);
   if (!post) batch.set("transaction_read_only", "on");
   const std::string with = before.empty() ? "" : "with " + before + ' ';
   const std::string result = function->result == Function::nothing ? "null"
-                             : function->many                      ? "coalesce(json_agg(v), '[]')"
-                                                                   : "to_json(v)";
+                             : function->many                      ? "coalesce(pg_catalog.json_agg(v), '[]')"
+                                                                   : "pg_catalog.to_json(v)";
   batch.add(with + "select " + result + " from " + called + " _(v)", statement.values);
   auto results = co_await database().run(std::move(batch));
   call.failure = std::move(results[0]);
@@ -619,7 +630,7 @@ Task<> call_function(Call& call, const std::string& name) {
 // Requests ----------------------------------------------------------------------------------
 
 Task<> describe(Call& call) {
-  call.failure = co_await database().ask(call.caller, description_sql, {call.chosen});
+  call.failure = co_await database().look_up(call.caller, description_sql, {call.chosen});
   if (call.failure.failed()) co_return;
   call.response.headers.set("Content-Type", "application/openapi+json; charset=utf-8");
   call.response.body = call.failure.take();

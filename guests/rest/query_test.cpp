@@ -52,7 +52,7 @@ TEST(Rest, MakesStatementsOfParameters) {
            " where (t1.\"a\" is null or not ((t1.\"b\" > <1,2> and to_tsvector(<english>::regconfig,"
            "t1.\"c.d\"::text) @@ to_tsquery(<english>::regconfig,<cat>))))"},
       {"select=boss(name)&boss.id=gt.1",
-       "select (select row_to_json(e.*) from (select t2.\"name\" as \"name\" from \"public\".\"people\" t2 "
+       "select (select pg_catalog.row_to_json(e.*) from (select t2.\"name\" as \"name\" from \"public\".\"people\" t2 "
        "where "
        "t2.\"id\" = t1.\"boss\" and t2.\"id\" > <1>) e) as \"boss\"" +
            from},
@@ -61,7 +61,7 @@ TEST(Rest, MakesStatementsOfParameters) {
            " where exists (select from \"public\".\"roles\" t2 where t2.\"film\" = "
            "t1.\"id\" and t2.\"part\" = <x>)"},
       {"select=people!roles(name)",
-       "select (select coalesce(json_agg(e.*), '[]') from (select t2.\"name\" as \"name\" from "
+       "select (select coalesce(pg_catalog.json_agg(e.*), '[]') from (select t2.\"name\" as \"name\" from "
        "\"public\".\"people\" t2 "
        "where exists (select from \"public\".\"roles\" j where j.\"film\" = t1.\"id\" and j.\"actor\" = "
        "t2.\"id\")) e) as "

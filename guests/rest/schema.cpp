@@ -118,7 +118,7 @@ std::string array_value(const Names& items) {
 
 Task<Rows> Knowledge::read() {
   auto schema = std::make_shared<Schema>();
-  const Rows setting = co_await database_.ask(exposed_sql);
+  const Rows setting = co_await database_.look_up(exposed_sql);
   if (setting.failed()) co_return setting;
   const std::string all = setting.count() ? setting.text(0) : otherwise_;
   for (std::string_view list = all; !list.empty();) {
@@ -130,6 +130,7 @@ Task<Rows> Knowledge::read() {
 
   const Value exposed = array_value(schema->exposed);
   const auto results = co_await database_.run(std::move(Batch()
+                                                            .set("search_path", "pg_catalog")
                                                             .add(foreign_keys_sql)
                                                             .add(primary_keys_sql, {exposed})
                                                             .add(functions_sql, {exposed})

@@ -156,6 +156,8 @@ std::string Statement::conditions(const Query& query, const Source& source, cons
     if (!found) return text;
     const std::string child = this->alias();
     for (const std::string& column : found->columns) use(alias, column);
+    joined_.push_back(found->source.table);
+    if (found->between) joined_.push_back(*found->between);
     add("exists (select from " + found->source.sql + ' ' + child + " where " +
         conditions(one.embedded->query, found->source, child, found->condition(alias, child)) + ')');
   }
@@ -227,10 +229,24 @@ std::string Statement::count(const Query& query, const Source& source) {
   return "select count(*) from " + source.sql + ' ' + alias + where(query, source, alias);
 }
 
-std::string Statement::find(const Query& query, const Source& source, int limit) {
+std::string Statement::find(const Query& query, const Source& source) {
   const std::string alias = this->alias();
-  std::string text = "select 1 from " + source.sql + ' ' + alias + where(query, source, alias);
-  return limit ? text + " limit " + std::to_string(limit) : text;
+  return "select 1 from " + source.sql + ' ' + alias + where(query, source, alias);
+}
+
+std::string Statement::estimate(const Query& query, const Source& source, int least) {
+  const size_t before = joined_.size();
+  const std::string found = find(query, source), limit = std::to_string(least);
+  std::string tables = value(sql_name(source.table));
+  for (size_t i = before; i < joined_.size(); ++i) tables += ", " + value(sql_name(joined_[i]));
+  const std::string chosen =
+      source.sql != sql_name(source.table)
+          ? "true"
+          : "exists (select from pg_catalog.pg_class where oid = any(array[" + tables +
+                "]::regclass[]::oid[]) and (relkind = 'v' or pg_catalog.row_security_active(oid)))";
+  return "select case when chosen or number < " + limit + " then number end from (select " + chosen +
+         " as chosen) s, lateral (select count(*) as number from (" + found +
+         " limit case when chosen then 100000 else " + limit + " end) f) c";
 }
 
 // Other tables ------------------------------------------------------------------------------
@@ -241,7 +257,8 @@ std::string Statement::embedded(const Embedded& embedded, const Source& parent, 
   for (const std::string& column : found->columns) use(alias, column);
   const std::string text = rows(embedded.query, found->source, true,
                                 [&](const std::string& child) { return found->condition(alias, child); });
-  return std::string("(select ") + (found->many ? "coalesce(json_agg(e.*), '[]')" : "row_to_json(e.*)") +
+  return std::string("(select ") +
+         (found->many ? "coalesce(pg_catalog.json_agg(e.*), '[]')" : "pg_catalog.row_to_json(e.*)") +
          " from (" + text + ") e)";
 }
 
@@ -289,7 +306,7 @@ std::optional<Statement::Relation> Statement::relation(const Embedded& embedded,
                                   join_on(key.columns, "j", key.others, parent) + " and " +
                                   join_on(second.columns, "j", second.others, child) + ')';
                          },
-                         key.others, sql_name(key.from)});
+                         key.others, sql_name(key.from), key.from});
     }
   }
   const std::vector<Relation>& found = direct.empty() ? joining : direct;

@@ -35,11 +35,18 @@ class Statement {
   // found already, the filters hold no more: `filtered` is false.
   std::string rows(const Query& query, const Source& source, bool filtered = true);
 
-  std::string count(const Query& query, const Source& source);            // "select count(*) from ..."
-  std::string find(const Query& query, const Source& source, int limit);  // "select 1 from ..." up to a limit
+  std::string count(const Query& query, const Source& source);  // "select count(*) from ..."
+  std::string find(const Query& query, const Source& source);   // "select 1 from ..."
+
+  // The number of rows, or null where a plan may guess it: from `least` on, and only where no policy, view or
+  // function chooses the rows. A plan knows hidden ones, too.
+  std::string estimate(const Query& query, const Source& source, int least);
 
   // " where ..." or nothing, for an update or delete of the source under this name.
   std::string where(const Query& query, const Source& source, const std::string& alias);
+
+  // The other tables that choose among the rows.
+  const std::vector<Table>& joined() const { return joined_; }
 
   // The columns of a source's rows that rows() speaks of; empty for all.
   const std::set<std::string>& columns() const { return columns_; }
@@ -52,6 +59,7 @@ class Statement {
     std::function<std::string(const std::string& parent, const std::string& child)> condition;
     Names columns;  // of the parent
     std::string text;
+    std::optional<Table> between = {};
   };
 
   std::string rows(const Query& query, const Source& source, bool filtered, const Link& link);
@@ -68,6 +76,7 @@ class Statement {
 
   const Schema& schema_;
   const std::string chosen_;
+  std::vector<Table> joined_;
   std::set<std::string> columns_;
   bool all_columns_ = false;
   std::string outermost_;
