@@ -87,9 +87,10 @@ TEST(Server, TakesExtensionsFromElsewhere) {
   const fs::path texts = folder / "share/postgresql/extension", code = folder / "lib/postgresql";
   fs::create_directories(texts);
   fs::create_directories(code);
-  fs::copy(POSTGRES_TEST_LIBRARIES "/autoinc.so", code);
-  std::ofstream(texts / "autoinc.control") << "default_version = '1'\nmodule_pathname = '$libdir/autoinc'\n";
-  std::ofstream(texts / "autoinc--1.sql")
+  fs::copy(POSTGRES_LIBRARIES "/autoinc.so", code / "numbering.so");
+  std::ofstream(texts / "numbering.control")
+      << "default_version = '1'\nmodule_pathname = '$libdir/numbering'\n";
+  std::ofstream(texts / "numbering--1.sql")
       << "create function autoinc() returns trigger as 'MODULE_PATHNAME' language c;";
 
   const Package plain(test_cache());
@@ -99,7 +100,7 @@ TEST(Server, TakesExtensionsFromElsewhere) {
     Running running(plain.with_extensions({folder.path()}),
                     {.statements = provision_roles_sql("secret"), .listener = std::move(listener)});
     Client client = connect(port, "secret");
-    ask(client, "create extension autoinc");
+    ask(client, "create extension numbering");
     ask(client, "create extension hstore");  // from the installation, as ever
     ask(client, R"(
         create sequence next;
