@@ -177,6 +177,84 @@ TEST_F(GuestTest, GivesClientsWhatTheyExpect) {
   EXPECT_EQ(ask(client, "update changed set id = 2 returning at = now()"), "t");
 }
 
+TEST_F(GuestTest, KnowsWhatDumpsOfOtherServersBring) {
+  Served served(listener_, data_);
+  Client client = connect(port_);
+  const std::string words = "from unnest(array['Zoe', 'ann', 'Ben', 'été']) word";
+  ask(client, "create collation american (provider = libc, locale = 'en_US.UTF-8')");
+  ask(client, "create collation plain (provider = libc, locale = 'C.UTF-8')");
+  ask(client, "create table books (body text compression lz4, about xml)");
+  ask(client, "insert into books values (repeat('stormy ', 10000), '<book by=\"Ann\"/>')");
+  ask(client, "create extension xml2");
+  for (const auto& [question, answer] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"select string_agg(word, ' ' order by word collate american) " + words, "ann Ben été Zoe"},
+           {"select string_agg(word, ' ' order by word collate plain) " + words, "Ben Zoe ann été"},
+           {"select initcap('été' collate plain)", "Été"},
+           {"select pg_column_compression(body) || length(body) from books", "lz470000"},
+           {"select (xpath('/book/@by', about))[1] from books", "Ann"},
+           {"select xslt_process('<a>b</a>', '<xsl:stylesheet version=\"1.0\" "
+            "xmlns:xsl=\"http://www.w3.org/1999/XSL/Transform\"><xsl:output "
+            "method=\"text\"/></xsl:stylesheet>')",
+            "b"},
+       })
+    EXPECT_EQ(ask(client, question), answer) << question;
+
+  // The order of a whole database
+  ask(client, "create database other template template0 locale 'de_DE.UTF-8'");
+  const std::string address = role_database_url("postgres", "it's a secret", port_) + "&dbname=other";
+  EXPECT_EQ(ask(Client(PQconnectdb(address.c_str()), PQfinish), "select 'ann' < 'Ben' and 'é' < 'f'"), "t");
+
+  for (const char* nonsense : {"create collation c (provider = libc, locale = 'en_XX.UTF-8')",
+                               "create collation c (provider = libc, locale = 'de_DE.nonsense')",
+                               "create database c template template0 locale 'nonsense'",
+                               "insert into books (about) values ('<a><b></a>')"})
+    EXPECT_THROW(ask(client, nonsense), Error) << nonsense;
+  EXPECT_TRUE(served.stop().success());
+}
+
+// One who looks for another database, and doesn't find it, harms nobody.
+TEST_F(GuestTest, LooksForOtherDatabases) {
+  Served served(listener_, data_);
+  Client client = connect(port_), neighbour = connect(port_);
+  ask(client, "create extension dblink");
+  for (const char* place : {"", "host=/tmp", "hostaddr=127.0.0.1 port=1"})
+    EXPECT_THROW(ask(client, "select dblink_connect('" + std::string(place) + " user=x password=x')"), Error);
+  EXPECT_EQ(ask(neighbour, "select 1"), "1");
+  EXPECT_TRUE(served.stop().success());
+}
+
+// The API's roles may use what the authors of an extension give to everybody, and no more.
+TEST_F(GuestTest, LeavesTheRightsOfExtensionsToTheirAuthors) {
+  const std::string can_call =
+      "select has_function_privilege('anon', 'pgstattuple(text)', 'execute')::text || "
+      "has_function_privilege('anon', 'similarity(text, text)', 'execute')";
+  {
+    Served served(listener_, data_);
+    Client client = connect(port_);
+    ask(client, "create extension pgstattuple");
+    ask(client, "create extension pg_trgm");
+    EXPECT_EQ(ask(client, can_call), "falsetrue");
+    // As earlier versions left it
+    ask(client, R"(
+        grant execute on function pgstattuple(text), pgstattuple(regclass) to anon, authenticated;
+        grant execute on function pgstattuple(text) to dashboard_user;
+        update pg_init_privs set initprivs = (select proacl from pg_proc where oid = objoid)
+          where objoid = 'pgstattuple(text)'::regprocedure)");
+    EXPECT_TRUE(served.stop().success());
+  }
+  for (int round = 0; round < 2; ++round) {
+    Served served(listener_, data_);
+    Client client = connect(port_);
+    EXPECT_EQ(ask(client, can_call), round ? "truetrue" : "falsetrue");
+    EXPECT_EQ(ask(client,
+                  "select has_function_privilege('dashboard_user', 'pgstattuple(text)', 'execute') and "
+                  "has_function_privilege('anon', 'pgstattuple(regclass)', 'execute')"),
+              "t");
+    ask(client, "grant execute on function pgstattuple(text) to anon");  // the user's own will
+    EXPECT_TRUE(served.stop().success());
+  }
+}
+
 // Both sides of it are here, so that the server is a client of its own.
 TEST_F(GuestTest, FollowsOtherDatabases) {
   Served served(listener_, data_);
@@ -205,6 +283,8 @@ TEST_F(GuestTest, SurvivesWhatItsOwnersDoToIt) {
     // More than the stack holds would be written over other memory.
     ask(client, "set max_stack_depth = '6MB'");
     EXPECT_THROW(ask(client, "select (repeat('(', 100000) || 'x' || repeat(')', 100000))::tsquery"), Error);
+    EXPECT_THROW(ask(client, "alter system set max_connections = 500"), Error);
+    EXPECT_THROW(ask(client, "alter system set wal_level = minimal"), Error);
     ask(client, "alter system set max_connections = 1");
     ask(client, "alter role postgres nologin valid until '2000-01-01'");
     EXPECT_TRUE(served.stop().success());

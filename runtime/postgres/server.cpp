@@ -22,12 +22,12 @@ constexpr uint16_t port = 5432;  // as the server sees it
 constexpr size_t most_waiting = 64;
 constexpr const char* state_file = "postmaster.pid";
 
-// Given with the command, settings hold over those that a client makes with ALTER SYSTEM. Connections are
-// encrypted at the program's own port.
+// What the server can't do without here. Given with the command, it holds over the user's settings, and the
+// server tells who tries to change it. Connections are encrypted at the program's own port.
 std::vector<std::string> with_settings(std::vector<std::string> arguments,
                                        const std::vector<std::string>& more) {
-  const std::vector<std::string> always = {"wal_level=logical", "log_line_prefix=postgres: ", "ssl=off",
-                                           "dynamic_shared_memory_type=sysv", "hba_file=/data/pg_hba.conf"};
+  const std::vector<std::string> always = {"wal_level=logical", "ssl=off", "dynamic_shared_memory_type=sysv",
+                                           "hba_file=/data/pg_hba.conf"};
   for (auto* settings : {&always, &more})
     for (const std::string& setting : *settings) arguments.insert(arguments.end(), {"-c", setting});
   return arguments;
@@ -205,10 +205,7 @@ void Server::serve(const std::function<void()>& when_ready) {
 
   std::vector<std::string> settings = {
       ports.size() == 1 ? "listen_addresses=127.0.0.1" : "listen_addresses=127.0.0.1,127.0.0.2",
-      "port=" + std::to_string(port),
-      "unix_socket_directories=",
-      "logging_collector=off",
-      "restart_after_crash=on",
+      "port=" + std::to_string(port), "unix_socket_directories=", "logging_collector=off",
       "max_files_per_process=" + std::to_string(files_for_each())};
   if (!options_.data)
     settings.insert(settings.end(), {"fsync=off", "synchronous_commit=off", "full_page_writes=off"});

@@ -76,13 +76,13 @@ void keep_settings(const std::filesystem::path& data_dir,
   // The database could have put a link there, to be shown a file from elsewhere.
   if (is_symlink(path)) throw Error(path.string() + " is a symbolic link");
   const std::string before = files::read(path, 10 << 20);
-  std::string text = within(path.string(), [&] { return without_block(before); });
+  std::string text;
   if (!settings.empty()) {
-    if (!text.empty() && text.back() != '\n') text += '\n';
     text.append(begin) += '\n';
     for (const auto& [name, value] : settings) append(text, name, value);
     text.append(end) += '\n';
   }
+  text += within(path.string(), [&] { return without_block(before); });
   if (text != before) replace(path, text);
 }
 

@@ -20,8 +20,8 @@ TEST(SettingsBlock, ReplacesOnlyItself) {
   const std::string begin = "# kivo-wasm: settings of the host (begin)\n",
                     end = "# kivo-wasm: settings of the host (end)\n";
   const std::string block = begin + "name = 'it''s\\\\\\n'\n" + end;
-  EXPECT_EQ(kept("port = 1", "it's\\\n"), "port = 1\n" + block);
-  EXPECT_EQ(kept("a\n" + begin + "old = 1\n" + end + "b\n", "it's\\\n"), "a\nb\n" + block);
+  EXPECT_EQ(kept("port = 1", "it's\\\n"), block + "port = 1");
+  EXPECT_EQ(kept("a\n" + begin + "old = 1\n" + end + "b\n", "it's\\\n"), block + "a\nb\n");
   for (const std::string& damaged : {begin, end, begin + begin + end, begin + "old = 1"}) {
     EXPECT_THROW(kept("a\n" + damaged, "1"), Error) << damaged;
     EXPECT_EQ(files::read(folder / "postgresql.conf", 1000), "a\n" + damaged);
