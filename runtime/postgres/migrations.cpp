@@ -76,7 +76,7 @@ struct Migrations::Run {
     std::string failure;
     for (const std::string& each : failures)
       if (failure.empty()) failure = each;
-    record();
+    if (!data_dir.empty()) record();
     if (failure.empty()) tell();
     database.reset();
     std::exchange(done, {})(failure);
@@ -100,7 +100,7 @@ struct Migrations::Run {
 };
 
 Migrations::Migrations(Executor loop, std::vector<services::MigrationJob> jobs, fs::path data_dir,
-                       services::Hold database, std::function<void(std::string)> done)
+                       std::optional<services::Hold> database, std::function<void(std::string)> done)
     : run_(new Run{.jobs = std::move(jobs),
                    .data_dir = std::move(data_dir),
                    .database = std::move(database),

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,13 +18,13 @@ namespace kivo::postgres {
 std::vector<services::MigrationJob> missing_migrations(std::vector<services::MigrationJob> jobs,
                                                        const std::filesystem::path& data_dir);
 
-// Runs the jobs side by side and remembers in the data directory which ones succeeded.
+// Runs the jobs side by side and remembers in the data directory, if there is one, which ones succeeded.
 class Migrations {
  public:
   // Keeps `database` until the end. `done` is called once, on the loop: with the first job's failure in
   // their order, or "" after success.
   Migrations(Executor loop, std::vector<services::MigrationJob> jobs, std::filesystem::path data_dir,
-             services::Hold database, std::function<void(std::string)> done);
+             std::optional<services::Hold> database, std::function<void(std::string)> done);
   ~Migrations();  // kills what still runs; `done` isn't called any more
 
  private:

@@ -10,11 +10,11 @@
 
 asm(R"(
 .section .rodata
-provision_sql: .incbin ")" PROVISION_FILE R"("
-provision_sql_end:
+provision_text: .incbin ")" PROVISION_FILE R"("
+provision_text_end:
 .previous
 )");
-extern "C" const char provision_sql[], provision_sql_end[];
+extern "C" const char provision_text[], provision_text_end[];
 
 namespace kivo::postgres {
 namespace {
@@ -34,13 +34,19 @@ std::string provision_roles_sql(const std::string& password) {
   check_password_text(password);
   // A semicolon and an empty line end what is run as one transaction, so that there may be none inside.
   std::string sql = "set standard_conforming_strings = on;\n\n";
-  for (char next : std::string_view(provision_sql, provision_sql_end))
+  for (char next : provision_sql())
     if (next != '\n' || sql.back() != '\n') sql += next;
+  // What the services have made in another database before it, they have to make again in a new one.
+  sql +=
+      "do $$ begin if current_setting('kivo.fresh')::boolean then"
+      " copy (select where false) to '/data/kivo-wasm-migrated'; end if; end $$;\n";
   const std::string check = verifier(password);
   for (const char* role :
        {"postgres", "authenticator", "voveraze_admin", "voveraze_auth_admin", "voveraze_storage_admin"})
     sql += std::string("alter role ") + role + " login valid until 'infinity' password '" + check + "';\n";
   return sql + "\n";
 }
+
+std::string provision_sql() { return {provision_text, provision_text_end}; }
 
 }  // namespace kivo::postgres

@@ -10,4 +10,7 @@ namespace kivo::postgres {
 // time. The password itself isn't in them, only what checks it. Throws Error.
 std::string provision_roles_sql(const std::string& password);
 
+// The same without passwords, for a client of any server.
+std::string provision_sql();
+
 }  // namespace kivo::postgres

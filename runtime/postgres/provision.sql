@@ -1,6 +1,6 @@
 -- What a project's database has beside the user's own things. Runs at the beginning of each run, as one
 -- transaction: it makes what is missing and leaves alone what is there, so that a right which the user took
--- away stays away.
+-- away stays away. It also prepares databases on other servers.
 
 select set_config('kivo.fresh', (not exists (
   select from pg_namespace where nspname in ('auth', 'storage', 'extensions', 'realtime', '_realtime')))::text, false);
@@ -60,8 +60,9 @@ set role voveraze_admin;
 do $$
 begin
   -- Which schemas the API shows, for those who look into that
-  if not exists (select from pg_db_role_setting, unnest(setconfig) setting where setting like 'pgrst.db\_schemas=%') then
-    alter database postgres set pgrst.db_schemas = 'public';
+  if not exists (select from pg_db_role_setting left join pg_database d on d.oid = setdatabase, unnest(setconfig) setting
+                 where setting like 'pgrst.db\_schemas=%' and coalesce(datname, current_database()) = current_database()) then
+    execute format('alter database %I set pgrst.db_schemas = public', current_database());
   end if;
 
   -- The API learns of new tables at once.
@@ -107,9 +108,6 @@ do $$
 begin
   if not current_setting('kivo.fresh')::boolean then return; end if;
 
-  -- What the services have made in another one before it, they have to make again.
-  copy (select where false) to '/data/kivo-wasm-migrated';
-
   grant anon, authenticated, service_role to authenticator, voveraze_storage_admin;
   grant pg_read_all_data to voveraze_read_only_user;
   alter role voveraze_auth_admin set search_path = auth;
@@ -117,11 +115,13 @@ begin
 
   create extension if not exists pgcrypto schema extensions;
   create extension if not exists "uuid-ossp" schema extensions;
-  alter database postgres set search_path = "$user", public, extensions;
+  execute format('alter database %I set search_path = "$user", public, extensions', current_database());
 
   grant usage on schema public, extensions, auth, storage, realtime to anon, authenticated, service_role;
 
-  -- The user's own tables are open to the API; who wants them closed turns on row level security.
+  -- The user's own tables are open to the API; who wants them closed turns on row level security. Those of a
+  -- database that was used before, weren't meant for it.
+  if exists (select from pg_class where relnamespace = 'public'::regnamespace) then return; end if;
   alter default privileges in schema public
     grant select, insert, update, delete on tables to anon, authenticated, service_role;
   alter default privileges in schema public

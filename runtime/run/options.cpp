@@ -60,8 +60,9 @@ const Row rows[] = {
     {"--listen", "LISTEN", "KIVO_LISTEN", shown, "127.0.0.1:54321", into(&Options::listen),
      "Public address of the front proxy"},
     {"--db-url", "DB_URL", "KIVO_DB_URL", secret, "", into(&Options::db_url),
-     "Postgres URL for the guests (append sslmode=disable; the host does not speak TLS). Without it, and "
-     "without the per-service URLs below, the bundle runs a Postgres of its own"},
+     "Postgres URL for the guests (append sslmode=disable; the host does not speak TLS). What they need in "
+     "that database is made if the URL's role is a superuser. Without it, and without the per-service URLs "
+     "below, the bundle runs a Postgres of its own"},
     {"--auth-db-url", "AUTH_DB_URL", "KIVO_AUTH_DB_URL", secret, "", into(&Options::auth_db_url),
      "Postgres URL for auth when it must use a different role than --db-url"},
     {"--postgrest-db-url", "POSTGREST_DB_URL", "KIVO_POSTGREST_DB_URL", secret, "",

@@ -123,7 +123,6 @@ void ServiceTable::add_realtime(const Settings& settings) {
       {{.prefix = "/realtime/v1/api", .replacement = "/api", .service = port.address, .host = realtime_host},
        {.prefix = "/realtime/v1", .replacement = "/socket", .service = port.address, .host = realtime_host}},
       settings);
-  if (!settings.database) return;
   child.variables["KIVO_REALTIME_MIGRATE"] = "1";
   child.descriptors.clear();
   migrations_.push_back(
@@ -225,7 +224,6 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
        .listener = port.listener,
        .good_codes = {0, 130, 143}},
       {{.prefix = "/storage/v1", .replacement = "", .service = port.address}}, settings);
-  if (!settings.database) return;
   std::erase_if(program.environment, [](const auto& entry) { return entry.first == "STORAGE_MIGRATE_ONLY"; });
   program.environment.emplace_back("STORAGE_MIGRATE_ONLY", "true");
   program.listeners.clear();
@@ -244,7 +242,6 @@ void ServiceTable::add_auth(const Settings& settings, engine::Module module) {
        .launch = services::on_thread(loop_, program),
        .listener = port.listener},
       {{.prefix = "/auth/v1", .replacement = "", .service = port.address}}, settings);
-  if (!settings.database) return;
   program.arguments.push_back("migrate");
   program.listeners.clear();
   migrations_.push_back({"Auth", digest({"auth.wasm"}), services::on_thread(loop_, program)});

@@ -37,7 +37,7 @@ class ServiceTable {
   const std::vector<std::unique_ptr<services::Service>>& services() const { return services_; }
   const std::vector<services::Route>& routes() const { return routes_; }
 
-  // What has to be done to an embedded database first.
+  // What has to be done to a new database first.
   const std::vector<services::MigrationJob>& migrations() const { return migrations_; }
 
  private:

@@ -9,6 +9,7 @@
 #include "common/utf8.h"
 #include "runtime/compute/apps.h"
 #include "runtime/postgres/data_dir.h"
+#include "runtime/postgres/own_database.h"
 #include "runtime/postgres/package.h"
 #include "runtime/postgres/urls.h"
 #include "runtime/run/environments.h"
@@ -82,7 +83,11 @@ void start_database(Executor loop, const EmbeddedDatabase& database,
 Started start(Executor loop, const Options& options, const Database& database,
               const std::optional<DesktopSettings>& desktop) {
   compute::check_names(options.compute_apps, options.compute_env);
-  Started run{.data_dir = {}, .tier = {}, .table = {}, .ports = {.http = http::Listener(options.listen)}};
+  Started run{.data_dir = {},
+              .tier = {},
+              .unprepared = {},
+              .table = {},
+              .ports = {.http = http::Listener(options.listen)}};
   const auto cache_dir = find_cache_dir(options.cache_dir);
   if (cache_dir) within("--cache-dir", [&] { check_dir(*cache_dir); });
 
@@ -94,6 +99,7 @@ Started start(Executor loop, const Options& options, const Database& database,
                             .proxy = reached_from_here(run.ports.http.address())};
   if (auto external = std::get_if<ExternalDatabase>(&database)) {
     surroundings.urls = *external;
+    run.unprepared = postgres::prepare_own_database(external->realtime);
   } else {
     hooks = read_test_hooks();
     start_database(loop, std::get<EmbeddedDatabase>(database), cache_dir, hooks, run, surroundings);

@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "common/async/task.h"
 #include "runtime/postgres/tier.h"
@@ -18,6 +20,7 @@ namespace kivo::run {
 struct Started {
   std::filesystem::path data_dir;        // of the embedded database
   std::unique_ptr<postgres::Tier> tier;  // starting; null with an external database
+  std::vector<std::string> unprepared;   // labels of the services that an external database is new to
   std::unique_ptr<ServiceTable> table;
   proxy::Ports ports;
 };

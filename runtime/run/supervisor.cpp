@@ -25,10 +25,7 @@ Supervisor::Supervisor(boost::asio::io_context& loop, Started run, std::optional
     : loop_(loop), run_(std::move(run)), readiness_(std::move(readiness)) {}
 
 int Supervisor::run() {
-  if (!run_.tier) {
-    advance();  // services that always run start before clients are served
-    attempt([this] { open(); });
-  }
+  if (!run_.tier) prepare_database();
   while (true) {
     advance();
     if (shutdown_ && finish()) return failed_ ? 1 : 0;
@@ -80,6 +77,23 @@ void Supervisor::database_is_up() {
   };
   migrations_ = std::make_unique<postgres::Migrations>(loop_.get_executor(), std::move(jobs), run_.data_dir,
                                                        std::move(*database), done);
+}
+
+// One that isn't ours. What fails there needn't matter to the other services.
+void Supervisor::prepare_database() {
+  std::vector<services::MigrationJob> jobs = run_.table->migrations();
+  std::erase_if(jobs, [&](const services::MigrationJob& job) {
+    return std::count(run_.unprepared.begin(), run_.unprepared.end(), job.label) == 0;
+  });
+  auto done = [this](const std::string& failure) {
+    if (!failure.empty()) say(failure);
+    migrations_.reset();
+    advance();  // services that always run start before clients are served
+    attempt([this] { open(); });
+  };
+  if (jobs.empty()) return done("");
+  migrations_ =
+      std::make_unique<postgres::Migrations>(loop_.get_executor(), std::move(jobs), "", std::nullopt, done);
 }
 
 void Supervisor::open() {

@@ -36,6 +36,7 @@ class Supervisor : private postgres::Dependents {
   void attempt(const std::function<void()>& action);
   void advance();
   void database_is_up();
+  void prepare_database();
   void open();
   services::Deadline next_deadline();
 
