@@ -11,6 +11,7 @@
 #include <cstdio>
 
 #include "common/error.h"
+#include "common/http/http2.h"
 #include "common/print.h"
 
 namespace kivo::http {
@@ -39,6 +40,11 @@ int status_of_fault(const std::exception& error) {
   return 0;
 }
 
+void print_failure(const Request& request, std::string_view when, const std::exception& error) {
+  const std::string what = request.method + " " + std::string(request.path());  // the query may hold a key
+  print_line(what + ": " + std::string(when) + error.what());
+}
+
 std::string date_line(std::time_t time) {
   constexpr const char* days[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
   constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -53,6 +59,12 @@ std::string date_line(std::time_t time) {
 }
 
 }  // namespace
+
+Response answer_to(const std::exception& error, const Request& request, bool gone) {
+  if (int status = status_of_fault(error)) return reply(status, static_cast<const Error&>(error).message());
+  if (!gone) print_failure(request, "", error);
+  return reply(500, std::string(reason(500)));
+}
 
 Shard::Shard(const Executor& thread, Handler handler, const ServerOptions& options,
              std::shared_ptr<Holders> holders)
@@ -188,6 +200,10 @@ void Connection::note_holder() {
   holder_ = std::move(holder);
 }
 
+bool Connection::idle() const {
+  return http2_ ? http2_->idle() : state_ == State::idle || shard_->now > stalled_at_;
+}
+
 void Connection::check() {
   if (shard_->now > deadline_) {
     expired_ = true;
@@ -195,6 +211,7 @@ void Connection::check() {
     boost::system::error_code ignored;
     socket_.cancel(ignored);
   }
+  if (http2_) return http2_->check();
   if (state_ != State::busy) return;
   if (!body_read_ && waiting_since_ == never) return;  // whoever reads it will notice
   if (!request_.gone.raised()) {
@@ -206,6 +223,7 @@ void Connection::check() {
 }
 
 void Connection::stop() {
+  if (http2_) return http2_->stop();
   keep_alive_ = false;
   if (state_ == State::idle) {
     boost::system::error_code ignored;
@@ -217,11 +235,16 @@ void Connection::stop() {
 
 void Connection::abort() {
   aborted_ = true;
+  if (http2_) return http2_->abort();
   abort_.emit(asio::cancellation_type::terminal);
 }
 
 Task<> Connection::serve() {
   auto self = shared_from_this();
+  if (shard_->options.http2 && co_await speaks_http2()) {
+    http2_ = std::make_shared<Http2>(shard_, socket_, input_, request_.peer, refusal_);
+    co_return co_await http2_->serve();
+  }
   while (co_await read_head()) {
     {
       Response response = co_await answer();
@@ -236,6 +259,19 @@ Task<> Connection::serve() {
     state_ = State::idle;
     shard_->rest(*this);
   }
+}
+
+// What was received so far decides, or stays for read_head().
+Task<bool> Connection::speaks_http2() {
+  deadline_ = shard_->now + shard_->options.head_time;
+  while (http2_preface.starts_with(input_.content().substr(0, http2_preface.size()))) {
+    if (input_.content().size() >= http2_preface.size()) {
+      deadline_ = never;
+      co_return true;
+    }
+    if (!co_await receive(shard_->options.head_size)) break;
+  }
+  co_return false;
 }
 
 // Returns whether there is a request to answer.
@@ -334,16 +370,11 @@ Task<Response> Connection::answer() {
 
 Response Connection::refusal(const std::exception& error) {
   if (expired_) return reply(408, "The request took too long");
-  if (int status = status_of_fault(error)) return reply(status, static_cast<const Error&>(error).message());
-  report("", error);
-  return reply(500, std::string(reason(500)));
+  return answer_to(error, request_, aborted_ || request_.gone.raised());
 }
 
-// What comes of a client that has gone, or of the server's end, is no news.
 void Connection::report(std::string_view when, const std::exception& error) {
-  if (aborted_ || request_.gone.raised()) return;
-  std::string request = request_.method + " " + std::string(request_.path());  // the query may hold a key
-  print_line(request + ": " + std::string(when) + error.what());
+  if (!aborted_ && !request_.gone.raised()) print_failure(request_, when, error);
 }
 
 // Answers what never becomes a request.

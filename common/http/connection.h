@@ -17,6 +17,10 @@
 namespace kivo::http {
 
 class Connection;
+class Http2;
+
+// The response to a request whose handler has failed. What comes of a client that has `gone` is no news.
+Response answer_to(const std::exception& error, const Request& request, bool gone);
 
 using Listed = boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>>;
 
@@ -84,7 +88,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   void stop();
   void abort();
   // Whether nobody needs it: no request is in progress, or its client has stopped in the middle of one.
-  bool idle() const { return state_ == State::idle || shard_->now > stalled_at_; }
+  bool idle() const;
   const std::optional<Holder>& holder() const { return holder_; }
   void give_way();
   asio::cancellation_slot slot() { return abort_.slot(); }
@@ -94,6 +98,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   enum class Framing { none, sized, chunked, until_close };
   enum class State { idle, busy, taken_over, ending };
 
+  Task<bool> speaks_http2();
   Task<bool> read_head();
   void note_holder();
   Task<bool> receive(std::size_t most);
@@ -121,6 +126,7 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   std::optional<Parser<true>> parser_;
   Upload* upload_ = nullptr;
   std::optional<Holder> holder_;
+  std::shared_ptr<Http2> http2_;
   std::weak_ptr<Stream::Connection> taken_over_;
 
   State state_ = State::idle;

@@ -1,4 +1,4 @@
-// An HTTP/1.1 server.
+// An HTTP server.
 //
 //   http::Router router;
 //   router.on("GET", "/projects/{id}", [manager](http::Request& request) -> Task<http::Response> {
@@ -52,6 +52,7 @@ struct Holder {
 struct ServerOptions {
   std::size_t connections = 16384;    // of each listener; a new one takes the place of an idle or stalled one
   bool only_loopback = true;          // others are closed at once
+  bool http2 = false;                 // also for clients who begin with HTTP/2, without TLS
   std::size_t head_size = 32 * 1024;  // a longer request head gets 431
   Duration head_time = std::chrono::seconds(20);  // for the head to arrive, else 408
   Duration idle_time = std::chrono::minutes(2);   // between requests, and for a body that has stalled

@@ -5,6 +5,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -41,6 +42,12 @@ class Wire {
     std::string text;
     char byte;
     while ((end.empty() || !text.ends_with(end)) && ::recv(socket_.get(), &byte, 1, 0) == 1) text += byte;
+    return text;
+  }
+
+  std::string read_exactly(std::size_t size) {
+    std::string text(size, '\0');
+    text.resize(std::max<ssize_t>(0, ::recv(socket_.get(), text.data(), size, MSG_WAITALL)));
     return text;
   }
 

@@ -12,7 +12,7 @@ namespace kivo::proxy {
 struct Proxies::State {
   explicit State(Ports ports)
       : server(runtime, front(std::move(ports.routes), std::move(ports.desktop_token), stop),
-               {.only_loopback = false, .head_size = 64 * 1024}) {
+               {.only_loopback = false, .http2 = true, .head_size = 64 * 1024}) {
     server.serve(std::move(ports.http));
     if (ports.postgres)
       tasks.start(runtime.next(), "database port", serve_postgres_port(std::move(*ports.postgres), stop));

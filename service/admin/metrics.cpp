@@ -56,7 +56,7 @@ http::Handler handler(const Metrics& metrics, std::uint16_t port) {
 }  // namespace
 
 struct Metrics::Listener {
-  Listener(Runtime& runtime, http::Handler handler) : server(runtime, std::move(handler)) {}
+  Listener(Runtime& runtime, http::Handler handler) : server(runtime, std::move(handler), {.http2 = true}) {}
 
   http::Server server;
   Tasks sampler;

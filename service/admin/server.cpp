@@ -19,7 +19,7 @@ Origin origin_of(const std::string& address) {
 }
 
 http::ServerOptions server_options(const http::Address& address, bool behind_proxy) {
-  http::ServerOptions options;
+  http::ServerOptions options = {.http2 = true};
   options.head_size = 1 << 20;  // browsers send the cookies of every program on this machine's address
   if (behind_proxy) return options;
   options.refuse = http::only_this_user(address, "open this administration");

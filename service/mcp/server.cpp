@@ -155,7 +155,7 @@ http::Handler Server::handler(std::string origin) {
 
 // What a proxy passes on is its own, whoever sent it.
 http::ServerOptions Server::server_options(const http::Address& address) {
-  http::ServerOptions options;
+  http::ServerOptions options = {.http2 = true};
   if (auto refuse = http::only_this_user(address, "connect assistants here"))
     options.refuse = [this, refuse](const http::Address& client, const http::Address& listener) {
       return status().settings.public_origin ? "" : refuse(client, listener);
