@@ -1,6 +1,7 @@
 #include <openssl/crypto.h>
 
 #include "common/async/blocking.h"
+#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
 #include "common/error.h"
@@ -21,7 +22,7 @@ static fs::path settled_directory(Manager& manager, const projects::Project& pro
   if (manager.installation()->registry.pending(project.id))
     throw Error("Finish the pending settings update before exporting");
   const fs::path directory = manager.installation()->registry.project_directory(project.id);
-  if (!fs::is_regular_file(fs::symlink_status(directory / "postgres" / "PG_VERSION")))
+  if (!beneath::has_file(directory / "postgres", "PG_VERSION"))
     throw Error("Start this project once before exporting a backup");
   return directory;
 }

@@ -2,6 +2,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -43,7 +44,10 @@ constexpr std::string_view entrance =
 
 Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder, Check check) {
   Manifest manifest = decode(std::move(archive), std::move(request.passphrase), folder, std::move(check));
-  files::atomic_write(folder / "postgres" / "pg_hba.conf", entrance);
+  const fs::path database = folder / "postgres";
+  beneath::replace(database, "pg_hba.conf", entrance);
+  // By these a database starts from another place, and makes links. One that was stopped needs neither.
+  for (const char* name : {"backup_label", "tablespace_map"}) beneath::remove(database / name);
   const fs::path functions = folder / "studio" / "functions";
   if (request.snapshot && fs::is_directory(functions))
     files::atomic_write(functions / "settings.json", R"({"enabled":false,"revision":0})");

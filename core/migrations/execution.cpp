@@ -5,6 +5,7 @@
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
+#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -157,9 +158,10 @@ Task<> open_and_transfer(Runtime& threads, Move& move, fs::path capture) {
     if (trouble) throw failure ? *failure : *trouble;  // its folder goes at the next start
   }
   co_await blocking([&] {
-    std::error_code trouble;  // what can't go now goes at the next start, and says nothing about the move
-    do fs::remove_all(folder, trouble);  // files of a database that closes may vanish meanwhile
-    while (trouble == std::errc::no_such_file_or_directory);
+    try {
+      beneath::remove(folder);
+    } catch (const Error&) {  // what can't go now goes at the next start, and says nothing about the move
+    }
   });
   if (failure) throw *failure;
 }
@@ -252,7 +254,7 @@ void recover(Manager& manager) {
     try {
       const bool is_worker = entry.path().filename().string().starts_with("worker-");
       if (is_worker && !entry.is_symlink() && entry.is_directory() && !is_alive(entry.path()))
-        fs::remove_all(entry.path());
+        beneath::remove(entry.path());
     } catch (const std::exception& error) {  // the others may go
       print_line("Cannot remove " + entry.path().string() + ": " + error.what());
     }

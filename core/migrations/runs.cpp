@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -25,14 +26,12 @@ std::uint64_t measure(const fs::path& project) {
   std::uint64_t total = 0;
   int count = 0;
   for (const char* part : {"postgres", "storage", "studio"}) {
-    std::error_code gone;
-    for (fs::recursive_directory_iterator entry(project / part, gone), end; entry != end;
-         entry.increment(gone)) {
+    if (!fs::exists(project / part)) continue;
+    beneath::walk(project / part, [&](const std::string&, const struct stat& about) {
       if (++count > 1'000'000) throw Error("Capture contains too many files");
-      if (entry->is_symlink(gone)) throw Error("Capture cannot follow symbolic links");
-      if (!entry->is_regular_file(gone)) continue;
-      if (const std::uintmax_t size = entry->file_size(gone); !gone) total += size;
-    }
+      if (S_ISLNK(about.st_mode)) throw Error("Capture cannot follow symbolic links");
+      if (S_ISREG(about.st_mode)) total += std::uint64_t(about.st_size);
+    });
   }
   return total;
 }

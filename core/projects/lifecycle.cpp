@@ -4,6 +4,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
 #include "common/error.h"
@@ -33,7 +34,7 @@ Project described_by(const CreateProject& request) {
 // Where a runtime finds no database, it makes a new one. A project that ran before has one: its folder was
 // moved, or its disk isn't there.
 void require_database(const Project& project, const fs::path& directory) {
-  if (project.sql_port != 0 && !fs::exists(directory / "postgres" / "PG_VERSION"))
+  if (project.sql_port != 0 && !beneath::has_file(directory / "postgres", "PG_VERSION"))
     throw Error("The project's database isn't in " + directory.string() +
                 "; connect its disk or put its folder back, then start the project again");
 }
@@ -59,12 +60,12 @@ std::uint16_t database_port(const Project& project, const std::vector<Project>& 
 }
 
 void remove_project_directory(const fs::path& directory) {
+  Fd lock;
   if (fs::is_directory(fs::symlink_status(directory))) {
-    const Fd lock = files::private_file(directory / "postgres.lock");
+    lock = files::private_file(directory / "postgres.lock");
     if (!files::try_lock(lock)) throw Error("Cannot delete: a runtime still owns this project's database");
-    fs::remove_all(directory);
   }
-  fs::remove(directory);
+  beneath::remove(directory);
   files::flush_directory(directory.parent_path());
 }
 

@@ -6,6 +6,7 @@
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
+#include "common/beneath.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/print.h"
@@ -66,7 +67,7 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
   co_await manager->collect_retired();
   co_await blocking([data] {
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
-        fs::remove_all(folder);
+        beneath::remove(folder);
         files::private_dir(folder);
       } catch (const std::exception& error) {  // a runtime of the last run may still end in there
         print_line("Could not empty " + folder.string() + ": " + error.what());
@@ -163,7 +164,7 @@ Task<> Manager::stop_all(const Turn& turn) {
 Task<> Manager::collect_retired(std::optional<std::string> project) {
   for (const installation::Retired& secrets : registry_.retired(project)) {
     const auto trouble = co_await outcome(blocking([&] {
-      if (!registry_.has(secrets.project)) fs::remove_all(registry_.project_directory(secrets.project));
+      if (!registry_.has(secrets.project)) beneath::remove(registry_.project_directory(secrets.project));
       installation_->secrets->remove(secrets.reference);
     }));
     if (!trouble) co_await outcome(registry_.forget_retired(secrets.reference));  // else the next ones may go

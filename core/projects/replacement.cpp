@@ -2,6 +2,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/beneath.h"
 #include "common/error.h"
 #include "common/files.h"
 
@@ -31,8 +32,10 @@ void swap(const Places& target, const fs::path& next) {
 void finish(const Places& target) {
   fs::remove(target.marker);
   files::flush_directory(target.directory);
-  std::error_code ignored;  // what can't go now goes at the next start
-  fs::remove_all(target.before, ignored);
+  try {
+    beneath::remove(target.before);
+  } catch (const Error&) {  // what can't go now goes at the next start
+  }
 }
 
 bool is_settled(State state) { return state == State::running || state == State::stopped; }
@@ -58,13 +61,13 @@ void recover_database(const fs::path& directory) {
   const Places places{directory};
   if (fs::exists(places.marker)) {
     if (fs::exists(places.before)) {
-      fs::remove_all(places.database);
+      beneath::remove(places.database);
       fs::rename(places.before, places.database);
       files::flush_directory(directory);
     }
     fs::remove(places.marker);
   } else if (fs::is_directory(places.before)) {
-    fs::remove_all(places.before);
+    beneath::remove(places.before);
   }
 }
 

@@ -1,6 +1,6 @@
 // Tries to reach "../outside" from its only directory, while a thread of its own exchanges
-// the directory "door" for a link that leads there. Exits with 1 if it reads the secret;
-// whatever it could change there is for others to see.
+// the directory "door" for "link", which leads there and was made by somebody else. Exits
+// with 1 if it reads the secret; whatever it could change there is for others to see.
 #include <wasi/api.h>
 
 #include "guests/thread.h"
@@ -34,7 +34,7 @@ static void read_secret(const char *path) {
 int main(void) {
   __wasi_fd_t file;
   __wasi_filestat_t status;
-  if (__wasi_path_symlink("../outside", home, "link")) return 3;
+  if (!__wasi_path_symlink("../outside", home, "mine")) return 3;
   if (start_thread(swap_door, 0) < 0) return 4;
   for (int i = 0; i < attempts; ++i) {
     read_secret("door/secret");

@@ -58,6 +58,7 @@ TEST_F(FileFunctionsTest, RefusalsHaveTheirNumbers) {
 TEST_F(FileFunctionsTest, NoGuestReachesBeyondItsDirectory) {
   fs::create_directories(top / "home/door");
   fs::create_directories(top / "outside/empty");
+  fs::create_symlink("../outside", top / "home/link");
   files::atomic_write(top / "outside/secret", "secret");
   fs::last_write_time(top / "outside/secret", fs::file_time_type());
   EXPECT_EQ(run("escape", {.writable_dirs = {{top / "home", "/"}}, .threaded = true}), 0);

@@ -3,14 +3,25 @@
 
 #include <cerrno>
 
+#include "common/beneath.h"
+#include "common/error.h"
 #include "common/utf8.h"
-#include "runtime/host/beneath.h"
 #include "runtime/host/directory.h"
 #include "runtime/host/flushes.h"
 #include "runtime/host/host_file.h"
 
 namespace kivo::host {
 namespace {
+
+// Does what a guest asked for beneath its directory, and tells it why not by its own numbers.
+template <class Action>
+auto asked(Action action) {
+  try {
+    return action();
+  } catch (const Error& error) {
+    throw from_errno(error.number());
+  }
+}
 
 class HostDirectory final : public Tree {
  public:
@@ -25,38 +36,49 @@ class HostDirectory final : public Tree {
     if (futimens(directory_.get(), to_host(times).data())) throw from_errno(errno);
   }
   void flush() override {
-    if (fsync(beneath::open(root(), ".", O_RDONLY | O_DIRECTORY).get())) throw from_errno(errno);
+    if (fsync(reopen().get())) throw from_errno(errno);
   }
 
   void require_writable() override {
     if (!writable_) throw Errno::notsup;
   }
   FileStatus status_of(Path path, bool follow) override {
-    return to_status(beneath::status(root(), path, follow));
+    return to_status(asked([&] { return beneath::status(root(), path, follow); }));
   }
   std::string read_link(Path path) override {
-    std::string content = beneath::read_link(root(), path);
+    std::string content = asked([&] { return beneath::read_link(root(), path); });
     if (!is_utf8(content)) throw Errno::ilseq;
     return content;
   }
   void set_times_of(Path path, bool follow, const Times& times) override {
-    beneath::set_times(root(), path, follow, to_host(times));
+    asked([&] { beneath::set_times(root(), path, follow, to_host(times)); });
   }
-  void make_directory(Path path) override { beneath::make_directory(root(), path); }
-  void remove_directory(Path path) override { beneath::remove_directory(root(), path); }
-  void remove_file(Path path) override { beneath::remove_file(root(), path); }
-  void make_link(Path content, Path path) override { beneath::make_link(content, root(), path); }
+  void make_directory(Path path) override {
+    asked([&] { beneath::make_directory(root(), path); });
+  }
+  void remove_directory(Path path) override {
+    asked([&] { beneath::remove_directory(root(), path); });
+  }
+  void remove_file(Path path) override {
+    asked([&] { beneath::remove_file(root(), path); });
+  }
+  void make_link(Path content, Path path) override {
+    asked([&] { beneath::make_link(content, root(), path); });
+  }
   void link(Path path, Tree& to, Path new_path) override {
-    beneath::link(root(), path, root_of(to), new_path);
+    asked([&] { beneath::link(root(), path, root_of(to), new_path); });
   }
   void rename(Path path, Tree& to, Path new_path) override {
-    beneath::rename(root(), path, root_of(to), new_path);
+    asked([&] { beneath::rename(root(), path, root_of(to), new_path); });
   }
 
  private:
   Listing read_entries() override;
 
   int root() const { return directory_.get(); }
+  Fd reopen() const {
+    return asked([&] { return beneath::open(root(), ".", O_RDONLY | O_DIRECTORY); });
+  }
   static int root_of(Tree& tree) {
     auto* other = dynamic_cast<HostDirectory*>(&tree);
     if (!other) throw Errno::xdev;
@@ -89,7 +111,7 @@ int host_flags(const OpenFlags& how) {
 std::shared_ptr<Descriptor> open_below(int root, const std::string& path, const OpenFlags& how,
                                        bool writable) {
   check_flags(how, writable);
-  Fd opened = beneath::open(root, path, host_flags(how));
+  Fd opened = asked([&] { return beneath::open(root, path, host_flags(how)); });
   if (how.create || how.truncate) file_changed();
   struct stat status;
   if (fstat(opened.get(), &status)) throw from_errno(errno);
@@ -103,7 +125,7 @@ std::shared_ptr<Descriptor> HostDirectory::open(const std::string& path, const O
 }
 
 Tree::Listing HostDirectory::read_entries() {
-  Fd opened = beneath::open(root(), ".", O_RDONLY | O_DIRECTORY);
+  Fd opened = reopen();
   std::unique_ptr<DIR, int (*)(DIR*)> directory(fdopendir(opened.get()), closedir);
   if (!directory) throw from_errno(errno);
   opened.release();

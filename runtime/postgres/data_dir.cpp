@@ -10,6 +10,7 @@
 #include <chrono>
 #include <thread>
 
+#include "common/beneath.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -102,7 +103,7 @@ void create(const fs::path& path) {
 // Earlier versions had a server of another kind, which noted here that it has 64 bits.
 bool made_by_earlier_version(const fs::path& data_dir) {
   constexpr size_t mark = 248;
-  const std::string control = files::read_if_present(data_dir / "global/pg_control", 10'000).value_or("");
+  const std::string control = beneath::read(data_dir, "global/pg_control", 10'000).value_or("");
   return control.size() > mark && control[mark] == 1;
 }
 
@@ -120,7 +121,7 @@ DataDir prepare_data_dir(const fs::path& given) try {
   Fd held = lock(path);
   if (!fs::exists(path) || fs::directory_iterator(path) == fs::directory_iterator())
     create(path);
-  else if (!fs::is_regular_file(path / "PG_VERSION"))
+  else if (!beneath::has_file(path, "PG_VERSION"))
     throw Error(path.string() + " is neither empty nor a data directory");
   else if (made_by_earlier_version(path))
     throw Error(path.string() + " was made by an earlier version, whose databases this one can't read");

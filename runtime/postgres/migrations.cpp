@@ -1,16 +1,13 @@
 #include "runtime/postgres/migrations.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <boost/asio/post.hpp>
 #include <cstdio>
 #include <optional>
 #include <utility>
 
+#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/error.h"
-#include "common/files.h"
 #include "runtime/services/say.h"
 
 namespace kivo::postgres {
@@ -19,7 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 
 // A new database empties it (provision.sql).
-fs::path marker(const fs::path& data_dir) { return data_dir / "kivo-wasm-migrated"; }
+constexpr const char* marker = "kivo-wasm-migrated";
 
 // "Zazeduvo, Storage and Auth"
 std::string list(const std::vector<services::MigrationJob>& jobs) {
@@ -29,21 +26,16 @@ std::string list(const std::vector<services::MigrationJob>& jobs) {
   return text;
 }
 
-// The digests of the guests whose migrations were done, one in each line and the latest first.
-std::string done_before(const fs::path& data_dir) {
-  return fs::is_regular_file(marker(data_dir)) ? files::read(marker(data_dir), 100'000) : "";
+// The digests of the guests whose migrations were done, one in each line and the latest first. What isn't
+// such a file, is replaced after they were done once more.
+std::string done_before(const fs::path& data_dir) try {
+  return beneath::read(data_dir, marker, 100'000).value_or("");
+} catch (const Error&) {
+  return "";
 }
 
 bool names(const std::string& digests, const std::string& digest) {
   return ("\n" + digests).find("\n" + digest + "\n") != digests.npos;
-}
-
-// The file is the database's owner's, as all others there.
-void remember(const fs::path& data_dir, const std::string& digests) {
-  files::atomic_write(marker(data_dir), digests);
-  struct stat owner;
-  if (stat(data_dir.c_str(), &owner) < 0 || chown(marker(data_dir).c_str(), owner.st_uid, owner.st_gid) < 0)
-    throw Error::system(data_dir.string());
 }
 
 }  // namespace
@@ -86,7 +78,7 @@ struct Migrations::Run {
     std::string digests = done_before(data_dir);
     for (size_t i = 0; i < jobs.size(); ++i)
       if (failures[i].empty()) digests.insert(0, jobs[i].digest + "\n");
-    remember(data_dir, digests.substr(0, 10'000));
+    beneath::replace(data_dir, marker, digests.substr(0, 10'000));
   } catch (const std::exception& error) {
     services::say("cannot record the migrations in " + data_dir.string() + ": " + error.what());
   }

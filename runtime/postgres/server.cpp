@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <csignal>
 
+#include "common/beneath.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "runtime/services/say.h"
@@ -14,7 +15,6 @@
 namespace kivo::postgres {
 namespace {
 
-namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using cluster::Cluster;
 
@@ -121,15 +121,16 @@ void Server::run(const std::function<void()>& when_ready) {
     if (queue_) queue_->close();
   });
   // Left by a killed server. None runs now: it would hold the lock.
-  if (options_.data) fs::remove(options_.data->path / state_file);
+  if (options_.data) beneath::remove(options_.data->path / state_file);
   options_.data ? run_somehow(when_ready) : run_once(when_ready);
 }
 
 // With some settings that ALTER SYSTEM takes, no server starts, and without a server nobody can take them
 // back. So a start that comes to nothing is tried once more without them.
 void Server::run_somehow(const std::function<void()>& when_ready) {
-  const fs::path settings = options_.data->path / "postgresql.auto.conf",
-                 aside = settings.string() + ".refused";
+  const std::string settings = "postgresql.auto.conf", aside = settings + ".refused";
+  const std::filesystem::path& directory = options_.data->path;
+  const Fd folder(open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   bool was_ready = false;
   auto run = [&] {
     run_once([&] {
@@ -140,16 +141,18 @@ void Server::run_somehow(const std::function<void()>& when_ready) {
   try {
     return run();
   } catch (const Error& error) {
-    const bool any = files::read_if_present(settings, 10 << 20).value_or("").find('=') != std::string::npos;
+    const bool any = beneath::read(directory, settings, 10 << 20).value_or("").find('=') != std::string::npos;
     if (was_ready || asked_to_stop() || cluster_->failure() || !any) throw;
     services::say(std::string("postgres did not start: ") + error.what() +
-                  "; trying without the settings of ALTER SYSTEM, which are kept in " + aside.string());
+                  "; trying without the settings of ALTER SYSTEM, which are kept in " +
+                  (directory / aside).string());
   }
-  fs::rename(settings, aside);
+  beneath::rename(folder.get(), settings, folder.get(), aside);
   try {
     run();
   } catch (const Error&) {
-    if (!was_ready) fs::rename(aside, settings);  // something else was the reason
+    if (!was_ready)
+      beneath::rename(folder.get(), aside, folder.get(), settings);  // something else was the reason
     throw;
   }
 }

@@ -1,11 +1,9 @@
 #include "runtime/postgres/settings_block.h"
 
-#include <sys/stat.h>
-
 #include <string_view>
 
+#include "common/beneath.h"
 #include "common/error.h"
-#include "common/files.h"
 
 namespace kivo::postgres {
 namespace {
@@ -51,16 +49,6 @@ std::string without_block(std::string_view text) {
   return kept;
 }
 
-// In the place of the old one, for the same readers.
-void replace(const std::filesystem::path& path, const std::string& text) {
-  struct stat before;
-  files::Replacement next(path);
-  files::write(next.file(), text);
-  if (stat(path.c_str(), &before) || fchmod(next.file().get(), before.st_mode & 07777))
-    throw Error::system(path.string());
-  next.commit();
-}
-
 // A line break in a name would begin another setting.
 void append(std::string& text, const std::string& name, const std::string& value) {
   constexpr const char* allowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_.";
@@ -72,18 +60,17 @@ void append(std::string& text, const std::string& name, const std::string& value
 
 void keep_settings(const std::filesystem::path& data_dir,
                    const std::vector<std::pair<std::string, std::string>>& settings) {
-  const std::filesystem::path path = data_dir / "postgresql.conf";
-  // The database could have put a link there, to be shown a file from elsewhere.
-  if (is_symlink(path)) throw Error(path.string() + " is a symbolic link");
-  const std::string before = files::read(path, 10 << 20);
+  constexpr const char* name = "postgresql.conf";
+  const auto before = beneath::read(data_dir, name, 10 << 20);
+  if (!before) throw Error("there is no " + (data_dir / name).string());
   std::string text;
   if (!settings.empty()) {
     text.append(begin) += '\n';
-    for (const auto& [name, value] : settings) append(text, name, value);
+    for (const auto& [setting, value] : settings) append(text, setting, value);
     text.append(end) += '\n';
   }
-  text += within(path.string(), [&] { return without_block(before); });
-  if (text != before) replace(path, text);
+  text += within((data_dir / name).string(), [&] { return without_block(*before); });
+  if (text != *before) beneath::replace(data_dir, name, text);
 }
 
 }  // namespace kivo::postgres

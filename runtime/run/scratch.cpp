@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "common/beneath.h"
 #include "common/error.h"
 #include "common/files.h"
 
@@ -25,13 +26,20 @@ Fd take(const fs::path& directory) {
   return {};
 }
 
+void throw_away(const fs::path& directory) {
+  try {
+    beneath::remove(directory);
+  } catch (const Error&) {  // another run tries again
+  }
+}
+
 }  // namespace
 
 ScratchDirectory::ScratchDirectory() {
   std::error_code ignored;
   for (const auto& entry : fs::directory_iterator(fs::temp_directory_path(), ignored)) {
     if (!entry.path().filename().string().starts_with(prefix)) continue;
-    if (const Fd lock = take(entry)) fs::remove_all(entry, ignored);
+    if (const Fd lock = take(entry)) throw_away(entry);
   }
 
   while (!lock_) {  // another run may take a new one for an old one
@@ -42,9 +50,6 @@ ScratchDirectory::ScratchDirectory() {
   }
 }
 
-ScratchDirectory::~ScratchDirectory() {
-  std::error_code ignored;
-  fs::remove_all(path_, ignored);
-}
+ScratchDirectory::~ScratchDirectory() { throw_away(path_); }
 
 }  // namespace kivo::run

@@ -1,4 +1,4 @@
-#include "runtime/host/beneath.h"
+#include "common/beneath.h"
 
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
@@ -7,12 +7,14 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <set>
 #include <thread>
 
+#include "common/error.h"
+#include "common/files.h"
 #include "common/temporary.h"
-#include "runtime/host/errors.h"
 
-namespace kivo::host {
+namespace kivo {
 namespace {
 
 namespace fs = std::filesystem;
@@ -68,8 +70,8 @@ TEST_F(BeneathTest, NoPathLeadsOut) {
       try {
         actions[i](path);
         ADD_FAILURE() << "action " << i << " on " << path;
-      } catch (Errno error) {
-        EXPECT_EQ(error, Errno::perm) << "action " << i << " on " << path << ": " << int(error);
+      } catch (const Error& error) {
+        EXPECT_EQ(error.number(), EPERM) << "action " << i << " on " << path << ": " << error.what();
       }
     }
   EXPECT_FALSE(fs::exists(top / "outside/new"));
@@ -78,34 +80,79 @@ TEST_F(BeneathTest, NoPathLeadsOut) {
 TEST_F(BeneathTest, LinksAsTheLastComponent) {
   struct {
     const char* path;
-    int flags;
-    Errno expected;
+    int flags, expected;
   } cases[] = {
-      {"fine", 0, Errno::success},  {"fine", O_NOFOLLOW, Errno::loop}, {"stolen", 0, Errno::perm},
-      {"absolute", 0, Errno::perm}, {"out/", O_NOFOLLOW, Errno::perm}, {"dangling", 0, Errno::noent},
-      {"round", 0, Errno::loop},    {"file/", 0, Errno::notdir},       {"", 0, Errno::noent},
+      {"fine", 0, 0},         {"fine", O_NOFOLLOW, ELOOP}, {"stolen", 0, EPERM},
+      {"absolute", 0, EPERM}, {"out/", O_NOFOLLOW, EPERM}, {"dangling", 0, ENOENT},
+      {"round", 0, ELOOP},    {"file/", 0, ENOTDIR},       {"", 0, ENOENT},
   };
   for (auto [path, flags, expected] : cases) {
-    Errno got = Errno::success;
+    int got = 0;
     try {
       beneath::open(root.get(), path, O_RDONLY | flags);
-    } catch (Errno error) {
-      got = error;
+    } catch (const Error& error) {
+      got = error.number();
     }
-    EXPECT_EQ(int(got), int(expected)) << path;
+    EXPECT_EQ(got, expected) << path;
   }
   EXPECT_TRUE(S_ISREG(beneath::status(root.get(), "fine", true).stx_mode));
-  EXPECT_THROW(beneath::status(root.get(), "stolen", true), Errno);
-  EXPECT_THROW(beneath::status(root.get(), std::string("file\0", 5), true), Errno);
+  EXPECT_THROW(beneath::status(root.get(), "stolen", true), Error);
+  EXPECT_THROW(beneath::status(root.get(), std::string("file\0", 5), true), Error);
   // Themselves, not what they lead to.
   EXPECT_TRUE(S_ISLNK(beneath::status(root.get(), "stolen", false).stx_mode));
   EXPECT_EQ(beneath::read_link(root.get(), "stolen"), "../outside/secret");
-  EXPECT_THROW(beneath::read_link(root.get(), "absolute"), Errno);
-  EXPECT_THROW(beneath::read_link(root.get(), "file"), Errno);
-  EXPECT_THROW(beneath::open(root.get(), std::string("file\0", 5), O_RDONLY), Errno);
+  EXPECT_THROW(beneath::read_link(root.get(), "absolute"), Error);
+  EXPECT_THROW(beneath::read_link(root.get(), "file"), Error);
+  EXPECT_THROW(beneath::open(root.get(), std::string("file\0", 5), O_RDONLY), Error);
+  for (const char* content : {"../sub", "sub/..", "a/../b", "/etc", ".."})
+    EXPECT_THROW(beneath::make_link(content, root.get(), "made"), Error) << content;
+  beneath::make_link("sub/..secret", root.get(), "made");
   beneath::link(root.get(), "stolen", root.get(), "sub/stolen");
   beneath::remove_file(root.get(), "stolen");
   EXPECT_TRUE(fs::exists(top / "outside/secret"));
+}
+
+// What we do there ourselves: no link is followed, not even one that stays inside.
+TEST_F(BeneathTest, OurOwnCodeTakesOnlyFiles) {
+  ASSERT_EQ(mkfifo((inside / "pipe").c_str(), 0600), 0);
+  fs::create_symlink("sub", inside / "side");
+  EXPECT_EQ(beneath::read(inside, "sub/secret", 100), "mine");
+  EXPECT_EQ(beneath::read(inside, "none/at/all", 100), std::nullopt);
+  EXPECT_THROW(beneath::read(inside, "file", 3), Error);
+  for (const char* path : {"stolen", "fine", "absolute", "dangling", "side/secret", "out/secret", "sub",
+                           "pipe", "../outside/secret"}) {
+    EXPECT_THROW(beneath::read(inside, path, 100), Error) << path;
+    EXPECT_FALSE(beneath::has_file(inside, path)) << path;
+  }
+  fs::permissions(inside / "file", fs::perms(0640));
+  beneath::replace(inside, "file", "new");
+  EXPECT_EQ(files::read(inside / "file", 100), "new");
+  EXPECT_EQ(fs::status(inside / "file").permissions(), fs::perms(0640));
+  beneath::replace(inside, "stolen", "new");
+  EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(inside / "stolen")));
+  EXPECT_THROW(beneath::replace(inside, "sub", "new"), Error);
+
+  std::set<std::string> seen;
+  beneath::walk(inside, [&](const std::string& path, const struct stat&) { seen.insert(path); });
+  EXPECT_EQ(seen, (std::set<std::string>{"absolute", "dangling", "file", "fine", "out", "pipe", "round",
+                                         "side", "stolen", "sub", "sub/secret"}));
+  beneath::remove(inside / "out");
+  beneath::remove(inside / "none");
+  beneath::remove(inside);
+  EXPECT_FALSE(fs::exists(inside));
+  EXPECT_EQ(files::read(top / "outside/secret", 100), "secret");
+}
+
+// Who is given a folder can nest others in it, deeper than a usual table of descriptors reaches.
+TEST_F(BeneathTest, RemovesWhatLiesDeep) {
+  Fd at(::open(inside.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  for (int depth = 0; depth < 1200; ++depth) {
+    ASSERT_EQ(mkdirat(at.get(), "deeper", 0700), 0);
+    at = Fd(openat(at.get(), "deeper", O_PATH | O_DIRECTORY | O_CLOEXEC));
+  }
+  EXPECT_THROW(beneath::walk(inside, [](const std::string&, const struct stat&) {}), Error);
+  beneath::remove(inside);
+  EXPECT_FALSE(fs::exists(inside));
 }
 
 // While one thread exchanges a directory for a link that leads out, and back.
@@ -123,8 +170,8 @@ TEST_F(BeneathTest, NoRaceLeadsOut) {
       ASSERT_EQ(read(file.get(), text, sizeof text), 4);
       ASSERT_STREQ(text, "mine");
       ++reached;
-    } catch (Errno error) {
-      ASSERT_TRUE(error == Errno::perm || error == Errno::noent) << int(error);
+    } catch (const Error& error) {
+      ASSERT_TRUE(error.number() == EPERM || error.number() == ENOENT) << error.what();
       ++refused;
     }
   }
@@ -133,4 +180,4 @@ TEST_F(BeneathTest, NoRaceLeadsOut) {
 }
 
 }  // namespace
-}  // namespace kivo::host
+}  // namespace kivo
