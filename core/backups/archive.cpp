@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/desktop_protocol.h"
@@ -39,33 +40,36 @@ class Tree {
  public:
   Tree(TarWriter& archive, const fs::path& root) : archive_(archive), root_(root) {}
 
-  void add(const std::string& path) {
+  void add(const std::string& part) {
     struct stat about;
-    const fs::path place = root_ / path;
-    if (lstat(place.c_str(), &about)) throw Error::system("cannot read " + place.string());
-    const bool file = S_ISREG(about.st_mode);
-    if (!file && !S_ISDIR(about.st_mode)) throw Error("Backups cannot contain links or special files");
-    within("No backup can hold a file of this name: " + path, [&] { check_archive_path(path); });
-    if (file && about.st_nlink != 1) throw Error("Backups cannot contain hard links");
-    if (++entries_ > most_entries) throw Error("Backup contains too many files or nested directories");
-    if (file) return add_file(path, place);
-    archive_.begin(path, about);
-    for (const fs::directory_entry& entry : fs::directory_iterator(place))
-      add(path + "/" + entry.path().filename().string());
+    const fs::path folder = root_ / part;
+    if (lstat(folder.c_str(), &about)) throw Error::system("cannot read " + folder.string());
+    add(part, about);
+    beneath::walk(folder,
+                  [&](const std::string& path, const struct stat& found) { add(part + "/" + path, found); });
   }
 
  private:
-  void add_file(const std::string& path, const fs::path& place) {
-    const Fd file(open(place.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+  void add(const std::string& path, const struct stat& about) {
+    const bool file = S_ISREG(about.st_mode);
+    if (!file && !S_ISDIR(about.st_mode)) throw Error("Backups cannot contain links or special files");
+    within("No backup can hold a file of this name: " + path, [&] { check_archive_path(path); });
+    if (++entries_ > most_entries) throw Error("Backup contains too many files or nested directories");
+    file ? add_file(path) : archive_.begin(path, about);
+  }
+
+  void add_file(const std::string& path) {
+    const Fd file = beneath::open_file(root_, path);
     struct stat about;
-    if (!file || fstat(file.get(), &about)) throw Error::system("cannot read " + place.string());
+    if (fstat(file.get(), &about)) throw Error::system("cannot read " + path);
+    if (about.st_nlink != 1) throw Error("Backups cannot contain hard links");
     const auto size = static_cast<std::uint64_t>(about.st_size);
     if ((bytes_ += size) > largest_content) throw Error("Backup exceeds the 100 GiB expanded size limit");
     archive_.begin(path, about);
     FileSource source(file);
     for (std::uint64_t left = size; left;) {
       const std::size_t count = source.read(buffer_, std::min<std::uint64_t>(left, sizeof buffer_));
-      if (!count) throw Error(place.string() + " has become shorter meanwhile");
+      if (!count) throw Error(path + " has become shorter meanwhile");
       archive_.data({buffer_, count});
       left -= count;
     }
@@ -149,10 +153,19 @@ class Unpacker {
     const fs::path target = destination_ / path;
     if (header.type == '5') {
       if (header.size) throw Error("Directory entry contains data");
-      return files::private_dir(target);
+      return make_folder(target);
     }
-    if (target.parent_path() != made_) files::private_dir(made_ = target.parent_path());
+    if (target.parent_path() != made_) make_folder(made_ = target.parent_path());
     unpack_file(archive_, header, target);
+  }
+
+  // With those above it that are missing: one short entry may need many, and each takes its room.
+  void make_folder(const fs::path& path) {
+    if (fs::is_directory(fs::symlink_status(path))) return;
+    make_folder(path.parent_path());
+    if (++folders_ > most_entries) throw Error("Archive contains too many folders");
+    require_room(place_, 4096);
+    files::private_dir(path);
   }
 
   void take_long_path(const TarReader::Header& header) {
@@ -166,11 +179,12 @@ class Unpacker {
 
   TarReader& archive_;
   const fs::path& destination_;
+  const Fd place_{open(destination_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
   fs::path made_;
   std::optional<Manifest> manifest_;
   std::optional<std::string> long_path_;
   std::unordered_set<std::string> seen_;  // digests of paths: a million paths may take gigabytes
-  std::size_t headers_ = 0;
+  std::size_t headers_ = 0, folders_ = 0;
   std::uint64_t bytes_ = 0;
 };
 
@@ -244,7 +258,7 @@ Manifest decode(Fd input, std::string passphrase, const fs::path& destination, C
   TarReader archive(*unpacked);
   Manifest manifest = Unpacker(archive, destination).run();
   read_rest(*unpacked);
-  if (!fs::is_regular_file(fs::symlink_status(destination / "postgres" / "PG_VERSION")))
+  if (!beneath::has_file(destination, "postgres/PG_VERSION"))
     throw Error("Backup contains no initialized database");
   // All at once: a flush for each file would take many times as long.
   const Fd directory(open(destination.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));

@@ -10,10 +10,12 @@
 namespace kivo::backups {
 
 void require_room(const Fd& file, std::uint64_t bytes) {
-  constexpr std::uint64_t spare = 256 << 20;
+  constexpr std::uint64_t spare = 256 << 20, spare_files = 10'000;
   struct statvfs disk;
   if (fstatvfs(file.get(), &disk)) throw Error::system("cannot tell how much room is on the disk");
-  if (disk.f_bavail * disk.f_frsize < bytes + spare) throw Error("There is too little room left on the disk");
+  const bool counts_files = disk.f_files > 0;
+  if (disk.f_bavail * disk.f_frsize < bytes + spare || (counts_files && disk.f_favail < spare_files))
+    throw Error("There is too little room left on the disk");
 }
 
 void FileSink::write(std::string_view bytes) {

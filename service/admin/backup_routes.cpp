@@ -92,11 +92,28 @@ Task<Response> upload(App& app, Request& request) {
   co_return answer({{"uploadId", app.transfers->keep(file, Transfers::Kind::upload)}});
 }
 
+// Notes when all of it was sent. One whose download broke off is still wanted.
+class Download : public http::Body::Source {
+ public:
+  explicit Download(std::shared_ptr<TransferFile> file)
+      : file_(std::move(file)), content_(http::file_body(file_->open())) {}
+
+  Task<std::string_view> read() override {
+    const std::string_view piece = co_await content_.read();
+    if (piece.empty()) file_->downloaded = true;
+    co_return piece;
+  }
+  std::optional<std::uint64_t> size() const override { return content_.size(); }
+
+ private:
+  const std::shared_ptr<TransferFile> file_;
+  http::Body content_;
+};
+
 Task<Response> download(App& app, Request& request) {
   const auto file = app.transfers->find_download(request.parameter("id"));
   if (!file) throw ApiError(404, "Backup expired; export it again");
-  Response response{.body = http::file_body(file->open())};
-  file->downloaded = true;
+  Response response{.body = http::Body(std::make_shared<Download>(file))};
   response.headers.set("content-type", "application/octet-stream");
   response.headers.set("content-disposition", "attachment; filename=project.kivo-backup.age");
   co_return response;
