@@ -1,6 +1,7 @@
 #include "runtime/run/options.h"
 
 #include <CLI/CLI.hpp>
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <functional>
@@ -187,6 +188,13 @@ std::string describe(const Row& row) {
          (row.content == shown ? std::string("=") + (current ? current : "") : "") + "]";
 }
 
+// Whether somebody asks what the options are: then no value of one matters.
+bool wants_help(const CLI::App& app) {
+  const auto asked = [](const CLI::App* part) { return part->get_help_ptr()->count() > 0; };
+  const auto subcommands = app.get_subcommands();
+  return asked(&app) || app.got_subcommand("help") || std::ranges::any_of(subcommands, asked);
+}
+
 }  // namespace
 
 Parsed parse_options(int count, const char* const* arguments) {
@@ -197,6 +205,7 @@ Parsed parse_options(int count, const char* const* arguments) {
   for (const Row& row : rows) {
     if (*row.initial) row.read(options, row.initial);
     CLI::callback_t read = [&](const CLI::results_t& values) {
+      if (wants_help(app)) return true;
       try {
         for (const std::string& value : values) row.read(options, value);
       } catch (const Error& error) {

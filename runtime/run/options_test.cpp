@@ -69,6 +69,13 @@ TEST(Options, ExplainThemselves) {
   EXPECT_EQ(parse({"--help"}, &asked_for).status, 0);
   EXPECT_EQ(parse({"help"}, &commanded).status, 0);
   EXPECT_EQ(asked_for, commanded);
+  for (const std::vector<const char*>& mistaken : {std::vector{"--listen", "nonsense", "--help"},
+                                                   {"--help", "--compute-app", "x"},
+                                                   {"--listen", "x", "help"}}) {
+    std::string shown;
+    EXPECT_EQ(parse(mistaken, &shown).status, 0);
+    EXPECT_EQ(shown, asked_for);
+  }
   EXPECT_NE(asked_for.find("desktop-info"), asked_for.npos);
   EXPECT_EQ(asked_for.find("-guest"), asked_for.npos);
 }
