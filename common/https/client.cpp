@@ -51,6 +51,12 @@ size_t take_body(const char* data, size_t, size_t size, void* target) {
   long status = 0;
   curl_easy_getinfo(incoming.handle, CURLINFO_RESPONSE_CODE, &status);
   if (status < 200 || status > 299) return 0;  // nobody reads it
+  curl_off_t announced = -1;
+  curl_easy_getinfo(incoming.handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
+  if (announced >= 0 && incoming.request.length.value_or(announced) != std::uint64_t(announced)) {
+    incoming.failure = std::make_exception_ptr(Error("The answer has another length", "wrong_length"));
+    return 0;
+  }
   if (incoming.request.receive) try {
       incoming.request.receive({data, size});
       return size;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "common/http/message.h"
@@ -34,6 +35,9 @@ struct Request {
   // Gets the body of a good answer as it arrives, in place of `Answer::body`, on another thread. What it
   // throws ends the request, and comes out of send().
   std::function<void(std::string_view piece)> receive = {};
+
+  // The only length that the body of a good answer may have, as far as the server says it in advance.
+  std::optional<std::uint64_t> length = {};
 };
 
 struct Answer {
@@ -43,7 +47,8 @@ struct Answer {
 };
 
 // Goes straight to the server: neither a proxy nor a redirect counts. Errors have the codes "unreachable"
-// (with the reason), "timed_out", "too_large", and "interrupted" when a good answer had begun to arrive.
+// (with the reason), "timed_out", "too_large", "wrong_length", and "interrupted" when a good answer had begun
+// to arrive.
 Task<Answer> send(Request request);
 
 }  // namespace kivo::https

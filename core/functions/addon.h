@@ -70,8 +70,8 @@ class Addon {
 
   // Steps of an installation (installation.cpp)
   static constexpr const char* part_name = "download.part";
-  Task<> run(std::string id, Fd lock, Checkpoint check, std::filesystem::path source);
-  Task<> bring(std::string id, Checkpoint check, std::filesystem::path source);
+  Task<> run(std::string id, Fd lock, Checkpoint check, std::string source);
+  Task<> bring(std::string id, Checkpoint check, std::string source);
   Task<> try_out(std::filesystem::path staged, Checkpoint check);
   void activate(const std::filesystem::path& staged);
 

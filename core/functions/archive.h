@@ -15,7 +15,7 @@ namespace kivo::functions {
 struct ArchiveDescription {
   std::uint64_t size = 0;
   std::string sha256;
-  std::string source;     // a file beside the description
+  std::string source;     // a file beside the description, or an address: "https://…"
   std::string processor;  // as Deno calls it: "x86_64"
   std::string version;    // of Deno
 

@@ -1,12 +1,12 @@
 // How the add-on comes in: copied, checked, tried out, and only then put in its place.
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <boost/asio/this_coro.hpp>
 
 #include "common/async/blocking.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/https/client.h"
 #include "common/ids.h"
 #include "core/functions/addon.h"
 #include "core/functions/workbench.h"
@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::uint64_t piece_size = 4 << 20;
+constexpr std::uint64_t piece_size = 4 << 20, progress_step = 1 << 20;
 
 // A folder that goes unless it has been put to use.
 struct Staging {
@@ -32,11 +32,52 @@ struct Staging {
 
 std::string random_letters() { return new_uuid().substr(0, 6); }
 
+// Takes the archive piece by piece, on the blocking pool, and throws when there is too much of it.
+using Receive = std::function<void(std::string_view piece)>;
+
+bool is_address(std::string_view source) { return source.starts_with("https://"); }
+
+Task<> download(std::string address, std::uint64_t size, Receive receive, Checkpoint check) {
+  https::Request request = {.url = std::move(address),
+                            .limits = {.connect_time = 20s, .total_time = 10min},
+                            .receive = std::move(receive),
+                            .length = size};
+  const auto ask = [](https::Request request) -> Task<> {
+    try {
+      const int status = (co_await https::send(std::move(request))).status;
+      if (status != 200)
+        throw Error("The server of the Edge Functions runtime answers " + std::to_string(status));
+    } catch (const Error& error) {
+      if (error.code() == "wrong_length") throw Error("Addon download size mismatch");
+      throw;
+    }
+  };
+  co_await watched(check, ask(std::move(request)));
+}
+
+Task<> copy(std::string file, Receive receive, Checkpoint check) {
+  Fd from;
+  for (bool more = true; more;) {
+    co_await check();
+    more = co_await blocking([&] {
+      if (!from) from = Fd(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+      if (!from) throw Error::system("The Edge Functions runtime isn't in " + file);
+      std::string piece(piece_size, '\0');
+      const ssize_t count = ::read(from.get(), piece.data(), piece.size());
+      if (count < 0) throw Error::system("cannot read " + file);
+      receive(std::string_view(piece).substr(0, std::size_t(count)));
+      return count > 0;
+    });
+  }
+}
+
 }  // namespace
 
 Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> source) {
   co_await check();
   if (!archive_) throw Error("This build comes without the Edge Functions runtime");
+  std::string from = archive_->source;
+  if (source || !is_address(from)) from = source.value_or(options_.description.parent_path() / from);
   {
     std::lock_guard lock(mutex_);
     if (installing_) co_return operation_.value("id", "");
@@ -73,12 +114,11 @@ Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> sourc
   });
   if (done) co_return *done;
   tasks_.start(co_await boost::asio::this_coro::executor, "installing the Edge Functions runtime",
-               run(id, std::move(lock), std::move(check),
-                   source.value_or(options_.description.parent_path() / archive_->source)));
+               run(id, std::move(lock), std::move(check), std::move(from)));
   co_return id;
 }
 
-Task<> Addon::run(std::string id, Fd lock, Checkpoint check, fs::path source) {
+Task<> Addon::run(std::string id, Fd lock, Checkpoint check, std::string source) {
   Signal cancelled;
   {
     std::lock_guard guard(mutex_);
@@ -101,35 +141,23 @@ Task<> Addon::run(std::string id, Fd lock, Checkpoint check, fs::path source) {
   installing_ = false;
 }
 
-// The whole way of a download, from a file of this machine.
-Task<> Addon::bring(std::string id, Checkpoint check, fs::path source) {
+Task<> Addon::bring(std::string id, Checkpoint check, std::string source) {
   const fs::path part = store_ / part_name;
-  Fd from, to;
-  co_await blocking([&] {
-    from = Fd(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!from) throw Error::system("The Edge Functions runtime isn't in " + source.string());
-    struct stat status = {};
-    if (::fstat(from.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
-        std::uint64_t(status.st_size) != archive_->size)
-      throw Error("Addon download size mismatch");
+  Fd to = co_await blocking([&] {
     fs::remove(part);
-    to = files::private_file(part);
+    return files::private_file(part);
   });
-  for (std::uint64_t received = 0; received < archive_->size;) {
-    co_await check();
-    co_await blocking([&] {
-      std::string piece(std::min(piece_size, archive_->size - received), '\0');
-      const ssize_t count = ::read(from.get(), piece.data(), piece.size());
-      if (count < 0) throw Error::system("cannot read " + source.string());
-      if (count == 0) throw Error("Addon download size mismatch");
-      files::write(to, {piece.data(), size_t(count)});
-      received += std::uint64_t(count);
-      progress(id, "downloading", received);
-    });
-  }
-  from.reset();
+  std::uint64_t received = 0, told = 0;
+  const Receive keep = [&](std::string_view piece) {
+    received += piece.size();
+    if (received > archive_->size) throw Error("Addon download exceeds size limit");
+    files::write(to, piece);
+    if (received > told + progress_step) progress(id, "downloading", told = received);
+  };
+  co_await (is_address(source) ? download(source, archive_->size, keep, check) : copy(source, keep, check));
+  if (received != archive_->size) throw Error("Addon download size mismatch");
   to.reset();
-  co_await blocking([&] { progress(id, "verifying", archive_->size); });
+  co_await blocking([&] { progress(id, "verifying", received); });
 
   Signal cancelled;
   {
