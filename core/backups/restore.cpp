@@ -1,5 +1,7 @@
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/beneath.h"
@@ -110,6 +112,17 @@ Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn
   co_await registry.save(proven);
 }
 
+// Whether the database itself is at fault, and not what it runs on: then that came with the backup.
+bool blames_database(const Error& failure) {
+  const std::string& code = failure.code();
+  const bool is_refusal =
+      code.size() == 5 && code.find_first_not_of("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ") == code.npos;
+  if (is_refusal) return !code.starts_with("53") && !code.starts_with("57");  // too little room, or a stop
+  return std::ranges::any_of(failure.chain(), [](const std::string& message) {
+    return message.starts_with("The postgres service ");
+  });
+}
+
 }  // namespace
 
 Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreRequest request, Fd archive,
@@ -142,6 +155,8 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
   if (!failure) co_return manager->get(project.id);
   if (const auto trouble = co_await outcome(manager->remove(turn, project.id)))
     within("Restore failed; cleanup is pending and will retry at startup", [&] { throw *trouble; });
+  if (blames_database(*failure))
+    within("The backup is damaged or incomplete: its database doesn't work", [&] { throw *failure; });
   throw *failure;
 }
 
