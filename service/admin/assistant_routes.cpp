@@ -17,15 +17,11 @@ oauth::Store& store(App& app) { return app.assistants.services().credentials; }
 
 // -------------------------------------------------------------------------------------- The server
 
-// The groups of tools that each right opens, without those that this installation has no address for.
+// The groups of tools that each right opens.
 Json rights(const mcp::Server& server) {
-  const mcp::OnlineServices& online = server.services().online;
   Json rights = Json::object();
-  for (auto [scope, groups] : server.toolbox().groups()) {
-    if (online.documentation.empty()) groups.erase("docs");
-    if (online.feedback.empty()) groups.erase("feedback");
-    if (!groups.empty()) rights[record::to_json(scope).get<std::string>()] = groups;
-  }
+  for (const auto& [scope, groups] : server.toolbox().groups())
+    rights[record::to_json(scope).get<std::string>()] = groups;
   return rights;
 }
 

@@ -38,6 +38,16 @@ Task<std::optional<std::string>> read_body(Request& request, std::uint64_t limit
   }
 }
 
+// Without those that need a server whose address this installation doesn't have.
+std::vector<Tool> tools_for(const Services& services) {
+  std::vector<Tool> tools = all_tools();
+  std::erase_if(tools, [&](const Tool& tool) {
+    return (tool.group == "docs" && services.online.documentation.empty()) ||
+           (tool.group == "feedback" && services.online.feedback.empty());
+  });
+  return tools;
+}
+
 }  // namespace
 
 // ------------------------------------------------------------------------------ Coming and going
@@ -57,7 +67,7 @@ Server::Server(Runtime& runtime, std::shared_ptr<projects::Manager> manager, stu
       secret_requests_(folder),
       services_{std::move(manager), queries,    credentials_, branches_,
                 secret_requests_,   notebooks_, pages,        std::move(online)},
-      toolbox_(all_tools()),
+      toolbox_(tools_for(services_)),
       calls_(services_, toolbox_, runner, journal),
       endpoints_{credentials_, [this] { return origins(); }, pages + "/recovery?mcpAuthorize="} {}
 

@@ -4,7 +4,7 @@
 
 namespace kivo::mcp {
 
-// Servers outside of this machine. Without an address their tools say so.
+// Servers outside of this machine. Without an address there are none of their tools.
 struct OnlineServices {
   std::string documentation;  // a GraphQL endpoint
   std::string feedback;       // a REST interface, up to and with "/rest/v1/"
