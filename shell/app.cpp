@@ -169,14 +169,13 @@ std::string App::launch_address(const std::string& selection) const {
   return administration_ ? administration_->launch_address(selection) : "";
 }
 
-void App::open_administration(std::string selection, std::string failure) {
+void App::open_administration(std::string selection) {
   if (quitting_.raised()) return;
   const std::string address = launch_address(selection);
   platform::post([=] {
     auto show_window = [=] {
       if (!platform::show_window()) return;
       if (!selection.empty()) platform::send_event("select-project", selection);
-      if (!failure.empty()) platform::send_event("operation-error", failure);
     };
     if (address.empty()) return show_window();
     if (!platform::has_display()) {
@@ -223,7 +222,10 @@ Task<> App::toggle(std::string project) {
     else
       co_await manager->start(project);
   } catch (const std::exception& error) {
-    open_administration("", error.what());
+    // In the application's own window: no page in a browser would be told.
+    platform::post([text = std::string(error.what())] {
+      if (platform::show_window()) platform::send_event("operation-error", text);
+    });
   }
 }
 

@@ -31,7 +31,7 @@ class App {
 
   // Shows the administration: in the user's browser, else in the window, else by printing its
   // address. `selection` as for AdminServer::launch_address; the window also tells of a `failure`.
-  void open_administration(std::string selection = "", std::string failure = "");
+  void open_administration(std::string selection = "");
 
   // A command of the window's page, {"command":NAME,"arguments":{...}}. The answer is JSON.
   void call(const std::string& text, platform::Reply reply);

@@ -47,7 +47,12 @@ constexpr const char* help =
     "  KIVO_DESKTOP_DATA_DIR     folder of all data (~/.local/share/KivoDesktop)\n"
     "  KIVO_DESKTOP_API_PORT     port of the projects' APIs (54321, or the one set last)\n"
     "  KIVO_DESKTOP_ADMIN_PORT   port of the administration (54330)\n"
-    "  KIVO_DESKTOP_RUNTIME      the program kivo-wasm (beside this one)\n";
+    "  KIVO_DESKTOP_RUNTIME      the program kivo-wasm (beside this one)\n"
+    "\n"
+    "Tools that assistants have only where these are set:\n"
+    "  KIVO_DESKTOP_DOCS_URL       GraphQL endpoint of the documentation, to search it\n"
+    "  KIVO_DESKTOP_FEEDBACK_URL   REST interface that takes feedback, with /rest/v1/ at its end\n"
+    "  KIVO_DESKTOP_FEEDBACK_KEY   the key that it wants to see\n";
 
 // The window shows the same pages as the browser.
 platform::File page_file(const std::string& path) {
@@ -86,9 +91,11 @@ int main(int count, char** arguments) try {
   if (count == 3 && std::string_view(arguments[1]) == "functions-runtime-import")
     return std::signal(SIGPIPE, SIG_IGN), shell::import_function_runtime(arguments[2]), 0;
   bool background = false;
+  for (int i = 1; i < count; ++i)
+    if (std::string_view(arguments[i]) == "--help" || std::string_view(arguments[i]) == "-h")
+      return std::cout << help, 0;
   for (int i = 1; i < count; ++i) {
     const std::string argument = arguments[i];
-    if (argument == "--help" || argument == "-h") return std::cout << help, 0;
     if (argument != "--background") {
       print_line("kivo-desktop: unknown option " + argument + "; see --help");
       return 2;

@@ -4,6 +4,7 @@ const report = (value) => (location.href = "http://report/?" + encodeURIComponen
 addEventListener("select-project", ({ detail }) =>
   detail.startsWith("delete:") ? call("quit_app") : report(detail),
 );
+addEventListener("operation-error", ({ detail }) => report(detail));
 
 async function call(command, parameters) {
   const text = JSON.stringify({ command, arguments: parameters });

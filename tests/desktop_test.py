@@ -237,6 +237,12 @@ class Desktop(unittest.TestCase):
                                    "Delete project…"])
         choose(menu, "●  R&D_1", "Stop project")
         until(lambda: "○  R&D_1" in entries(menu), "the menu doesn't stop the project")
+        trouble = glob.glob(app.data + "/projects/*")[0] + "/misbehave"
+        with open(trouble, "w") as how: how.write("refuse")
+        choose(menu, "○  R&D_1", "Start project")
+        self.assertIn("Runtime exited before it was ready", reported())
+        os.remove(trouble)
+        until(lambda: "○  R&D_1" in entries(menu), "the menu doesn't show the project any more")
         choose(menu, "○  R&D_1", "Start project")
         until(lambda: "●  R&D_1" in entries(menu), "the menu doesn't start the project")
         choose(menu, "●  R&D_1", "Connection details…")
