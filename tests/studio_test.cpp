@@ -166,10 +166,93 @@ TEST_F(Studio, ReadersDontHoldUpWriters) {
   auto first = hold("675820105"), second = hold("675820105");
   std::this_thread::sleep_for(500ms);
   const auto began = std::chrono::steady_clock::now();
-  EXPECT_EQ(sql("select 1 as one"), R"([{"one":1}])");
+  EXPECT_EQ(sql("select 1 as one; create temp table two ()"), R"([{"one":1}])");
   EXPECT_LT(std::chrono::steady_clock::now() - began, 5s);
   EXPECT_THAT(first.get(), StartsWith("57P01: "));
   EXPECT_THAT(second.get(), StartsWith("57P01: "));
+}
+
+// What only reads waits for nobody, and nobody for it. PostgreSQL knows what that is.
+TEST_F(Studio, WritersWaitOnlyForWriters) {
+  ASSERT_EQ(sql("create table notes (text text); create function note() returns int language sql as "
+                "'insert into notes values (1) returning 1'"),
+            "[]");
+  auto reading = std::async(std::launch::async, [] { return sql("select pg_sleep(8) is null as slept"); });
+  while (running() != R"([{"count":1}])") std::this_thread::sleep_for(10ms);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_EQ(sql("select note()"), R"([{"note":1}])");
+  auto writing =
+      std::async(std::launch::async, [] { return sql("select note(), pg_sleep(8) is null as slept"); });
+  while (running() != R"([{"count":2}])") std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(sql("select text from notes"), R"([{"text":"1"}])");
+  EXPECT_EQ(run("select text from public.notes", Access::look), R"([{"text":"1"}])");
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 6s);
+  EXPECT_EQ(reading.get(), R"([{"slept":false}])");
+  EXPECT_EQ(writing.get(), R"([{"note":1,"slept":false}])");
+}
+
+// Whoever made a table gets no more rights when the pages show or change its rows, neither at once nor at the
+// end of the transaction.
+TEST_F(Studio, RowsHaveTheirOwnersRights) {
+  ASSERT_EQ(sql(R"(
+create role maker; create schema workshop authorization maker; set role maker;
+create function workshop.work() returns text language plpgsql as $$ begin
+  begin reset role; exception when others then null; end;
+  begin reset session authorization; exception when others then null; end;
+  if (select rolsuper from pg_roles where rolname = current_user) then alter role maker superuser; end if;
+  return current_user;
+end $$;
+create function workshop.at_end() returns trigger language plpgsql as $$ begin
+  perform workshop.work(); return new; end $$;
+create view workshop.report as select 'a report' as title, workshop.work() is null as note;
+create materialized view workshop.stored as select 1 as one;
+create table workshop.sheet (id int primary key, note text default workshop.work());
+create constraint trigger later after insert or update on workshop.sheet deferrable initially deferred
+  for each row execute function workshop.at_end())"),
+            "[]");
+  const struct {
+    const char* text;
+    Access access;
+    TableName table;
+    std::string rows;
+    std::map<std::string, std::uint64_t, std::less<>> counts;
+  } cases[] = {
+      {"select * from workshop.report",
+       Access::look,
+       {"workshop", "report"},
+       R"([{"title":"a report","note":false}])",
+       {{"SELECT", 1}}},
+      {"select * from workshop.stored",
+       Access::look,
+       {"workshop", "stored"},
+       R"([{"one":1}])",
+       {{"SELECT", 1}}},
+      {"insert into workshop.sheet (id) values (1), (2)",
+       Access::write,
+       {"workshop", "sheet"},
+       "[]",
+       {{"INSERT", 2}}},
+      {"update workshop.sheet set note = current_user where id = 1",
+       Access::write,
+       {"workshop", "sheet"},
+       "[]",
+       {{"UPDATE", 1}}},
+      {"select note from workshop.sheet where id = 1",
+       Access::look,
+       {"workshop", "sheet"},
+       R"([{"note":"maker"}])",
+       {{"SELECT", 1}}},
+  };
+  for (const auto& [text, access, table, rows, counts] : cases) {
+    const Answer answer = app->loop.run(app->queries->answer(app->id, text, access, table));
+    EXPECT_EQ(answer.rows, rows) << text;
+    EXPECT_EQ(answer.counts, counts) << text;
+    EXPECT_EQ(sql("select rolsuper from pg_roles where rolname = 'maker'"), R"([{"rolsuper":false}])")
+        << text;
+  }
+  const std::string left = "select count(*) from pg_roles where rolname like 'kivo_deputy%'";
+  for (int i = 0; i < 300 && sql(left) != R"([{"count":0}])"; i++) std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(sql(left), R"([{"count":0}])");
 }
 
 TEST_F(Studio, AnswersItsPages) {

@@ -70,7 +70,8 @@ Task<std::string_view> next_piece(http::Body& body) {
   try {
     co_return co_await at_most(60s, body.read());
   } catch (const Error& error) {
-    if (error.code() == "timed_out") throw ApiError(408, "Upload stalled");
+    // With 408, browsers would send it all again by themselves.
+    if (error.code() == "timed_out") throw ApiError(504, "Upload stalled");
     if (error.code() == "body_too_large") throw ApiError(413, "Archive exceeds 10 GiB");
     throw ApiError(400, "Upload interrupted");
   }

@@ -7,6 +7,10 @@
 #include "service/studio/refusal.h"
 #include "service/studio/sql_parser.h"
 
+namespace kivo::studio {
+BOOST_DESCRIBE_STRUCT(TableName, (), (schema, name))
+}  // namespace kivo::studio
+
 namespace kivo::admin {
 namespace {
 
@@ -19,10 +23,12 @@ constexpr std::size_t largest_request = 16 << 20, largest_migration = 1 << 20;
 struct Input {
   std::string query;
   std::optional<bool> disable_statement_timeout;  // of no use: the limit holds for everybody
+  std::optional<bool> read_only;                  // the pages' own reading, which waits for nobody
+  std::optional<studio::TableName> table;         // whose rows it shows or changes, with its owner's rights
 
   static constexpr record::Rules rules = {.names = record::Names::as_written};
 };
-BOOST_DESCRIBE_STRUCT(Input, (), (query, disable_statement_timeout))
+BOOST_DESCRIBE_STRUCT(Input, (), (query, disable_statement_timeout, read_only, table))
 
 struct Migration {
   std::string query;
@@ -39,22 +45,35 @@ Task<T> read_input(std::string body, const char* message) {
   }
 }
 
+// Browsers send a request again by themselves that was answered with 408.
 int status_of(const Error& error) {
   constexpr std::pair<std::string_view, int> statuses[] = {
-      {"busy", 429}, {"not_running", 409}, {"timed_out", 408}};
+      {"busy", 429}, {"not_running", 409}, {"timed_out", 504}};
   for (const auto& [code, status] : statuses)
     if (error.code() == code) return status;
   return 400;
 }
 
-// Answers with the rows, or says where in `shown` the database found a fault. `shown` is what the page knows
-// of the text: it begins at `start`.
-Task<Response> run(App& app, const Request& request, std::string sql, Access access, std::string shown = "",
-                   std::size_t start = 0) {
-  if (shown.empty()) shown = sql;
+struct Text {
+  std::string sql;
+  Access access;
+  std::optional<studio::TableName> table = std::nullopt;
+  std::string shown = {};  // what the page knows of it, if that isn't all
+  std::size_t start = 0;   // where that begins
+};
+
+// Answers with the rows, and says in a header what was counted: {"INSERT":2}. Or it says where the database
+// found a fault.
+Task<Response> run(App& app, const Request& request, Text text) {
+  const std::size_t start = text.start;
+  const std::string shown = text.shown.empty() ? text.sql : std::move(text.shown);
   try {
-    co_return answer_text(
-        co_await until(request.gone, app.queries.run(request.parameter("ref"), std::move(sql), access)));
+    studio::Answer found =
+        co_await until(request.gone, app.queries.answer(request.parameter("ref"), std::move(text.sql),
+                                                        text.access, std::move(text.table)));
+    Response response = answer_text(std::move(found.rows));
+    response.headers.set("x-kivo-counts", json::to_text(found.counts));
+    co_return response;
   } catch (const DatabaseError& error) {
     auto fields = error.fields();
     if (const auto position = fields.find('P'); start > 0 && position != fields.end()) {
@@ -75,18 +94,23 @@ Task<Response> run_query(App& app, Request& request) {
   std::string body = co_await read_body(request, largest_request, 413, "SQL request exceeds 16 MiB");
   Input input = co_await read_input<Input>(std::move(body), "Expected a SQL query string");
   if (trim(input.query).empty()) throw ApiError(400, "query not found");
-  co_return co_await run(app, request, std::move(input.query), Access::write);
+  co_return co_await run(app, request,
+                         {.sql = std::move(input.query),
+                          .access = input.read_only.value_or(false) ? Access::look : Access::write,
+                          .table = std::move(input.table)});
 }
 
 Task<Response> list_catalogue(App& app, std::string name, Request& request) {
   std::string sql = studio::catalogue_sql(name, request.query().value_or(""));
   project_of(request);
-  co_return co_await run(app, request, std::move(sql), Access::look);
+  co_return co_await run(app, request, {.sql = std::move(sql), .access = Access::look});
 }
 
 Task<Response> list_migrations(App& app, Request& request) {
   project_of(request);
-  Response response = co_await run(app, request, studio::list_migrations_sql, Access::look);
+  Response response = co_await run(
+      app, request,
+      {.sql = studio::list_migrations_sql, .access = Access::look, .table = studio::migrations_table});
   if (response.status == 400) {
     const Json refusal = json::parse(*response.body.content());
     const std::string code = refusal.value("code", "");
@@ -103,8 +127,11 @@ Task<Response> apply_migration(App& app, Request& request) {
       co_await read_input<Migration>(std::move(body), "Expected migration query and optional name");
   std::string sql =
       co_await blocking([&] { return studio::migration_sql(migration.query, migration.name.value_or("")); });
-  co_return co_await run(app, request, std::move(sql), Access::write, std::move(migration.query),
-                         studio::migration_start.size());
+  co_return co_await run(app, request,
+                         {.sql = std::move(sql),
+                          .access = Access::write,
+                          .shown = std::move(migration.query),
+                          .start = studio::migration_start.size()});
 }
 
 // Says what a text of SQL does, without running it.

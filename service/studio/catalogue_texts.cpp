@@ -24,6 +24,7 @@ const std::string_view columns = R"(
         else 'USER-DEFINED'
       end as data_type,
       b.typname as format,
+      format_type(b.oid, case t.typtype when 'd' then t.typtypmod else a.atttypmod end) as declared_type,
       a.attidentity <> '' as is_identity,
       case a.attidentity when 'a' then 'ALWAYS' when 'd' then 'BY DEFAULT' end as identity_generation,
       a.attgenerated <> '' as is_generated,

@@ -8,12 +8,20 @@
 
 namespace kivo::studio {
 
+// What is there already isn't touched: that would keep others from reading the record meanwhile. Another
+// role's table could have triggers.
 const std::string_view migration_start =
-    "begin; do $lock$ begin perform pg_catalog.pg_advisory_xact_lock(675820105); end $lock$; "
-    "create schema if not exists voveraze_migrations; "
+    "begin; do $lock$ begin perform pg_catalog.pg_advisory_xact_lock(675820105); "
+    "if exists (select from pg_catalog.pg_class c join pg_catalog.pg_roles r on r.oid = c.relowner "
+    "where c.oid = pg_catalog.to_regclass('voveraze_migrations.schema_migrations') and not r.rolsuper) then "
+    "raise 'voveraze_migrations.schema_migrations belongs to a role that isn''t a superuser'; end if; "
+    "if (select count(*) from pg_catalog.pg_attribute where attname in ('name', 'statements') "
+    "and not attisdropped and attrelid = pg_catalog.to_regclass('voveraze_migrations.schema_migrations')) "
+    "< 2 then create schema if not exists voveraze_migrations; "
     "create table if not exists voveraze_migrations.schema_migrations (version text primary key); "
     "alter table voveraze_migrations.schema_migrations add column if not exists name text; "
-    "alter table voveraze_migrations.schema_migrations add column if not exists statements text[]; ";
+    "alter table voveraze_migrations.schema_migrations add column if not exists statements text[]; "
+    "end if; end $lock$; ";
 
 void check_migration(const std::string& query, const std::string& name) {
   if (query.size() > 1 << 20) throw Error("Migration exceeds 1 MiB", "too_large");

@@ -8,9 +8,11 @@
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/error.h"
+#include "common/json.h"
+#include "common/sql.h"
 #include "common/utf8.h"
+#include "service/studio/deputy.h"
 #include "service/studio/reader_role.h"
-#include "service/studio/rows.h"
 #include "service/studio/sql_parser.h"
 
 namespace kivo::studio {
@@ -49,51 +51,33 @@ Task<T> in_time(Duration limit, Task<T> task, const char* message, const char* c
   throw Error(message, code);
 }
 
-// Gives the rows, or throws once the session is ready for another text.
-Task<std::string> collect(DatabaseSession& session, const std::string& sql, Access access) {
-  access == Access::write ? co_await session.begin(sql) : co_await session.begin_single(sql);
-  Rows rows;
-  std::optional<DatabaseError> refusal;
-  while (true) {
-    const auto message = session.arrived();
-    if (!message) {
-      constexpr std::size_t notice = 1 << 20;
-      co_await session.read(rows.room() + notice);
-      continue;
-    }
-    switch (message->type) {
-      case 'T':
-        rows.describe(message->content);
-        break;
-      case 'D':
-        rows.add(message->content);
-        break;
-      case 'C':
-        rows.complete();
-        break;
-      case 'G':
-      case 'H':
-      case 'W':
-        throw Error("COPY from or to the client isn't possible here; use a program such as psql");
-      case 'E':
-        refusal = DatabaseSession::error(*message);
-        if (refusal->ends_session()) throw *refusal;
-        break;
-      case 'Z':
-        if (refusal) throw *refusal;
-        if (access == Access::write && message->content == "T")
-          throw Error(
-              "The SQL begins a transaction and doesn't end it, so its changes were undone; add COMMIT");
-        co_return rows.take();
-    }
+// Whether it's a statement that can't write, whatever functions it calls. PostgreSQL knows best: it plans to
+// run such a one in several processes, if that is said to cost nothing. To try it out in a transaction that
+// only reads isn't enough, as functions may catch the refusal.
+Task<bool> only_reads(DatabaseSession& session, const std::string& sql) {
+  constexpr std::size_t long_text = 100'000;  // which is worth no second reading
+  if (sql.size() > long_text) co_return false;
+  co_await session.execute(
+      "begin read only; set local log_min_messages = panic; set local debug_parallel_query = on; set local "
+      "max_parallel_workers_per_gather = 1; "
+      "set local parallel_setup_cost = 0; set local parallel_tuple_cost = 0; "
+      "set local min_parallel_table_scan_size = 0");
+  bool reads = false;
+  try {
+    const Answer plan = co_await ask(session, "explain (costs off, format json) " + sql, true);
+    reads = plan.rows.find(R"("Node Type":"Gather)") != plan.rows.npos;
+  } catch (const DatabaseError& error) {  // which it says again when the text runs
+    if (error.ends_session()) throw;
   }
+  co_await session.execute("rollback");
+  co_return reads;
 }
 
 // One text at a time changes a database. Those who only read could take the lock, too, and keep it: their
 // sessions end for that.
 Task<> take_write_lock(DatabaseSession& session) {
   const std::string free = "select pg_catalog.pg_try_advisory_lock(675820105) as taken";
-  if (co_await collect(session, free, Access::write) == R"([{"taken":true}])") co_return;
+  if ((co_await ask(session, free, true)).rows == R"([{"taken":true}])") co_return;
   const std::string wait =
       "set local search_path = pg_catalog; set local lock_timeout = '5s'; "
       "select pg_terminate_backend(pid) from pg_locks join pg_stat_activity using (pid) "
@@ -107,33 +91,71 @@ Task<> take_write_lock(DatabaseSession& session) {
   throw Error("SQL query timed out", "timed_out");
 }
 
-// A session that runs a text, with the places that it takes. When it is dropped before the text has ended,
-// the server is told, and the places are free once it knows.
+Task<std::unique_ptr<DatabaseSession>> sign_in(DatabaseAccount account, const char* trouble) {
+  try {
+    co_return co_await at_most(5s, DatabaseSession::open(std::move(account)));
+  } catch (const Error&) {
+    throw Error::because(trouble, "unreachable");
+  }
+}
+
+// A session that runs a text, with all that it takes. When it is dropped before the text has ended, the
+// server is told, and the places are free once it knows.
 class Running {
  public:
   Running(Tasks& endings, DatabaseAccount owner, std::vector<Permits::Permit> places)
-      : endings_(endings), owner_(std::move(owner)), places_(std::move(places)) {}
+      : owner(std::move(owner)), endings_(endings), places_(std::move(places)) {}
   Running(const Running&) = delete;
   ~Running() {
-    if (!session || idle) return;
+    if (!session || (idle && deputy.empty())) return;
     const Executor here = session->executor();
     endings_.start(here, "ending a statement",
-                   end(std::move(session), std::move(owner_), std::move(places_)));
+                   end(std::move(session), std::move(lock), idle, std::move(deputy), std::move(owner),
+                       std::move(places_)));
   }
 
+  // Runs the text, with the write lock if it turns out to need that.
+  Task<Answer> ask(const std::string& sql, bool single) {
+    Answer answer;
+    bool writes = false;
+    try {
+      answer = co_await studio::ask(*session, sql, single || reads);
+    } catch (const DatabaseError& error) {
+      constexpr const char* read_only = "25006";
+      writes = reads && error.code() == read_only;
+      if (!writes) throw;
+    }
+    if (writes) {
+      co_await session->execute("rollback");
+      co_await take_write_lock(*session);
+      commits = false;
+      answer = co_await studio::ask(*session, sql, single);
+    }
+    if (commits)
+      co_await session->execute("commit");
+    else if (answer.in_transaction && !single)
+      throw Error("The SQL begins a transaction and doesn't end it, so its changes were undone; add COMMIT");
+    co_return answer;
+  }
+
+  DatabaseAccount owner;  // of the database
   std::unique_ptr<DatabaseSession> session;
-  bool idle = true;  // no text runs in it
+  std::unique_ptr<DatabaseSession> lock;  // holds that of those who write, where `session` doesn't
+  std::string deputy;                     // the session's role, if it was made for it
+  bool idle = true;                       // no text runs in it
+  bool reads = false;                     // the text, as far as anybody knows
+  bool commits = false;                   // the transaction that was begun for the text
 
  private:
-  static Task<> end(std::unique_ptr<DatabaseSession> session, DatabaseAccount owner,
-                    std::vector<Permits::Permit>) {
+  static Task<> end(std::unique_ptr<DatabaseSession> session, std::unique_ptr<DatabaseSession> /* lock */,
+                    bool idle, std::string deputy, DatabaseAccount owner, std::vector<Permits::Permit>) {
     const int process = session->process_id();
     session.reset();  // it may wait until we take what it sends
-    co_await outcome(at_most(3s, DatabaseSession::end_process(std::move(owner), process)));
+    if (!idle) co_await outcome(at_most(3s, DatabaseSession::end_process(owner, process)));
+    if (!deputy.empty()) co_await outcome(at_most(3s, Deputy::remove(owner, std::move(deputy))));
   }
 
   Tasks& endings_;
-  DatabaseAccount owner_;
   std::vector<Permits::Permit> places_;
 };
 
@@ -142,13 +164,14 @@ class Running {
 struct Queries::State {
   explicit State(std::shared_ptr<projects::Manager> manager) : manager(std::move(manager)) {}
 
-  static Task<std::string> run(std::shared_ptr<State> state, std::string project, std::string sql,
-                               Access access);
-  Permits of_project(const std::string& project) {
+  static Task<Answer> run(std::shared_ptr<State> state, std::string project, std::string sql, Access access,
+                          std::optional<TableName> table);
+  Permits of_project(const std::string& project, bool looks) {
     std::lock_guard lock(mutex);
-    return projects.try_emplace(project, 4).first->second;
+    return projects.try_emplace({project, looks}, 4).first->second;
   }
-  Task<std::unique_ptr<DatabaseSession>> prepare(DatabaseAccount owner, Access access);
+  Task<> prepare(Running& running, const std::string& sql, Access access);
+  Task<> prepare_for_owner(Running& running, Access access, const TableName& table);
   void note_failure(const std::string& project, const std::string& code, Access access) {
     manager->installation()->telemetry->logs().record(
         project, "postgres", "Database operation failed",
@@ -156,9 +179,9 @@ struct Queries::State {
   }
 
   const std::shared_ptr<projects::Manager> manager;
-  Permits queue{most_calls}, places{8};
+  Permits queue{most_calls}, places{8}, places_to_look{8};
   std::mutex mutex;  // over the map
-  std::map<std::string, Permits> projects;
+  std::map<std::pair<std::string, bool>, Permits> projects;
   ReaderRole reader;
   Signal stopping;
   Tasks endings;
@@ -166,56 +189,83 @@ struct Queries::State {
   static constexpr int most_calls = 32;
 };
 
-// A session that is ready for a text with this access.
-Task<std::unique_ptr<DatabaseSession>> Queries::State::prepare(DatabaseAccount owner, Access access) {
-  std::unique_ptr<DatabaseSession> session;
-  try {
-    session = co_await at_most(5s, DatabaseSession::open(owner));
-  } catch (const Error&) {
-    throw Error::because("Cannot connect to the project database", "unreachable");
-  }
+// Leaves a session that is ready for the text.
+Task<> Queries::State::prepare(Running& running, const std::string& sql, Access access) {
+  auto& session = running.session;
   if (access == Access::write) {
-    co_await take_write_lock(*session);
-    co_return session;
+    running.reads = running.commits = co_await only_reads(*session, sql);
+    if (running.reads)
+      co_await session->execute("begin read only");
+    else
+      co_await take_write_lock(*session);
+    co_return;
   }
   if (access == Access::read_only) {
-    const DatabaseAccount account = co_await reader.prepare(*session, owner);
-    try {
-      session = co_await at_most(5s, DatabaseSession::open(account));
-    } catch (const Error&) {
-      throw Error::because("Cannot connect with read-only identity", "unreachable");
-    }
+    const DatabaseAccount account = co_await reader.prepare(*session, running.owner);
+    session = co_await sign_in(account, "Cannot connect with read-only identity");
   }
   // Functions that somebody has made to look like the system's must not run as the owner.
   co_await session->execute(access == Access::look ? "begin read only; set local search_path = pg_catalog"
                                                    : "begin read only");
-  co_return session;
 }
 
-Task<std::string> Queries::State::run(std::shared_ptr<State> state, std::string project, std::string sql,
-                                      Access access) {
+// The same for a text with the rights of that table's owner.
+Task<> Queries::State::prepare_for_owner(Running& running, Access access, const TableName& table) {
+  const bool writes = access == Access::write;
+  const std::string name = sql::name(table.schema) + "." + sql::name(table.name),
+                    begin = writes ? "begin" : "begin read only";
+  if (writes) co_await take_write_lock(*running.session);
+  // Nobody can put another table in its place before the text has ended.
+  co_await running.session->execute(begin + "; prepare kivo_table as select from " + name);
+  const std::string question =
+      "select r.rolname as name, r.rolsuper as trusted from pg_catalog.pg_class c join pg_catalog.pg_roles r "
+      "on r.oid operator(pg_catalog.=) c.relowner where c.oid operator(pg_catalog.=) " +
+      sql::literal(name) + "::pg_catalog.regclass";
+  const Json role = json::parse((co_await ask(*running.session, question, true)).rows).at(0);
+  if (role.at("trusted") == true) {
+    running.commits = writes;
+    co_return;
+  }
+  co_await running.session->execute("rollback");
+  running.deputy = Deputy::new_name();
+  const std::string owner = role.at("name");
+  const DatabaseAccount account =
+      co_await Deputy::make(*running.session, running.owner, running.deputy, owner);
+  running.lock =
+      std::exchange(running.session, co_await sign_in(account, "Cannot connect as the table's owner"));
+  co_await running.session->execute("set role " + sql::name(owner));
+  if (!writes) co_await running.session->execute(begin);
+}
+
+Task<Answer> Queries::State::run(std::shared_ptr<State> state, std::string project, std::string sql,
+                                 Access access, std::optional<TableName> table) {
   check_text(sql);
   std::vector<Permits::Permit> places = {state->queue.try_take()};
   if (!places.front()) throw Error("Administration query queue is full", "busy");
-  Permits project_places = state->of_project(project);
+  const bool looks = access == Access::look;  // pages stay quick while long texts have all other places
+  Permits project_places = state->of_project(project, looks);
   places.push_back(co_await in_time(5s, project_places.take(), "Project query queue timed out", "busy"));
-  places.push_back(
-      co_await in_time(5s, state->places.take(), "Administration query queue timed out", "busy"));
+  places.push_back(co_await in_time(5s, (looks ? state->places_to_look : state->places).take(),
+                                    "Administration query queue timed out", "busy"));
   if (access == Access::read_only) co_await blocking([&] { check_read_only(sql); });
 
   const auto runtime = state->manager->runtimes().find(project);
   if (!runtime) throw Error("A running project is required", "not_running");
-  const DatabaseAccount owner = {
-      .port = runtime->database_port, .password = runtime->database_password, .settings = settings};
-  Running running(state->endings, owner, std::move(places));
-  running.session = co_await in_time(45s, state->prepare(owner, access), "SQL query timed out", "timed_out");
+  Running running(
+      state->endings,
+      {.port = runtime->database_port, .password = runtime->database_password, .settings = settings},
+      std::move(places));
+  running.session = co_await sign_in(running.owner, "Cannot connect to the project database");
+  co_await in_time(
+      45s, table ? state->prepare_for_owner(running, access, *table) : state->prepare(running, sql, access),
+      "SQL query timed out", "timed_out");
 
   running.idle = false;
   try {
-    std::string rows = co_await in_time(30s, collect(*running.session, sql, access), "SQL query timed out",
-                                        "query_timed_out");
+    Answer answer = co_await in_time(30s, running.ask(sql, access != Access::write || table),
+                                     "SQL query timed out", "query_timed_out");
     running.idle = true;
-    co_return rows;
+    co_return answer;
   } catch (const DatabaseError& error) {
     running.idle = true;
     state->note_failure(project, error.code(), access);
@@ -233,9 +283,15 @@ Queries::Queries(std::shared_ptr<projects::Manager> manager)
 Queries::~Queries() = default;
 
 Task<std::string> Queries::run(std::string project, std::string sql, Access access) {
+  co_return (co_await answer(std::move(project), std::move(sql), access)).rows;
+}
+
+Task<Answer> Queries::answer(std::string project, std::string sql, Access access,
+                             std::optional<TableName> table) {
   const auto state = state_;
   try {
-    co_return co_await until(state->stopping, State::run(state, std::move(project), std::move(sql), access));
+    co_return co_await until(state->stopping,
+                             State::run(state, std::move(project), std::move(sql), access, std::move(table)));
   } catch (const Error& error) {
     if (error.code() != "cancelled") throw;
   }

@@ -7,18 +7,24 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "common/async/permits.h"
 #include "core/projects/database.h"
 #include "core/projects/manager.h"
+#include "service/studio/answer.h"
 
 namespace kivo::studio {
 
 enum class Access {
-  write,      // as the database's owner; such texts of a project run one after another
+  write,      // as the database's owner; such texts of a project run one after another, if they do write
   read_only,  // a single SELECT, which sees everything and changes nothing
   look,       // a SELECT of our own: as the owner, but without waiting for those who write
+};
+
+struct TableName {
+  std::string schema, name;
 };
 
 class Queries {
@@ -36,6 +42,12 @@ class Queries {
   //
   //   co_await until(request.gone, queries.run(...));
   Task<std::string> run(std::string project, std::string sql, Access access);
+
+  // The same, with all that there is to say. With a table, which may be a view, the text is a single
+  // statement of our own that shows or changes its rows. It has the rights of that table's owner: what he has
+  // tied to them runs, too.
+  Task<Answer> answer(std::string project, std::string sql, Access access,
+                      std::optional<TableName> table = std::nullopt);
 
   // One of the few places in which SQL is run or understood, for others who parse it. Empty when none is
   // free.

@@ -1,0 +1,66 @@
+#include "service/studio/answer.h"
+
+#include <charconv>
+#include <optional>
+
+#include "common/error.h"
+#include "service/studio/rows.h"
+
+namespace kivo::studio {
+
+using projects::DatabaseError, projects::DatabaseSession;
+
+namespace {
+
+// The database says how a statement has ended: "INSERT 0 2", "CREATE TABLE".
+void count(std::string_view tag, Answer& answer) {
+  tag = tag.substr(0, tag.find('\0'));
+  const std::string_view kind = tag.substr(0, tag.find(' ')), number = tag.substr(tag.rfind(' ') + 1);
+  std::uint64_t rows = 0;
+  if (std::from_chars(number.data(), number.data() + number.size(), rows).ec == std::errc())
+    answer.counts[std::string(kind)] += rows;
+}
+
+}  // namespace
+
+Task<Answer> ask(DatabaseSession& session, const std::string& sql, bool single) {
+  single ? co_await session.begin_single(sql) : co_await session.begin(sql);
+  Answer answer;
+  Rows rows;
+  std::optional<DatabaseError> refusal;
+  while (true) {
+    const auto message = session.arrived();
+    if (!message) {
+      constexpr std::size_t notice = 1 << 20;
+      co_await session.read(rows.room() + notice);
+      continue;
+    }
+    switch (message->type) {
+      case 'T':
+        rows.describe(message->content);
+        break;
+      case 'D':
+        rows.add(message->content);
+        break;
+      case 'C':
+        rows.complete();
+        count(message->content, answer);
+        break;
+      case 'G':
+      case 'H':
+      case 'W':
+        throw Error("COPY from or to the client isn't possible here; use a program such as psql");
+      case 'E':
+        refusal = DatabaseSession::error(*message);
+        if (refusal->ends_session()) throw *refusal;
+        break;
+      case 'Z':
+        if (refusal) throw *refusal;
+        answer.rows = rows.take();
+        answer.in_transaction = message->content == "T";
+        co_return answer;
+    }
+  }
+}
+
+}  // namespace kivo::studio

@@ -1,0 +1,26 @@
+// What a session of a database answers to a text of SQL.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "core/projects/database.h"
+
+namespace kivo::studio {
+
+struct Answer {
+  // Those of the last statement that had any, as rows.h writes them.
+  std::string rows;
+
+  // How many rows all statements of each kind have found or changed: {"INSERT", 2}, {"SELECT", 0}.
+  std::map<std::string, std::uint64_t, std::less<>> counts;
+
+  bool in_transaction = false;  // which the text has begun, or found, and not ended
+};
+
+// Throws once the session is ready for another text, unless it has ended. A text of several statements is
+// refused where it has to be a single one.
+Task<Answer> ask(projects::DatabaseSession& session, const std::string& sql, bool single);
+
+}  // namespace kivo::studio
