@@ -41,14 +41,21 @@ test("a project's page leads to its first table", async () => {
   await press("Create project");
   await page.getByText("Running").waitFor({ timeout: 60_000 });
   await open("Open Studio");
-  await open("Create a table with SQL");
+  await open("SQL");
+  await page.getByRole("textbox", { name: "SQL" }).fill("delete from films");
+  await open("Tables");
+  await press("Create a table with SQL"); // in an editor of its own
   await press("Run");
   await see("Done in");
   await run(
     "alter table films add director text default 'nobody', add seen boolean; create table plain (a int, b text);" +
       "insert into plain values (1, 'same'), (1, 'same')",
-    "Done in",
+    "2 rows inserted in",
   );
+  await open("delete from films");
+  await press("Delete…");
+  await press("Delete");
+  await gone(page.getByRole("link", { name: "delete from films" }));
   await open("Tables");
   await open("films");
   await see("No rows");
@@ -85,9 +92,32 @@ test("rows are added, changed and deleted, and nobody's change is lost", async (
   await field("title").fill("lost");
   await press("Save");
   await see("changed or deleted elsewhere");
-  await press("Cancel");
+  await page.keyboard.press("Escape");
+  await press("Keep editing");
+  assert.equal(await field("title").inputValue(), "lost");
+  await page.keyboard.press("Escape");
+  await press("Discard");
   await press("Reload");
   await cell("1927").waitFor();
+
+  // The project restarts under a row that is being edited, and can't take one of its values.
+  await cell("1927").dblclick();
+  await field("title").fill("M");
+  await field("year").fill("soon");
+  const administration = await page.context().newPage();
+  await administration.goto(page.url().replace(/project\/(\w+).*/, "#/project/$1"));
+  for (const name of ["Stop Cinema", "Start Cinema", "Stop Cinema"])
+    await administration
+      .getByRole("button", { name })
+      .and(administration.locator("[aria-disabled=false]"))
+      .click();
+  await press("Start Cinema");
+  await press("Save");
+  await see("year: invalid input syntax");
+  await field("year").fill("1931");
+  await press("Save");
+  await cell("1931").waitFor();
+  await administration.close();
 
   // A table without a key, whose rows are the same.
   await open("plain");
@@ -101,7 +131,7 @@ test("rows are found by filters and sorted", async () => {
   await open("SQL");
   await run(
     "insert into films (title, year) select 'Film ' || n, 1000 + n from generate_series(1, 1200) n",
-    "Done in",
+    "1,200 rows inserted in",
   );
   await open("Tables");
   await open("films");
@@ -114,6 +144,8 @@ test("rows are found by filters and sorted", async () => {
   await page.getByLabel("Column").selectOption("title");
   await page.getByLabel("Comparison").selectOption("contains");
   await page.getByLabel("Value").fill("LM 77");
+  await see("11 rows");
+  await page.reload();
   await see("11 rows");
   await page.getByRole("grid").focus();
   for (const key of ["Control+Home", "Shift+ArrowDown", "Shift+ArrowDown", "Control+c"])
@@ -144,10 +176,10 @@ test("SQL tells its faults in their place, and its results stay quick", async ()
   await cell("1").waitFor();
 
   await run(
-    'select \'x\' as b, 5 as "10", null as n, \'a "b", c\' as "2", \'[1234567890123456789]\'::json as j',
+    "select 'x' as b, 5 as \"10\", null as n, 'a \"b\", c' as \"2\", '[1234567890123456789]'::json as j",
     "1 row",
   );
-  await press("Copy all rows as CSV");
+  await press("Copy as CSV");
   await see("Copied");
   assert.equal(await clipboard(), 'b,10,n,2,j\r\nx,5,,"a ""b"", c",[1234567890123456789]\r\n');
 
@@ -181,7 +213,7 @@ test("a saved query is there after a restart, and so is what wasn't saved", asyn
   await press("Save");
   await page.getByRole("heading", { name: "All films" }).waitFor();
   await see("rows in"); // the result stays
-  await open("New query");
+  await press("New query");
   await page.getByRole("textbox", { name: "SQL" }).fill("select half");
 
   await restart();
@@ -200,6 +232,22 @@ test("a saved query is there after a restart, and so is what wasn't saved", asyn
   await open("All films");
   await page.getByRole("heading", { name: "All films" }).waitFor();
   assert.match(await editor.innerText(), /select title from films/);
+});
+
+test("a migration is stopped, and applied in the end", async () => {
+  await open("Migrations");
+  const editor = page.getByRole("textbox", { name: "SQL of the new migration" });
+  await editor.fill("create table halls (); select pg_sleep(20)");
+  await press("Apply migration");
+  await open("Users"); // it goes on meanwhile
+  await open("Migrations");
+  await press("Stop");
+  await see("Stopped.");
+  await see("None yet.");
+  await editor.fill("create table halls ()");
+  await press("Apply migration");
+  await see("Untitled");
+  assert.equal((await editor.innerText()).trim(), "");
 });
 
 test("users are created, banned and deleted", async () => {

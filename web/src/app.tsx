@@ -11,6 +11,7 @@ import type { Project } from "./records";
 import { useRoute } from "./route";
 import { SignIn } from "./sign_in";
 import { backend, show, useView } from "./store";
+import { Shown } from "./tasks";
 import { inWindow } from "./window";
 
 function Page({ projects }: { projects: Project[] }) {
@@ -95,7 +96,9 @@ export function App() {
       {!signedOut && !projects && <Opening trouble={trouble} />}
       {projects && (
         <div hidden={signedOut}>
-          <Pages projects={projects} />
+          <Shown.Provider value={!signedOut}>
+            <Pages projects={projects} />
+          </Shown.Provider>
         </div>
       )}
     </>

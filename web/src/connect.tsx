@@ -94,13 +94,10 @@ function Callers({ project }: { project: Project }) {
 }
 
 // Breaks between its parts, when it has to, and keeps the short "http://" with what follows.
-const Address = ({ text }: { text: string }) => (
-  <code>
-    {text.match(/(https?:\/\/)?[^@/]+[@/]*/g)?.map((part, index) => (
-      <span key={index}>{part}</span>
-    ))}
-  </code>
-);
+function Address({ text }: { text: string }) {
+  const parts = text.match(/(https?:\/\/)?[^@/]+[@/]*/g) ?? [];
+  return <code>{parts.length < 2 ? text : parts.map((part, index) => <span key={index}>{part}</span>)}</code>;
+}
 
 interface ValueProps {
   what: string;
@@ -179,7 +176,7 @@ export function Connect({ project }: { project: Project }) {
             value={code}
             reveal={reveal}
             show={(text) => (
-              <pre tabIndex={0} aria-label={name}>
+              <pre className="wide" tabIndex={0} aria-label={name}>
                 {text}
               </pre>
             )}

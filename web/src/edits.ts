@@ -33,8 +33,13 @@ export function settingsOf({ auth, ...project }: Project): Edits {
 
 // Gives a form's part the setting of that name.
 export type Bind = {
-  text: (name: string) => { name: string; value: string; onChange: (value: string) => void };
-  truth: (name: string) => { checked: boolean; onChange: (checked: boolean) => void };
+  text: (name: string) => {
+    name: string;
+    value: string;
+    onChange: (value: string) => void;
+    "aria-invalid": boolean;
+  };
+  truth: (name: string) => { name: string; checked: boolean; onChange: (checked: boolean) => void };
   touched: (group: string) => boolean;
 };
 
@@ -46,6 +51,27 @@ export const realEdits = (edits: Edits, settings: Edits): Edits =>
 
 export const withoutEdits = (edits: Edits, saved: Edits): Edits =>
   Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== saved[name]));
+
+// Which of the changed settings a refusal is about: it names a kind of value, but not its place.
+const causes: [part: RegExp, names: RegExp][] = [
+  [/site URL/, /^siteUrl$/],
+  [/redirect URL/, /^redirectUrls$/],
+  [/HTTP\(S\) URL/, /^(siteUrl|redirectUrls|.*\.url)$/],
+  [/public API/, /^publicApiUrl$/],
+  [/origin/, /^(allowedOrigins|publicApiUrl)$/],
+  [/database password/i, /^databasePassword$/],
+  [/SMTP port|u16/, /^smtp\.port$/],
+  [/SMTP host/, /^smtp\.host$/],
+  [/sender email address/, /^smtp\.senderEmail$/],
+  [/SMTP/, /^smtp\./],
+  [/realm URL|service URL/, /\.url$/],
+  [/client ID and secret/, /\.(clientId|secret|enabled)$/],
+  [/client ID/, /\.clientId$/],
+];
+export function refusedIn(edits: Edits, failure: string) {
+  const names = causes.find(([part]) => part.test(failure))?.[1];
+  return Object.keys(edits).filter((name) => names?.test(name));
+}
 
 const emptyLike = (value: Value) => (typeof value === "string" ? "" : false);
 

@@ -1,10 +1,13 @@
 // The small parts that all pages are made of, with their style. They know nothing of any page.
 import {
+  createContext,
+  useContext,
   useEffect,
   useId,
   useLayoutEffect,
   useRef,
   useState,
+  type AriaAttributes,
   type ComponentProps,
   type ReactNode,
   type SyntheticEvent,
@@ -12,6 +15,7 @@ import {
 import "./parts.css";
 import { inPlainWords } from "./plain_words";
 import type { Project } from "./records";
+import { Shown } from "./tasks";
 
 // ------------------------------------------------------------------------------- Icons
 
@@ -55,14 +59,18 @@ export const Logo = ({ size = 28 }: { size?: number }) => (
 
 let shown = false; // the first page takes no focus
 
+// What all pages are of, as their window's title says: a project, or the application.
+export const Whole = createContext("Kivo Desktop");
+
 // The page's name, in the window's title too. A screen reader goes on here when the page changes.
 export function Title({ children }: { children: string }) {
   const heading = useRef<HTMLHeadingElement>(null);
+  const whole = useContext(Whole);
   useEffect(() => {
     const before = document.title;
-    document.title = `${children} · Kivo Desktop`;
+    document.title = children === whole ? whole : `${children} · ${whole}`;
     return () => void (document.title = before);
-  }, [children]);
+  }, [children, whole]);
   useEffect(() => {
     const page = heading.current?.closest("main");
     if (shown && !page?.contains(document.activeElement)) heading.current?.focus();
@@ -119,10 +127,12 @@ export const Notice = ({ tone = "plain", title, children, onClose }: NoticeProps
 // Why something failed: for people, with the application's own words below.
 export function Reason({ text, project }: { text: string; project?: Project }) {
   const plain = inPlainWords(text, project);
+  const said = /kivo-wasm: (.*)/.exec(text)?.[1]; // by the project's own program, which knows best
   if (!plain) return <p>{text}</p>;
   return (
     <>
       <p>{plain}</p>
+      {said && <p>It said: “{said}”</p>}
       <details>
         <summary>Technical details</summary>
         {text}
@@ -131,32 +141,62 @@ export function Reason({ text, project }: { text: string; project?: Project }) {
   );
 }
 
-// Lies over the page, which has the focus again afterwards.
-export function Dialog({
-  title,
-  onClose,
-  children,
-}: {
+interface DialogProps {
   title: ReactNode;
+  unsaved?: boolean; // whether Escape would lose something; else it is asked for whatever was typed
   onClose: () => void;
   children: ReactNode;
-}) {
+}
+
+// Lies over the page, which has the focus again afterwards.
+export function Dialog({ title, unsaved, onClose, children }: DialogProps) {
   const id = useId();
   const dialog = useRef<HTMLDialogElement>(null);
+  const shown = useContext(Shown);
+  const [typed, setTyped] = useState(false);
+  const [asks, ask] = useState(false);
+  const loses = unsaved ?? typed;
   useLayoutEffect(() => {
-    const shown = dialog.current!;
-    shown.showModal();
-    return () => shown.close();
-  }, []);
-  const cancel = (event: SyntheticEvent) => {
-    if (event.target !== dialog.current) return; // a choice of files
+    if (!shown) return; // it would lie over what is shown in the page's place
+    const { current } = dialog;
+    current!.showModal();
+    return () => current!.close();
+  }, [shown]);
+  useEffect(() => {
+    if (!loses) return;
+    const stay = (event: Event) => event.preventDefault();
+    addEventListener("beforeunload", stay);
+    return () => removeEventListener("beforeunload", stay);
+  }, [loses]);
+  const leave = (event: SyntheticEvent) => {
+    if (event.target !== dialog.current || !shown) return; // a choice of files
     event.preventDefault();
-    onClose();
+    if (!dialog.current.open) dialog.current.showModal(); // browsers close it when Escape comes twice
+    if (loses) ask(true);
+    else onClose();
   };
   return (
-    <dialog ref={dialog} aria-labelledby={id} onCancel={cancel}>
+    <dialog
+      ref={dialog}
+      aria-labelledby={id}
+      onCancel={leave}
+      onClose={leave}
+      onInput={({ target }) => target instanceof HTMLSelectElement || setTyped(true)}
+    >
       <h2 id={id}>{title}</h2>
       {children}
+      {asks && (
+        <Dialog title="Discard what you typed?" onClose={() => ask(false)}>
+          <footer>
+            <button type="button" onClick={() => ask(false)}>
+              Keep editing
+            </button>
+            <button type="button" className="danger" onClick={onClose}>
+              Discard
+            </button>
+          </footer>
+        </Dialog>
+      )}
     </dialog>
   );
 }
@@ -217,6 +257,7 @@ export function Field({ label, hint, value, onChange, lines, children, ...input 
 }
 
 interface SwitchProps {
+  name?: string;
   label: string;
   hint?: ReactNode;
   checked: boolean;
@@ -224,12 +265,13 @@ interface SwitchProps {
   disabled?: boolean;
 }
 
-export function Switch({ label, hint, checked, onChange, disabled }: SwitchProps) {
+export function Switch({ name, label, hint, checked, onChange, disabled }: SwitchProps) {
   const id = useId();
   return (
     <div className="switch">
       <input
         id={id}
+        name={name}
         type="checkbox"
         role="switch"
         checked={checked}
@@ -247,7 +289,7 @@ export function Switch({ label, hint, checked, onChange, disabled }: SwitchProps
   );
 }
 
-interface ChoiceProps {
+interface ChoiceProps extends AriaAttributes {
   label: string;
   value: string;
   options: [value: string, title: string, disabled?: boolean][];

@@ -4,8 +4,7 @@ import type { Project } from "./records";
 const again = "Try again in a moment.";
 const broken = "A part of Kivo Desktop is missing or belongs to another version. Install Kivo Desktop again.";
 const closing = "The project’s database is still shutting down. " + again;
-const forced =
-  "The project didn’t stop by itself and had to be forced to. Its database repairs itself at the next start.";
+const repairs = "Its database repairs itself at the next start.";
 
 const different = "What has arrived differs from what is here, so don’t use the hosted project.";
 const disturbed = "Somebody has changed the hosted project during the move, so don’t use it.";
@@ -29,8 +28,11 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   ["still holds this project's database lock", closing],
   ["still owns this project's data", closing],
-  ["did not shut down cleanly", forced],
-  ["exceeded its shutdown deadline", forced],
+  ["did not shut down cleanly", "The project ended unexpectedly. " + repairs],
+  [
+    "exceeded its shutdown deadline",
+    "The project didn’t stop by itself, so Kivo Desktop ended it. " + repairs,
+  ],
   ["exited before it was ready", damaged],
   ["service exited with code", damaged],
   ["service failed during shutdown", damaged],
@@ -39,7 +41,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "The project’s password and keys are in this desktop’s keyring, which can’t be read. Restart Kivo Desktop, and unlock the keyring when asked.",
   ],
   ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
-  ["runtime ended unexpectedly", "The project stopped unexpectedly. Start it again."],
+  ["runtime ended unexpectedly", "The project ended unexpectedly. Start it again."],
   ["Runtime binary not found", broken],
   ["runtime missing", broken],
   ["Runtime is missing", broken],
@@ -105,7 +107,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["OAuth capacity reached", "Too many programs are asking for a connection. Try again in a few minutes."],
   [
     "previous deployment restored",
-    "The new version didn’t start, so the one before was put back, if there was one. The log says why.",
+    "The new version didn’t start. The log says why. If there was a previous version, it’s running again.",
   ],
   [
     "previous runtime could not be restored",

@@ -36,7 +36,7 @@ function DeleteDialog({ project }: { project: Project }) {
     </>
   );
   return (
-    <Dialog title={title} onClose={close}>
+    <Dialog title={title} unsaved={false} onClose={close}>
       <form onSubmit={remove}>
         <p>This removes its database, users and files from this computer. It can’t be undone.</p>
         <Field label={`Type “${project.name}” to confirm`} value={typed} onChange={type} autoFocus />

@@ -1,5 +1,14 @@
-import { useEffect, type FormEvent } from "react";
-import { needsRestart, realEdits, settingsOf, updateOf, withoutEdits, type Bind, type Value } from "./edits";
+import { useEffect, useState, type FormEvent } from "react";
+import {
+  needsRestart,
+  realEdits,
+  refusedIn,
+  settingsOf,
+  updateOf,
+  withoutEdits,
+  type Bind,
+  type Value,
+} from "./edits";
 import { PasswordField } from "./new_project";
 import { BottomBar, Button, Field, Notice, Reason, Section, Switch } from "./parts";
 import type { Project } from "./records";
@@ -18,6 +27,13 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
   const edits = realEdits(typed, settings);
   const changed = Object.keys(edits).length > 0;
   const conflict = changed && !saving && revision < project.configurationRevision;
+  const refused = failure ? refusedIn(edits, failure) : [];
+  const [titles, setTitles] = useState(""); // of the fields that are refused
+  useEffect(() => {
+    const fields = refused.flatMap((name) => [...document.getElementsByName(name)]) as HTMLInputElement[];
+    fields[0]?.focus();
+    setTitles(fields.map(({ labels }) => `“${labels?.[0]?.textContent}”`).join(" and "));
+  }, [failure]);
 
   const set = (name: string, value: Value) => {
     changeDraft(project, {
@@ -30,8 +46,10 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
       name,
       value: String(typed[name] ?? settings[name] ?? ""),
       onChange: (value) => set(name, value),
+      "aria-invalid": refused.includes(name),
     }),
     truth: (name) => ({
+      name,
       checked: Boolean(typed[name] ?? settings[name]),
       onChange: (checked) => set(name, checked),
     }),
@@ -112,7 +130,11 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
             </Notice>
           )}
           {failure && (
-            <Notice tone="bad" title="Your changes weren’t saved." onClose={() => changeDraft(project, {})}>
+            <Notice
+              tone="bad"
+              title={titles ? `Your changes weren’t saved. Check ${titles}.` : "Your changes weren’t saved."}
+              onClose={() => changeDraft(project, {})}
+            >
               <Reason text={failure} project={project} />
             </Notice>
           )}

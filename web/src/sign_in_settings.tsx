@@ -39,12 +39,14 @@ function SecretField({
   name,
   forget,
   stored,
+  required,
 }: {
   bind: Bind;
   label: string;
   name: string;
   forget: string;
   stored: boolean;
+  required?: boolean;
 }) {
   return (
     <>
@@ -53,6 +55,7 @@ function SecretField({
         type="password"
         autoComplete="new-password"
         placeholder={stored ? "Saved. Type to replace it." : ""}
+        required={required && !stored}
         disabled={bind.truth(forget).checked}
         {...bind.text(name)}
       />
@@ -62,6 +65,12 @@ function SecretField({
     </>
   );
 }
+
+// What an SMTP server needs has to be there once it's used, and the browser says which field is empty.
+const needed = (bind: Bind, name: string) => ({
+  ...bind.text(name),
+  required: bind.truth("smtp.enabled").checked,
+});
 
 const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
   <Section title="Email" hint="What your users get to confirm an address or choose a new password.">
@@ -83,19 +92,20 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
     {(bind.truth("smtp.enabled").checked || project.auth.smtp.hasPassword) && (
       <>
         <div className="pair">
-          <Field label="Server" placeholder="smtp.example.com" {...bind.text("smtp.host")} />
-          <Field label="Port" inputMode="numeric" pattern="[0-9]+" {...bind.text("smtp.port")} />
+          <Field label="Server" placeholder="smtp.example.com" {...needed(bind, "smtp.host")} />
+          <Field label="Port" inputMode="numeric" pattern="[0-9]+" {...needed(bind, "smtp.port")} />
         </div>
-        <Field label="Username" {...bind.text("smtp.username")} />
+        <Field label="Username" {...needed(bind, "smtp.username")} />
         <SecretField
           bind={bind}
           label="SMTP password"
           name="smtp.password"
           forget="smtp.clearPassword"
           stored={project.auth.smtp.hasPassword}
+          required={bind.truth("smtp.enabled").checked}
         />
-        <Field label="Sender address" type="email" {...bind.text("smtp.senderEmail")} />
-        <Field label="Sender name" {...bind.text("smtp.senderName")} />
+        <Field label="Sender address" type="email" {...needed(bind, "smtp.senderEmail")} />
+        <Field label="Sender name" {...needed(bind, "smtp.senderName")} />
       </>
     )}
   </Section>

@@ -1,5 +1,9 @@
 // What pages ask for, and how it goes.
-import { useEffect, useReducer, useState } from "react";
+import { createContext, useContext, useEffect, useReducer, useState } from "react";
+
+// Whether somebody can see these pages. Behind a sign-in, or while the project rests, they keep what was typed,
+// and load nothing.
+export const Shown = createContext(true);
 
 interface Loaded<T> {
   value?: T; // the one before, until the next is there
@@ -7,11 +11,13 @@ interface Loaded<T> {
   loading: boolean;
 }
 
-// What `load` gives, read again whenever `inputs` change or `reload` is called.
+// What `load` gives, read again whenever `inputs` change, `reload` is called or the page is back.
 export function useLoaded<T>(load: (signal: AbortSignal) => Promise<T>, inputs: unknown[]) {
   const [state, setState] = useState<Loaded<T>>({ loading: true });
   const [turn, reload] = useReducer((turn: number) => turn + 1, 0);
+  const shown = useContext(Shown);
   useEffect(() => {
+    if (!shown) return;
     const control = new AbortController();
     setState(({ value, failure }) => ({ value, failure, loading: true }));
     load(control.signal).then(
@@ -21,7 +27,7 @@ export function useLoaded<T>(load: (signal: AbortSignal) => Promise<T>, inputs: 
         setState(({ value }) => ({ value, failure: error.message, loading: false })),
     );
     return () => control.abort();
-  }, [...inputs, turn]);
+  }, [...inputs, turn, shown]);
   return { ...state, reload };
 }
 

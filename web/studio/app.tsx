@@ -1,11 +1,12 @@
-import { Suspense, useEffect } from "react";
+import { Suspense, useContext, useEffect, useRef } from "react";
 import { Contained } from "../src/contained";
-import { Logo, Notice, Title } from "../src/parts";
+import { Logo, Notice, Title, Whole } from "../src/parts";
 import type { Project } from "../src/records";
 import { linkTo } from "../src/route";
 import { SignIn } from "../src/sign_in";
 import { Progress, StateBadge, Toggle, Trouble, explanations } from "../src/state";
 import { isBusy, useView } from "../src/store";
+import { Shown } from "../src/tasks";
 import { readCatalogue } from "./catalogue";
 import { link, project as id, usePlace } from "./place";
 import { sections } from "./sections";
@@ -30,9 +31,13 @@ function Pages({ project }: { project: Project }) {
   const { trouble } = useView();
   const { Page, ...shown } = sections.find((section) => section.name === name) ?? sections[0]!;
   const runs = project.state === "running";
-  useEffect(() => void (runs && readCatalogue()), [runs]);
+  const signedIn = useContext(Shown);
+  useEffect(() => void (runs && signedIn && readCatalogue()), [runs, signedIn]);
+  const usable = runs || Boolean(shown.always);
+  const begun = useRef(false); // from then on the pages stay, with what is typed there
+  begun.current ||= usable;
   return (
-    <>
+    <Whole.Provider value={project.name}>
       <header className="bar">
         <a href={"/" + linkTo(project.id)} title="Connection details and settings">
           <Logo />
@@ -53,17 +58,20 @@ function Pages({ project }: { project: Project }) {
             <p>{trouble}</p>
           </Notice>
         )}
-        {runs || shown.always ? (
-          <Contained place={[shown.name, ...path].join("/")}>
-            <Suspense>
-              <Page path={path} />
-            </Suspense>
-          </Contained>
-        ) : (
-          <Resting project={project} />
+        {begun.current && (
+          <div className="kept" hidden={!usable}>
+            <Shown.Provider value={signedIn && usable}>
+              <Contained place={[shown.name, ...path].join("/")}>
+                <Suspense>
+                  <Page path={path} />
+                </Suspense>
+              </Contained>
+            </Shown.Provider>
+          </div>
         )}
+        {!usable && <Resting project={project} />}
       </main>
-    </>
+    </Whole.Provider>
   );
 }
 
@@ -87,7 +95,9 @@ export function App() {
       {signedOut && <SignIn />}
       {projects && (
         <div className="studio" hidden={signedOut}>
-          {project ? <Pages project={project} /> : <Gone />}
+          <Shown.Provider value={!signedOut}>
+            {project ? <Pages project={project} /> : <Gone />}
+          </Shown.Provider>
         </div>
       )}
     </>

@@ -3,6 +3,7 @@ import { useState, type FormEvent } from "react";
 import { Button, Dialog, Field, Switch } from "../src/parts";
 import { DialogEnd, Failure, sizeText } from "./parts";
 import { project } from "./place";
+import { StorageHint, useStorageSettings } from "./storage_settings";
 import { ask, useAction } from "./tasks";
 
 export interface Bucket {
@@ -32,6 +33,7 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
   const [limit, setLimit] = useState(limitText(bucket?.file_size_limit ?? null));
   const [types, setTypes] = useState(bucket?.allowed_mime_types?.join(", ") ?? "");
   const { act, busy, failure } = useAction();
+  const settings = useStorageSettings();
   const one = `${buckets}/${encodeURIComponent(bucket?.id ?? "")}`;
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -61,7 +63,14 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
           checked={open}
           onChange={setOpen}
         />
-        <Field label="Maximum file size (optional)" placeholder="20 MB" value={limit} onChange={setLimit} />
+        <Field
+          label="Maximum file size (optional)"
+          placeholder={settings ? sizeText(settings.fileSizeLimit) : undefined}
+          hint="Such as 20 MB"
+          value={limit}
+          onChange={setLimit}
+        />
+        <StorageHint settings={settings} />
         <Field
           label="Allowed file types (optional)"
           placeholder="image/*, application/pdf"

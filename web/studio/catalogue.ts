@@ -6,6 +6,7 @@ export interface Column {
   name: string;
   format: string; // "int8", "_text" for lists of texts
   data_type: string; // "bigint"
+  declared_type: string; // "numeric(8,2)", "public.mood"
   default_value: string | null;
   is_identity: boolean;
   identity_generation: "ALWAYS" | "BY DEFAULT" | null;
@@ -87,5 +88,5 @@ export const referencesOf = (table: Table) =>
 export const isKey = (table: Table, column: Column) =>
   table.primary_keys.some(({ name }) => name === column.name);
 
-export const typeOf = ({ data_type, format }: Column) =>
-  data_type === "ARRAY" ? format.slice(1) + "[]" : data_type === "USER-DEFINED" ? format : data_type;
+export const typeOf = ({ data_type, declared_type, format }: Column) =>
+  !declared_type.includes(".") ? declared_type : data_type === "ARRAY" ? format.slice(1) + "[]" : format;

@@ -15,13 +15,14 @@ export type Row = Record<string, unknown>;
 export interface Result {
   columns: string[]; // in their order; none where there are no rows
   rows: Row[];
+  counts: Record<string, number>; // of rows that the statements have found or changed: { INSERT: 2 }
 }
 
 // What the database refused, with the place in the text where it found the fault.
 export class Refusal extends Error {
   constructor(
     message: string,
-    readonly more: { detail?: string; hint?: string; column?: string },
+    readonly more: { detail?: string; hint?: string; column?: string; constraint?: string },
     readonly position?: number, // as JavaScript counts
   ) {
     super(message);
@@ -30,11 +31,11 @@ export class Refusal extends Error {
 
 export const tooLarge = "The result is larger than 32 MB. Select fewer rows or columns.";
 
-const meanings: Record<string, string> = {
-  "result limit": tooLarge,
-  "SQL query timed out": "This took longer than 30 seconds, so it was stopped.",
-  "A running project is required": "The project isn’t running.",
-};
+const meanings = new Map([
+  ["result limit", tooLarge],
+  ["SQL query timed out", "This took longer than 30 seconds, so it was stopped."],
+  ["A running project is required", "The project isn’t running."],
+]);
 
 export function refusal(text: string, sql: string) {
   const message = reasonIn(text);
@@ -44,11 +45,11 @@ export function refusal(text: string, sql: string) {
   } catch {
     // a mere sentence
   }
-  const { position, detail, hint, column } = more;
+  const { position, detail, hint, column, constraint } = more;
   const before = position && Array.from(sql).slice(0, Number(position) - 1);
   return new Refusal(
-    meanings[message] ?? message,
-    { detail, hint, column },
+    meanings.get(message) ?? message,
+    { detail, hint, column, constraint },
     before ? before.join("").length : undefined,
   );
 }
@@ -75,24 +76,30 @@ const keepLong = (_: string, value: unknown, { source = "" }: { source?: string 
 const rowsIn = (text: string): Row[] =>
   JSON.parse(text, rawJSON && /[:,[]-?[\d.]{16}/.test(text) ? keepLong : undefined);
 
+interface Manner {
+  read_only?: boolean; // a single statement, which waits for nobody
+  table?: { schema: string; name: string }; // whose rows a single statement shows or changes
+}
+
 // Gives the rows of the last statement that has any. Ending the signal ends the statement, too.
-export async function run(sql: string, signal?: AbortSignal): Promise<Result> {
+export async function run(sql: string, signal?: AbortSignal, manner: Manner = {}): Promise<Result> {
   const answer = await signedIn(
     send("POST", database + "query", {
       headers: { "content-type": "application/json" },
-      body: JSON.stringify({ query: sql }),
+      body: JSON.stringify({ query: sql, ...manner }),
       signal,
     }),
   );
   const text = await answer.text();
   if (!answer.ok) throw refusal(text, sql);
   const rows = rowsIn(text);
-  return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [] };
+  const counts = JSON.parse(answer.headers.get("x-kivo-counts") ?? "{}");
+  return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [], counts };
 }
 
-// For SQL of these pages' own: no function or operator that somebody has added passes for the system's.
-export const look = (sql: string, signal?: AbortSignal) =>
-  run("set local search_path = pg_catalog; " + sql, signal);
+// For what these pages want to know themselves: no function or operator that somebody has added passes for the
+// system's.
+export const look = (sql: string, signal?: AbortSignal) => run(sql, signal, { read_only: true });
 
 // A value as people read it, and none for null.
 export function textOf(value: unknown): string | null {
@@ -104,7 +111,7 @@ export function textOf(value: unknown): string | null {
 }
 
 // Null is nothing at all, and an empty text a pair of quotes. Spreadsheets take tabs from the clipboard.
-export function csvOf({ columns, rows }: Result, separator = ",") {
+export function csvOf({ columns, rows }: Pick<Result, "columns" | "rows">, separator = ",") {
   const field = (text: string | null) =>
     text === null
       ? ""

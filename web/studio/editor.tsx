@@ -63,7 +63,7 @@ const look = EditorView.theme({
   ".cm-scroller": { font: "0.87rem/1.55 var(--code)" },
   ".cm-content": { caretColor: "var(--text)", padding: "0.6rem 0" },
   ".cm-cursor": { borderLeftColor: "var(--text)" },
-  ".cm-gutters": { color: "var(--edge)", backgroundColor: "transparent", border: "none" },
+  ".cm-gutters": { color: "var(--soft)", backgroundColor: "transparent", border: "none" },
   ".cm-activeLine": { backgroundColor: "color-mix(in srgb, var(--accent) 5%, transparent)" },
   "&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground": {
     backgroundColor: "color-mix(in srgb, var(--accent) 25%, transparent)",
@@ -111,9 +111,9 @@ const columnsOf = (tables: Table[]) => (context: CompletionContext) => {
 };
 
 function languageWith(tables: Table[]) {
-  const schema: Record<string, Record<string, SQLNamespace>> = {};
+  const schema: Record<string, Record<string, SQLNamespace>> = Object.create(null); // any name is possible
   for (const table of tables)
-    (schema[table.schema] ??= {})[table.name] = table.columns.map((column) => ({
+    (schema[table.schema] ??= Object.create(null))[table.name] = table.columns.map((column) => ({
       label: column.name,
       apply: quoted(column.name),
       detail: typeOf(column),
@@ -181,7 +181,7 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
             ...historyKeymap,
             ...completionKeymap,
           ]),
-          EditorView.contentAttributes.of({ "aria-label": label }),
+          EditorView.contentAttributes.of({ "aria-label": label, tabindex: "0" }),
           lineNumbers(),
           highlightSpecialChars(),
           history(),

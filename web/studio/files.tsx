@@ -6,20 +6,26 @@ import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, type Entry } from "./file_dialog";
 import { Failure, Split, Time, sizeText } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
+import { StorageHint, useStorageSettings } from "./storage_settings";
 import { ask, useAction, useLoaded } from "./tasks";
 import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "./uploads";
 
 // ------------------------------------------------------------------------------------------ Uploads
 
-function UploadLine({ upload }: { upload: Upload }) {
-  const { name, file, sent, state, failure, exists } = upload;
+// Why a file wasn't taken. `most` is what its bucket or the project allows, where that is known.
+function reasonOf({ exists, failure = "", file }: Upload, most: number) {
+  if (exists) return "There is already a file with this name.";
+  if (file.size > most) return `It has ${sizeText(file.size)}, but only ${sizeText(most)} are allowed.`;
+  return inPlainWords(failure) ?? failure;
+}
+
+function UploadLine({ upload, most }: { upload: Upload; most: number }) {
+  const { name, file, sent, state, exists } = upload;
   return (
     <li>
       <span>{name}</span>
       {state === "failed" ? (
-        <span className="trouble">
-          {exists ? "There is already a file with this name." : (inPlainWords(failure!) ?? failure)}
-        </span>
+        <span className="trouble">{reasonOf(upload, most)}</span>
       ) : (
         <progress
           aria-label={name}
@@ -68,6 +74,8 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
   const [over, setOver] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const { act, busy, failure, forget: dismiss } = useAction();
+  const settings = useStorageSettings();
+  const most = Math.min(bucket.file_size_limit ?? Infinity, settings?.fileSizeLimit ?? Infinity);
   const all = useUploads().filter((upload) => upload.bucket === bucket.id);
   const uploads = all.filter(({ state }) => state !== "done");
   const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
@@ -145,9 +153,12 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
       <Failure text={unread} />
       <ul className="entries uploads">
         {uploads.map((upload) => (
-          <UploadLine key={upload.id} upload={upload} />
+          <UploadLine key={upload.id} upload={upload} most={most} />
         ))}
       </ul>
+      {uploads.some(
+        ({ state, file }) => state === "failed" && file.size > (settings?.fileSizeLimit ?? Infinity),
+      ) && <StorageHint settings={settings} />}
       {entries?.length === 0 && <p className="hint">Nothing here yet.</p>}
       <ul className="entries">
         {entries?.map((entry) => (
@@ -224,46 +235,49 @@ export default function Files({ path: [id, ...path] }: SectionProps) {
     </>
   );
   return (
-    <Split title="Buckets" home={link("files")} chosen={Boolean(id)} list={list}>
-      <Failure text={failure} />
-      {bucket ? (
-        <>
-          <header className="top">
-            <Title>{path.at(-1) ?? bucket.id}</Title>
-            <button onClick={() => show("change")}>Bucket settings…</button>
-          </header>
-          {path.length > 0 && (
-            <nav className="way" aria-label="Folders above">
-              {[bucket.id, ...path.slice(0, -1)].map((name, depth) => (
-                <a key={depth} href={link("files", bucket.id, ...path.slice(0, depth))}>
-                  {name}
-                </a>
-              ))}
-            </nav>
-          )}
-          <Folder key={[id, ...path].join("/")} bucket={bucket} path={path} />
-        </>
-      ) : (
-        value &&
-        (id ? (
-          <Notice title={`There is no bucket “${id}”.`} />
-        ) : (
-          <div className="nothing">
-            <Title>Files</Title>
-            {value.length ? (
-              <p>Choose a bucket to see its files.</p>
-            ) : (
-              <>
-                <p>Files are kept in buckets, which are either public or private.</p>
-                <button className="primary" onClick={() => show("new")}>
-                  <Icon name="plus" /> Create a bucket
-                </button>
-              </>
+    <>
+      <Split title="Buckets" home={link("files")} chosen={Boolean(id)} list={list}>
+        <Failure text={failure} />
+        {bucket ? (
+          <>
+            <header className="top">
+              <Title>{path.at(-1) ?? bucket.id}</Title>
+              <button onClick={() => show("change")}>Bucket settings…</button>
+            </header>
+            {path.length > 0 && (
+              <nav className="way" aria-label="Folders above">
+                {[bucket.id, ...path.slice(0, -1)].map((name, depth) => (
+                  <a key={depth} href={link("files", bucket.id, ...path.slice(0, depth))}>
+                    {name}
+                  </a>
+                ))}
+              </nav>
             )}
-          </div>
-        ))
-      )}
+            <Folder key={[id, ...path].join("/")} bucket={bucket} path={path} />
+          </>
+        ) : (
+          value &&
+          (id ? (
+            <Notice title={`There is no bucket “${id}”.`} />
+          ) : (
+            <div className="nothing">
+              <Title>Files</Title>
+              {value.length ? (
+                <p>Choose a bucket to see its files.</p>
+              ) : (
+                <>
+                  <p>Files are kept in buckets, which are either public or private.</p>
+                  <button className="primary" onClick={() => show("new")}>
+                    <Icon name="plus" /> Create a bucket
+                  </button>
+                </>
+              )}
+            </div>
+          ))
+        )}
+      </Split>
+      {/* Not within: a small screen hides one part or the other. */}
       {dialog && <BucketDialog bucket={dialog === "change" ? bucket! : null} onClose={close} />}
-    </Split>
+    </>
   );
 }

@@ -28,7 +28,7 @@ const phases: Record<string, string> = {
   preparing_dependencies: "Fetching what the function imports…",
   activating: "Starting the new version…",
   committing: "Starting the new version…",
-  rolling_back: "It didn’t work. Putting back the version before…",
+  rolling_back: "It didn’t work. Restoring the previous version…",
 };
 
 // --------------------------------------------------------------------------------------- Its files

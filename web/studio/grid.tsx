@@ -11,7 +11,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
 } from "react";
-import { Copy, Dialog, Icon } from "../src/parts";
+import { Copy, Dialog, Icon, sizeText } from "../src/parts";
 import { csvOf, textOf, type Row } from "./database";
 
 export interface GridColumn {
@@ -36,6 +36,7 @@ interface GridProps {
 const height = 30; // of a row, as in studio.css
 export const most = 500_000; // browsers can't scroll further than some millions of pixels
 const longest = 400; // characters of a value that are shown
+export const readable = 100_000; // those of a text that browsers lay out in a moment
 
 interface LineProps {
   id: string;
@@ -50,7 +51,14 @@ interface LineProps {
 const Line = memo(({ id, index, row, columns, chosen, active, editable }: LineProps) => (
   <div role="row" aria-rowindex={index + 2} data-row={index} className={chosen ? "row active" : "row"}>
     <div role="rowheader" data-column={-1}>
-      {editable ? <Icon name="edit" /> : index + 1}
+      {editable ? (
+        <>
+          <Icon name="edit" />
+          <span className="unseen">Edit</span>
+        </>
+      ) : (
+        index + 1
+      )}
     </div>
     {columns.map(({ member, isNumber }, column) => {
       const text = textOf(row[member]);
@@ -88,6 +96,9 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
     size.observe(box.current!);
     return () => size.disconnect();
   }, []);
+  useEffect(() => {
+    if (document.activeElement?.matches(".side a:focus-visible")) box.current!.focus(); // chosen by the keyboard
+  }, []);
 
   useLayoutEffect(() => {
     if (!moved.current) return;
@@ -102,7 +113,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
     const room = columns.length > 1 ? 48 : longest; // for a query's plan
     const widths = columns.map(({ member, title, icon }) => {
       const lengths = some.map((row) => (textOf(row[member]) ?? "null").length);
-      const widest = Math.max(4, title.length + (icon ? 5 : 2), ...lengths);
+      const widest = Math.max(4, title.length + (icon ? 5 : 2) + (onSort ? 3 : 0), ...lengths);
       return `calc(${Math.min(widest, room)}ch + 1.5rem)`;
     });
     return `${editable ? 2.2 : 1.4 + String(count).length * 0.55}rem ${widths.join(" ")} 1fr`;
@@ -181,6 +192,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
 
   const start = Math.max(0, view.first - 8);
   const drawn = rows.slice(start, Math.min(count, view.first + view.count + 8));
+  const isDrawn = active.row < 0 || (start <= active.row && active.row < start + drawn.length);
   return (
     <div
       ref={box}
@@ -189,7 +201,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
       aria-label={label}
       aria-rowcount={rows.length + 1}
       aria-colcount={columns.length}
-      aria-activedescendant={`${id}${active.row}.${active.column}`}
+      aria-activedescendant={isDrawn ? `${id}${active.row}.${active.column}` : undefined}
       tabIndex={0}
       style={{ "--columns": template } as React.CSSProperties}
       onScroll={look}
@@ -204,7 +216,9 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
       onCopy={copy}
     >
       <div role="row" className="row titles" aria-rowindex={1} data-row={-1}>
-        <div role="columnheader" aria-label={editable ? "Edit" : "Number"} />
+        <div role="columnheader">
+          <span className="unseen">{editable ? "Edit" : "Number"}</span>
+        </div>
         {columns.map(({ title, icon, hint, order }, column) => (
           <div
             key={column}
@@ -251,11 +265,15 @@ export function ValueDialog({
 }) {
   const text = textOf(value);
   const isObject = typeof value === "object" && value !== null && !text!.startsWith("\\x");
+  const shown = text === null ? "null" : isObject ? JSON.stringify(value, null, 2) : text;
   return (
     <Dialog title={column} onClose={onClose}>
       <pre className="whole" tabIndex={0}>
-        {text === null ? "null" : isObject ? JSON.stringify(value, null, 2) : text}
+        {shown.slice(0, readable)}
       </pre>
+      {shown.length > readable && (
+        <p className="hint">This is only its beginning. All of it is copied: {sizeText(text!.length)}.</p>
+      )}
       <footer>
         <button onClick={onClose}>Close</button>
         <Copy what="value" text={() => text ?? ""} />

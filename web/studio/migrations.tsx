@@ -1,7 +1,8 @@
 // Changes to the database that are kept in their order, so that they can be made elsewhere, too.
 import type { EditorView } from "@codemirror/view";
-import { useRef, useState, type FormEvent } from "react";
-import { Button, Field, Title } from "../src/parts";
+import { useEffect, useRef, useState, type FormEvent } from "react";
+import { Button, Field, Icon, Title } from "../src/parts";
+import { Progress } from "../src/state";
 import { readCatalogue } from "./catalogue";
 import { literal, look, refusal, type Refusal } from "./database";
 import { send } from "../src/request";
@@ -9,7 +10,7 @@ import { Editor, markFault, takeText } from "./editor";
 import { Failure, Fault, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { draftOf, keepDraft } from "./queries";
-import { ask, signedIn, useLoaded } from "./tasks";
+import { ask, shared, signedIn, useLoaded } from "./tasks";
 
 const address = `/api/v1/projects/${project}/database/migrations`;
 
@@ -54,51 +55,56 @@ function Applied({ migration }: { migration: Migration }) {
   );
 }
 
-// A text that stays while somebody looks something up elsewhere.
-function useDraft(id: string) {
-  const [text, setText] = useState(() => draftOf(id) ?? "");
-  const change = (text: string) => {
-    setText(text);
-    keepDraft(id, text || null);
-  };
-  return [text, change] as const;
+// The new migration. It goes on, and stays, while somebody looks something up elsewhere.
+const next = shared({
+  name: draftOf("migration name") ?? "",
+  sql: draftOf("migration") ?? "",
+  written: 0, // how often the editor got another text than what was typed
+  running: null as AbortController | null,
+  ended: 0, // how often one has
+  stopped: false,
+  fault: null as Refusal | null,
+});
+const change = (changes: Partial<ReturnType<typeof next.get>>) => {
+  next.set({ ...next.get(), ...changes });
+  const { name, sql } = next.get();
+  keepDraft("migration name", name || null);
+  keepDraft("migration", sql || null);
+};
+
+async function apply() {
+  const { name, sql, running, written } = next.get();
+  if (running || !sql.trim()) return;
+  const control = new AbortController();
+  change({ running: control, stopped: false, fault: null });
+  try {
+    const answer = await signedIn(
+      send("POST", address, {
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify({ query: sql, name: name.trim() }),
+        signal: control.signal,
+      }),
+    );
+    if (!answer.ok) throw refusal(await answer.text(), sql);
+    if (next.get().sql === sql) change({ name: "", sql: "", written: written + 1 });
+    readCatalogue();
+  } catch (error) {
+    if (control.signal.aborted) change({ stopped: true });
+    else change({ fault: error as Refusal });
+  }
+  change({ running: null, ended: next.get().ended + 1 });
 }
 
 export default function Migrations(_: SectionProps) {
-  const { value, failure, reload } = useLoaded(() => ask<Migration[]>("GET", address), []);
+  const { name, sql, written, running, ended, stopped, fault } = next.use();
+  const { value, failure } = useLoaded(() => ask<Migration[]>("GET", address), [ended]);
   const view = useRef<EditorView | null>(null);
-  const [name, setName] = useDraft("migration name");
-  const [sql, setSql] = useDraft("migration");
-  const [busy, setBusy] = useState(false);
-  const [fault, setFault] = useState<Refusal | null>(null);
-
-  const apply = async () => {
-    if (busy || !sql.trim()) return;
-    setBusy(true);
-    setFault(null);
+  useEffect(() => {
+    if (fault?.position !== undefined) markFault(view.current!, fault.position, fault.message);
+  }, [fault]);
+  const submit = (event?: FormEvent) => {
+    event?.preventDefault();
     takeText(view.current!);
-    try {
-      const answer = await signedIn(
-        send("POST", address, {
-          headers: { "content-type": "application/json" },
-          body: JSON.stringify({ query: sql, name: name.trim() }),
-        }),
-      );
-      if (!answer.ok) throw refusal(await answer.text(), sql);
-      view.current?.dispatch({ changes: { from: 0, to: view.current.state.doc.length } });
-      setName("");
-      setSql("");
-      reload();
-      readCatalogue();
-    } catch (error) {
-      const { position, message } = error as Refusal;
-      setFault(error as Refusal);
-      if (position !== undefined && view.current) markFault(view.current, position, message);
-    }
-    setBusy(false);
-  };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
     apply();
   };
 
@@ -110,18 +116,33 @@ export default function Migrations(_: SectionProps) {
         change elsewhere. If any part fails, nothing is changed.
       </p>
       <form className="form" onSubmit={submit}>
-        <Field label="Name" placeholder="add directors" value={name} onChange={setName} />
+        <Field label="Name" placeholder="add directors" value={name} onChange={(name) => change({ name })} />
         <Editor
+          key={written}
           view={view}
           label="SQL of the new migration"
           text={sql}
-          onChange={setSql}
-          keys={{ "Mod-Enter": apply }}
+          onChange={(sql) => change({ sql })}
+          keys={{ "Mod-Enter": submit }}
         />
         {fault && <Fault failure={fault} />}
-        <Button className="primary" busy={busy || !sql.trim()}>
-          Apply migration
-        </Button>
+        {running ? (
+          <>
+            <button type="button" onClick={() => running.abort()}>
+              <Icon name="stop" /> Stop
+            </button>
+            <Progress text="Running." />
+          </>
+        ) : (
+          <Button className="primary" busy={!sql.trim()}>
+            Apply migration
+          </Button>
+        )}
+        {stopped && (
+          <p className="hint" role="status">
+            Stopped. Nothing was changed, unless it appears below.
+          </p>
+        )}
       </form>
       <Failure text={failure} />
       {value && <h2>Applied</h2>}

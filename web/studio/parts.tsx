@@ -18,6 +18,7 @@ interface SplitProps {
 export const Split = ({ title, home, chosen, list, children }: SplitProps) => (
   <div className={chosen ? "split chosen" : "split"}>
     <nav className="side" aria-label={title}>
+      <h1>{title}</h1>
       {list}
     </nav>
     <div className="pane">
@@ -40,9 +41,9 @@ export const Failure = ({ text, onClose }: { text?: string; onClose?: () => void
     </Notice>
   ) : null;
 
-// What the database said against some SQL.
-export const Fault = ({ failure }: { failure: Refusal }) => (
-  <Notice tone="bad" title={failure.message}>
+// What the database said against some SQL, and about which columns, if that is known.
+export const Fault = ({ failure, about }: { failure: Refusal; about?: string }) => (
+  <Notice tone="bad" title={(about ? about + ": " : "") + failure.message}>
     {failure.more?.detail && <p>{failure.more.detail}</p>}
     {failure.more?.hint && <p>{failure.more.hint}</p>}
   </Notice>

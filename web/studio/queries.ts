@@ -73,11 +73,29 @@ export async function renameFolder(id: string, name: string) {
   await readLibrary();
 }
 
+// ------------------------------------------------------------------------- What was typed and not saved
+
+// By a query's identifier. It outlives the tab.
+const drafts = `query ${project} `;
+const long = new Map<string, string>(); // those that are too long for that
+export const draftOf = (id: string) => long.get(id) ?? localStorage.getItem(drafts + id);
+export function keepDraft(id: string, text: string | null) {
+  long.delete(id);
+  localStorage.removeItem(drafts + id);
+  if (text === null) return;
+  try {
+    localStorage.setItem(drafts + id, text);
+  } catch {
+    long.set(id, text);
+  }
+}
+
 // ------------------------------------------------------------------------------------- What is open
 
 export interface Query {
   key: number; // the same even when it is saved and gets an identifier
   saved: Snippet | null;
+  first: string; // what it began with
   text: string;
   running: AbortController | null;
   result: (Result & { time: number }) | null; // in milliseconds
@@ -87,24 +105,23 @@ export interface Query {
 
 const queries = shared<Record<string, Query>>({});
 export const useQueries = queries.use;
-export const isChanged = ({ saved, text }: Query) => text !== (saved?.content.sql ?? "");
+export const isChanged = ({ saved, first, text }: Query) => text !== (saved?.content.sql ?? first);
+
+const isNew = (id: string) => id.startsWith("new");
+const newId = () => "new-" + Date.now().toString(36); // in their order
+export const unsaved = (all: Record<string, Query>) =>
+  Object.entries(all)
+    .filter(([id, query]) => isNew(id) && query.text.trim() && isChanged(query))
+    .sort(([a], [b]) => a.localeCompare(b));
 
 let last = 0;
-export const draftOf = (id: string) => sessionStorage.getItem(`query ${project} ${id}`);
-export function keepDraft(id: string, text: string | null) {
-  try {
-    if (text === null) sessionStorage.removeItem(`query ${project} ${id}`);
-    else sessionStorage.setItem(`query ${project} ${id}`, text);
-  } catch {
-    // too long for that
-  }
-}
-
-const add = (id: string, saved: Snippet | null) => {
-  const text = draftOf(id) ?? saved?.content.sql ?? "";
-  const query = { key: ++last, saved, text, running: null, result: null, failure: null, stopped: false };
-  queries.set({ ...queries.get(), [id]: query });
+const add = (id: string, saved: Snippet | null, first = "") => {
+  const text = draftOf(id) ?? saved?.content.sql ?? first;
+  const nothing = { running: null, result: null, failure: null, stopped: false };
+  queries.set({ ...queries.get(), [id]: { key: ++last, saved, first, text, ...nothing } });
 };
+for (const key of Object.keys(localStorage))
+  if (key.startsWith(drafts + "new")) add(key.slice(drafts.length), null);
 
 // Of the one that has this key, whatever its identifier is by now.
 function change(key: number, changes: Partial<Query>) {
@@ -112,11 +129,15 @@ function change(key: number, changes: Partial<Query>) {
   if (found) queries.set({ ...queries.get(), [found[0]]: { ...found[1], ...changes } });
 }
 
+// The one that the address names, else the one that was looked at last.
+let looked = newId();
+export const lookAt = (id = "") => (looked = id || looked);
+
 export async function open(id: string) {
-  if (id === "new") return queries.get()[id] || add(id, null);
-  const saved = await ask<Snippet>("GET", `${content}/item/${id}`);
+  const saved = isNew(id) ? null : await ask<Snippet>("GET", `${content}/item/${id}`);
   const query = queries.get()[id];
-  if (!query || (!isChanged(query) && query.text !== saved.content.sql)) add(id, saved);
+  const text = draftOf(id) ?? saved?.content.sql ?? query?.text; // another tab may have changed it
+  if (!query || (query.text !== text && !query.running)) add(id, saved);
   else change(query.key, { saved });
 }
 
@@ -126,11 +147,11 @@ export function type(id: string, text: string) {
   keepDraft(id, isChanged({ ...query, text }) ? text : null);
 }
 
-// Puts a text into the new query, below what is there.
-export function begin(text: string) {
-  const before = (queries.get().new?.text ?? draftOf("new") ?? "").trimEnd();
-  keepDraft("new", before ? `${before}\n\n${text}` : text);
-  add("new", null);
+// Opens a new query that begins with the text.
+export function begin(text = "") {
+  const id = newId();
+  add(id, null, text);
+  location.hash = link("sql", id);
 }
 
 // Back to what is saved.
@@ -159,13 +180,13 @@ export async function threatOf(sql: string) {
 export async function execute(key: number, sql: string) {
   const running = new AbortController();
   const began = performance.now();
-  change(key, { running, failure: null, stopped: false });
+  change(key, { running, result: null, failure: null, stopped: false });
   try {
     const result = await run(sql, running.signal);
     change(key, { running: null, result: { ...result, time: performance.now() - began } });
   } catch (error) {
     const stopped = running.signal.aborted;
-    change(key, { running: null, stopped, result: null, failure: stopped ? null : (error as Refusal) });
+    change(key, { running: null, stopped, failure: stopped ? null : (error as Refusal) });
     if (!stopped) throw error;
   } finally {
     if (/\b(create|alter|drop|comment)\b/i.test(sql)) readCatalogue();
@@ -191,9 +212,11 @@ export async function save(id: string, name: string, folder: string) {
     folder_id: await folderNamed(folder),
   });
   const { [id]: moved, ...others } = queries.get();
-  queries.set({ ...others, [saved.id]: { ...moved!, saved } });
-  if (saved.id !== id) replace(link("sql", saved.id));
+  const now = { ...moved!, saved };
+  queries.set({ ...others, [saved.id]: now });
+  if (saved.id !== id) replace(link("sql", lookAt(saved.id)));
   keepDraft(id, null);
+  if (isChanged(now)) keepDraft(saved.id, now.text); // typed meanwhile
   await readLibrary();
 }
 
@@ -204,13 +227,14 @@ async function close(isGone: (query: Query, id: string) => boolean) {
   queries.set(Object.fromEntries(all.filter(([id]) => !gone.includes(id))));
   for (const id of gone) {
     keepDraft(id, null);
-    if (location.hash === link("sql", id)) replace(link("sql", "new"));
+    if (looked === id) looked = newId();
+    if (location.hash === link("sql", id)) replace(link("sql", looked));
   }
   await readLibrary();
 }
 
 export async function remove(id: string) {
-  await ask("DELETE", `${content}?ids=${id}`);
+  if (!isNew(id)) await ask("DELETE", `${content}?ids=${id}`);
   await close((_, each) => each === id);
 }
 

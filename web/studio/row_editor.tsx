@@ -1,22 +1,45 @@
 // One row of a table, to be changed, added or deleted.
 import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent, type MouseEvent } from "react";
-import { Button, Dialog, Field, Icon } from "../src/parts";
+import { Button, Copy, Dialog, Field, Icon, sizeText } from "../src/parts";
 import { isKey, referencesOf, typeOf, type Column, type Table } from "./catalogue";
 import type { Refusal, Row } from "./database";
+import { readable } from "./grid";
 import { Choice, DialogEnd, Fault } from "./parts";
 import { link } from "./place";
-import { deleteRows, insertRow, isText, isWritable, member, updateRow, type Values } from "./rows";
+import {
+  columnsOf,
+  deleteRows,
+  insertRow,
+  isText,
+  isWritable,
+  member,
+  partOf,
+  updateRow,
+  type Values,
+} from "./rows";
+
+type Value = string | null | undefined; // undefined: what the database puts there by itself
 
 interface ValueProps {
   table: Table;
   column: Column;
-  value: string | null | undefined; // undefined: what the database puts there by itself
-  onChange: (value: string | null | undefined) => void;
+  value: Value;
+  onChange: (value: Value) => void;
   isNew: boolean;
   name: string; // of the field
+  wrong: boolean;
 }
 
-function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
+const width = 56; // letters in a line of the dialog
+
+const linesOf = (text: string) =>
+  text.split("\n").reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / width)), 0);
+
+function ValueField({ table, column, value, onChange, isNew, name, wrong }: ValueProps) {
+  const [isLong] = useState(
+    () => /^(text|jsonb?|xml)$/.test(column.format) || linesOf((value ?? "").slice(0, readable)) > 1,
+  );
+  const [isHuge, setHuge] = useState((value ?? "").length > readable);
   const key = referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name));
   const target = key?.target_columns[key.source_columns.indexOf(column.name)];
   const byItself = column.default_value ?? (column.is_identity ? "next number" : null);
@@ -36,7 +59,7 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
               "tables",
               key.target_table_schema,
               key.target_table_name,
-              ...(value ? [target!, value] : []),
+              ...partOf(value ? { filters: [{ column: target!, operator: "=", value }] } : {}),
             )}
           >
             {key.target_table_name}.{target}
@@ -46,13 +69,12 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       {column.comment && ` – ${column.comment}`}
     </>
   );
-  const placeholder = value === null ? "null" : value === undefined ? (byItself ?? "null") : "empty string";
-  const common = { label: column.name, name, hint };
+  const common = { label: column.name, name, hint, "aria-invalid": wrong };
   const nothing = isNew ? undefined : null;
-  const type = (text: string) => onChange(text || isText(column) ? text : nothing);
   if (choices.length && isWritable(column)) {
     const options = choices.map((choice): [string, string] => [choice, choice]);
-    if (isNew || column.is_nullable) options.unshift(["", placeholder]);
+    const none = isNew && byItself ? byItself : column.is_nullable ? "null" : "Choose…";
+    if (isNew || column.is_nullable) options.unshift(["", none]);
     return (
       <Choice
         {...common}
@@ -62,20 +84,45 @@ function Value({ table, column, value, onChange, isNew, name }: ValueProps) {
       />
     );
   }
+  if (isHuge)
+    return (
+      <Field
+        {...common}
+        lines
+        rows={4}
+        readOnly
+        value={value!.slice(0, 1000)}
+        onChange={() => {}}
+        hint={`The beginning of ${sizeText(value!.length)}`}
+      >
+        <Copy what={column.name} text={() => value!} />
+        {isWritable(column) && (
+          <button
+            type="button"
+            onClick={() => {
+              setHuge(false);
+              onChange("");
+            }}
+          >
+            Replace
+          </button>
+        )}
+      </Field>
+    );
+  const placeholder = value === null ? "null" : value === undefined ? (byItself ?? "null") : "empty string";
   const clear = ({ currentTarget }: MouseEvent) => {
     currentTarget.parentElement!.querySelector<HTMLElement>("input, textarea")!.focus(); // as the button goes
     onChange(null);
   };
-  const long = /^(text|jsonb?|xml)$/.test(column.format) || (value ?? "").includes("\n");
   return (
     <Field
       {...common}
       placeholder={placeholder}
       readOnly={!isWritable(column)}
-      lines={long}
-      rows={long ? Math.min(12, (value ?? "").split("\n").length) : undefined}
+      lines={isLong}
+      rows={isLong ? Math.min(12, linesOf(value ?? "")) : undefined}
       value={value ?? ""}
-      onChange={type}
+      onChange={(text) => onChange(text || isText(column) ? text : nothing)}
     >
       {column.is_nullable && isWritable(column) && typeof value === "string" && (
         <button
@@ -100,71 +147,89 @@ interface RowEditorProps {
 }
 
 export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
-  const [values, setValues] = useState<Record<string, string | null | undefined>>({});
+  const [typed, setTyped] = useState(new Map<string, Value>()); // by column
   const [failure, setFailure] = useState<Refusal | null>(null);
+  const [wrong, setWrong] = useState<string[]>([]); // columns
   const [busy, setBusy] = useState(false);
 
   const before = (index: number) => (row ? (row[member(index)] as string | null) : undefined);
-  const changes: Values = {};
-  table.columns.forEach(({ name }, index) => {
-    const value = values[name];
-    if (value !== undefined && value !== before(index)) changes[name] = value;
+  const valueOf = (index: number) => {
+    const { name } = table.columns[index]!;
+    return typed.has(name) ? typed.get(name) : before(index);
+  };
+  const changes: Values = table.columns.flatMap(({ name }, index) => {
+    const value = valueOf(index);
+    return value === undefined || value === before(index) ? [] : [[name, value]];
   });
   const run = async (action: () => Promise<unknown>) => {
     setBusy(true);
     setFailure(null);
+    setWrong([]);
     try {
       await action();
       onClose(true);
     } catch (error) {
       setFailure(error as Refusal);
       setBusy(false);
+      if ((error as Refusal).more)
+        setWrong(await columnsOf(error as Refusal, table, changes).catch(() => []));
     }
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!row) run(() => insertRow(table, changes));
-    else if (Object.keys(changes).length) run(() => updateRow(table, row, changes));
+    else if (changes.length) run(() => updateRow(table, row, changes));
     else onClose(false);
   };
-  const close = () => onClose(false);
 
   const form = useRef<HTMLFormElement>(null);
-  useEffect(() => {
-    const field = form.current!.elements.namedItem(member(column));
+  const go = (index: number) => {
+    const field = form.current!.elements.namedItem(member(index));
     if (field instanceof HTMLElement) field.focus();
-  }, []);
+  };
+  useEffect(() => go(column), []);
+  useEffect(() => {
+    if (wrong.length) go(table.columns.findIndex(({ name }) => wrong.includes(name)));
+  }, [wrong]);
   const press = (event: KeyboardEvent) => {
-    if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) form.current!.requestSubmit();
+    if (event.key !== "Enter") return;
+    if (event.ctrlKey || event.metaKey) form.current!.requestSubmit();
+    else if (event.target instanceof HTMLInputElement) event.preventDefault(); // it would save half a row
   };
 
   return (
-    <Dialog title={row ? `Edit row of ${table.name}` : `New row in ${table.name}`} onClose={close}>
+    <Dialog
+      title={row ? `Edit row of ${table.name}` : `New row in ${table.name}`}
+      unsaved={changes.length > 0}
+      onClose={() => onClose(false)}
+    >
       <form ref={form} className="values" onSubmit={submit} onKeyDown={press}>
         {table.columns.map((each, index) => (
-          <Value
+          <ValueField
             key={each.name}
             table={table}
             column={each}
-            value={each.name in values ? values[each.name] : before(index)}
-            onChange={(value) => setValues({ ...values, [each.name]: value })}
+            value={valueOf(index)}
+            onChange={(value) => setTyped((typed) => new Map(typed).set(each.name, value))}
             isNew={!row}
             name={member(index)}
+            wrong={wrong.includes(each.name)}
           />
         ))}
         <div className="end">
-          {failure && <Fault failure={failure} />}
+          {failure && <Fault failure={failure} about={wrong.join(", ")} />}
           <DialogEnd
             busy={busy}
             what="row"
             onDelete={row ? () => run(() => deleteRows(table, [row])) : undefined}
           >
-            <Button className="primary" busy={busy}>
+            <Button className="primary" busy={busy} title="Ctrl+Enter">
               {row ? "Save" : "Insert"}
             </Button>
-            <button type="button" onClick={close}>
+            <button type="button" onClick={() => onClose(false)}>
               Cancel
             </button>
+            <span className="hint">Ctrl+Enter {row ? "saves" : "inserts"}</span>
           </DialogEnd>
         </div>
       </form>

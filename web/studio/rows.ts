@@ -5,18 +5,31 @@ import { Refusal, literal, name, run, tooLarge, type Row } from "./database";
 
 export const nameOf = (table: Table) => name(table.schema) + "." + name(table.name);
 
+// Rows are shown and changed with the rights of their table's owner, as they run what he has tied to them.
+const placeOf = ({ schema, name }: Table) => ({ schema, name });
+
 // ----------------------------------------------------------------------------------------- Reading
 
-export const operators: Record<string, (column: string, value: string) => string> = {
-  "=": (column, value) => `${column} = ${value}`,
-  "≠": (column, value) => `${column} <> ${value}`,
-  "<": (column, value) => `${column} < ${value}`,
-  "≤": (column, value) => `${column} <= ${value}`,
-  ">": (column, value) => `${column} > ${value}`,
-  "≥": (column, value) => `${column} >= ${value}`,
-  contains: (column, value) => `strpos(lower(${column}::text), lower(${value})) > 0`,
-  "is null": (column) => `${column} is null`,
-  "is not null": (column) => `${column} is not null`,
+const at = (column: Column) => "t." + name(column.name);
+
+// By the system's own operator, not one that somebody has added under the same name. For types that it doesn't
+// know, lists have it, which compare as an index would.
+const compare = (sign: string) => (column: Column, value: string) =>
+  column.data_type === "USER-DEFINED" && !column.enums.length
+    ? `${at(column)} is not null and array[${at(column)}] operator(pg_catalog.${sign}) ` +
+      literal(`{"${value.replace(/["\\]/g, "\\$&")}"}`)
+    : `${at(column)} operator(pg_catalog.${sign}) ${literal(value)}`;
+
+export const operators: Record<string, (column: Column, value: string) => string> = {
+  "=": compare("="),
+  "≠": compare("<>"),
+  "<": compare("<"),
+  "≤": compare("<="),
+  ">": compare(">"),
+  "≥": compare(">="),
+  contains: (column, value) => `strpos(lower(${at(column)}::text), lower(${literal(value)})) > 0`,
+  "is null": (column) => `${at(column)} is null`,
+  "is not null": (column) => `${at(column)} is not null`,
 };
 export const takesValue = (operator: string) => !operator.startsWith("is ");
 
@@ -32,10 +45,36 @@ export interface Wanted {
   starts: number[]; // the first rows of the pages up to the one to show
 }
 
-const conditions = (filters: Filter[]) => {
+// The same as a part of the page's address, so that reloading the page and going back lead to the same rows.
+export function partOf({ filters, order = null, starts = [0] }: Partial<Wanted>) {
+  if (!filters?.length && !order && starts.length < 2) return [];
+  const texts = filters?.map(({ column, operator, value }) => [column, operator, value]);
+  return [JSON.stringify([texts ?? [], order && [order.column, order.descending ? "desc" : "asc"], starts])];
+}
+
+export function wantedIn(part: string | undefined, { columns }: Table): Wanted {
+  const known = (column: unknown) => columns.some(({ name }) => name === column);
+  try {
+    const [filters, order, starts] = JSON.parse(part!);
+    return {
+      filters: (filters as string[][])
+        .map(([column, operator, value]) => ({ column: column!, operator: operator!, value: value! }))
+        .filter(({ column, operator }) => known(column) && Object.hasOwn(operators, operator)),
+      order: order && known(order[0]) ? { column: order[0], descending: order[1] === "desc" } : null,
+      starts: (starts as unknown[]).every(Number.isSafeInteger) && starts.length ? starts : [0],
+    };
+  } catch {
+    return { filters: [], order: null, starts: [0] };
+  }
+}
+
+const conditions = ({ columns }: Table, filters: Filter[]) => {
   const real = filters.filter(({ operator, value }) => value || !takesValue(operator));
   const texts = real.map(({ column, operator, value }) =>
-    operators[operator]!("t." + name(column), literal(value)),
+    operators[operator]!(
+      columns.find(({ name }) => name === column)!,
+      value,
+    ),
   );
   return texts.length ? " where " + texts.join(" and ") : "";
 };
@@ -60,13 +99,16 @@ export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal
   if (wanted.order)
     order.unshift(`t.${name(wanted.order.column)} ${wanted.order.descending ? "desc" : "asc"}`);
   const text =
-    `select ${values.join(", ") || "1 as nothing"} from ${nameOf(table)} t${conditions(wanted.filters)}` +
+    `select ${values.join(", ") || "1 as nothing"} from ${nameOf(table)} t${conditions(table, wanted.filters)}` +
     (order.length ? ` order by ${order.join(", ")}` : "");
   const { starts } = wanted;
   const first = starts.at(-1)!;
   for (let count = usual; ; count = Math.ceil(count / 10))
     try {
-      const { rows } = await run(`${text} limit ${count + 1} offset ${first}`, signal);
+      const { rows } = await run(`${text} limit ${count + 1} offset ${first}`, signal, {
+        read_only: true,
+        table: placeOf(table),
+      });
       return { rows: rows.slice(0, count), starts, first, more: rows.length > count };
     } catch (error) {
       if ((error as Error).message !== tooLarge || count === 1) throw error;
@@ -75,24 +117,22 @@ export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal
 
 // ----------------------------------------------------------------------------------------- Writing
 
-export type Values = Record<string, string | null>; // by column; those that are missing stay as they are
+export type Values = [column: string, value: string | null][]; // those that are missing stay as they are
 
 // Only that very row, and only as the user saw it.
 function sameRow(table: Table, row: Row) {
   const keys = table.columns
     .map((column, index) => [column, row[member(index)] as string] as const)
     .filter(([column]) => isKey(table, column))
-    .map(([column, value]) => `t.${name(column.name)} = ${literal(value)}`);
+    .map(([column, value]) => compare("=")(column, value));
   if (!keys.length)
     keys.push(`t.ctid = ${literal(row.place as string)}`, `t.tableoid = ${literal(row.part as string)}`);
   return `${keys.join(" and ")} and md5(row(t.*)::text) = ${literal(row.seen as string)}`;
 }
 
-async function change(wanted: number, sql: string) {
-  const { rows } = await run(
-    `with changed as (${sql} returning 1) select count(*)::int as number from changed`,
-  );
-  const done = rows[0]!.number as number;
+async function change(wanted: number, table: Table, sql: string) {
+  const { counts } = await run(sql, undefined, { table: placeOf(table) });
+  const done = (counts.UPDATE ?? 0) + (counts.DELETE ?? 0);
   if (done === wanted) return;
   throw new Refusal(
     done
@@ -103,22 +143,37 @@ async function change(wanted: number, sql: string) {
 }
 
 export const updateRow = (table: Table, row: Row, values: Values) => {
-  const changes = Object.entries(values).map(([column, value]) => `${name(column)} = ${literal(value)}`);
-  return change(1, `update ${nameOf(table)} t set ${changes.join(", ")} where ${sameRow(table, row)}`);
+  const changes = values.map(([column, value]) => `${name(column)} = ${literal(value)}`);
+  return change(1, table, `update ${nameOf(table)} t set ${changes.join(", ")} where ${sameRow(table, row)}`);
 };
 
 export const deleteRows = (table: Table, rows: Row[]) => {
   const same = rows.map((row) => `(${sameRow(table, row)})`);
-  return change(rows.length, `delete from ${nameOf(table)} t where ${same.join(" or ")}`);
+  return change(rows.length, table, `delete from ${nameOf(table)} t where ${same.join(" or ")}`);
 };
 
 export const insertRow = (table: Table, values: Values) => {
-  const columns = Object.keys(values);
-  const content = columns.length
-    ? `(${columns.map(name).join(", ")}) values (${Object.values(values).map(literal).join(", ")})`
+  const content = values.length
+    ? `(${values.map(([column]) => name(column)).join(", ")}) ` +
+      `values (${values.map(([, value]) => literal(value)).join(", ")})`
     : "default values";
-  return run(`insert into ${nameOf(table)} ${content}`);
+  return run(`insert into ${nameOf(table)} ${content}`, undefined, { table: placeOf(table) });
 };
+
+// The columns that a refusal is about, which the database mostly names by a constraint, or not at all.
+export async function columnsOf({ more }: Refusal, table: Table, values: Values): Promise<string[]> {
+  const given = values.map(([column, value]) => `(${literal(column)}, ${literal(value)})`);
+  const { rows } = await run(
+    `select attname as name from pg_attribute left join (values ${given.join(", ") || "('', '')"}) ` +
+      `given(name, value) on given.name = attname where attrelid = ${Number(table.id)} and attnum > 0 ` +
+      `and (attname = ${literal(more.column ?? "")} or attnum = any(array(select unnest(conkey) from pg_constraint ` +
+      `where conrelid = attrelid and conname = ${literal(more.constraint ?? "")})) ` +
+      "or not pg_input_is_valid(value, format_type(atttypid, atttypmod)))",
+    undefined,
+    { read_only: true, table: placeOf(table) },
+  );
+  return rows.map(({ name }) => name as string);
+}
 
 export const isWritable = (column: Column) => !column.is_generated && column.identity_generation !== "ALWAYS";
 

@@ -4,11 +4,14 @@ import { Button, Dialog, Field, Icon } from "../src/parts";
 import { DialogEnd, Failure } from "./parts";
 import { link } from "./place";
 import {
+  begin,
   deleteFolder,
   readLibrary,
   renameFolder,
   save,
+  unsaved,
   useLibrary,
+  useQueries,
   type Folder,
   type Library,
   type Query,
@@ -46,15 +49,19 @@ function FolderDialog({ folder, count, onClose }: { folder: Folder; count: numbe
   );
 }
 
+// By which somebody knows a query that has no name yet.
+const firstLine = (text: string) => text.trim().split("\n")[0]!.slice(0, 60);
+
 export function SavedQueries({ chosen }: { chosen: string }) {
   const { saved, failure } = useLibrary();
+  const open = unsaved(useQueries());
   const [wanted, setWanted] = useState("");
   const [folder, setFolder] = useState<Folder | null>(null);
   useEffect(() => void readLibrary(), []);
   const { folders = [], snippets = [] } = saved ?? ({} as Partial<Library>);
   const shown = snippets.filter(({ name }) => name.toLowerCase().includes(wanted.toLowerCase()));
   const inFolder = (id: string | null) => shown.filter(({ folder_id }) => folder_id === id);
-  const list = (snippets: Library["snippets"]) => (
+  const list = (snippets: Pick<Library["snippets"][number], "id" | "name">[]) => (
     <ul>
       {snippets.map(({ id, name }) => (
         <li key={id}>
@@ -67,9 +74,15 @@ export function SavedQueries({ chosen }: { chosen: string }) {
   );
   return (
     <>
-      <a className="button" href={link("sql", "new")}>
+      <button onClick={() => begin()}>
         <Icon name="plus" /> New query
-      </a>
+      </button>
+      {open.length > 0 && (
+        <section className="unsaved">
+          <h2>Not saved</h2>
+          {list(open.map(([id, { text }]) => ({ id, name: firstLine(text) })))}
+        </section>
+      )}
       {snippets.length > 0 && (
         <input
           type="search"

@@ -12,6 +12,7 @@ import {
   discard,
   execute,
   isChanged,
+  lookAt,
   open,
   remove,
   save,
@@ -31,13 +32,27 @@ const seconds = (time: number) =>
     ? `${Math.ceil(time)} ms`
     : `${(time / 1000).toLocaleString(undefined, { maximumFractionDigits: 1 })} s`;
 
+const many = (count: number) => (count === 1 ? "1 row" : `${count.toLocaleString()} rows`);
+
+const deeds = { INSERT: "inserted", UPDATE: "changed", DELETE: "deleted", MERGE: "merged" };
+
+// "2 rows changed, 1 row deleted"
+function summaryOf({ rows, counts }: Result) {
+  const done = Object.entries(deeds)
+    .filter(([kind]) => kind in counts)
+    .map(([kind, deed]) => `${many(counts[kind]!)} ${deed}`);
+  if (rows.length && (counts.SELECT || !done.length)) done.push(many(rows.length));
+  if (done.length) return done.join(", ");
+  return counts.SELECT === 0 ? "No rows found" : counts.SELECT ? `${many(counts.SELECT)} stored` : "Done";
+}
+
 function Rows({ result, name }: { result: Result & { time: number }; name: string }) {
   const { columns, rows, time } = result;
   const [shown, show] = useState<{ row: number; column: number } | null>(null);
   if (!rows.length)
     return (
       <p className="hint" role="status">
-        Done in {seconds(time)}. There are no rows to show.
+        {summaryOf(result)} in {seconds(time)}
       </p>
     );
   const drawn = columns.map((column) => ({
@@ -49,10 +64,10 @@ function Rows({ result, name }: { result: Result & { time: number }; name: strin
     <>
       <div className="tools">
         <p className="hint" role="status">
-          {rows.length === 1 ? "1 row" : `${rows.length.toLocaleString()} rows`} in {seconds(time)}
+          {summaryOf(result)} in {seconds(time)}
           {rows.length > most && `. The first ${most.toLocaleString()} are shown`}
         </p>
-        <Copy what="all rows as CSV" text={() => csvOf(result)} title="Copy as CSV" />
+        <Copy what="as CSV" text={() => csvOf(result)} title="Copy as CSV" />
         <button onClick={() => saveFile(name + ".csv", "text/csv", csvOf(result))}>
           <Icon name="down" /> Save as CSV
         </button>
@@ -128,12 +143,8 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
           {saved ? "Save" : "Save…"}
         </button>
         {saved && isChanged(query) && <button onClick={() => discard(id)}>Discard changes</button>}
-        {saved && (
-          <>
-            <button onClick={() => setDialog("save")}>Rename or move…</button>
-            <button onClick={() => setDialog("delete")}>Delete…</button>
-          </>
-        )}
+        {saved && <button onClick={() => setDialog("save")}>Rename or move…</button>}
+        {(saved || query.text.trim()) && <button onClick={() => setDialog("delete")}>Delete…</button>}
       </div>
       <Failure text={failure} onClose={forget} />
       {running && <Progress text="Running." />}
@@ -164,7 +175,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
       {dialog === "save" && <SaveDialog id={id} query={query} onClose={() => setDialog(null)} />}
       {dialog === "delete" && (
         <DeleteDialog
-          title={`Delete “${name}”?`}
+          title={saved ? `Delete “${name}”?` : "Delete this query?"}
           onDelete={() => remove(id)}
           onClose={() => setDialog(null)}
         />
@@ -174,7 +185,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
 }
 
 export default function Sql({ path: [chosen] }: SectionProps) {
-  const id = chosen || "new";
+  const id = lookAt(chosen);
   const query = useQueries()[id];
   const { failure, loading } = useLoaded(() => open(id), [id]);
   return (

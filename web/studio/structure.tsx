@@ -28,7 +28,7 @@ interface Trigger {
 }
 
 const List = ({ titles, rows }: { titles: string[]; rows: ReactNode[][] }) => (
-  <div className="list" tabIndex={0}>
+  <div className="list wide" tabIndex={0}>
     <table>
       <thead>
         <tr>
@@ -120,13 +120,9 @@ export function Structure({ table }: { table: Table }) {
           ])}
         />
         {isTable && (
-          <a
-            className="button"
-            href={link("sql", "new")}
-            onClick={() => begin(`alter table ${nameOf(table)}\n  add column `)}
-          >
+          <button onClick={() => begin(`alter table ${nameOf(table)}\n  add column `)}>
             Change with SQL
-          </a>
+          </button>
         )}
       </Section>
       {leading.length > 0 && (

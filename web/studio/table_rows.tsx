@@ -1,13 +1,43 @@
 // The rows of a table: looked through, filtered, sorted and changed.
-import { useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Icon } from "../src/parts";
 import { isKey, readCatalogue, referencesOf, typeOf, type Table } from "./catalogue";
 import type { Row } from "./database";
+import { Exposure } from "./exposure";
 import { Grid, ValueDialog } from "./grid";
 import { DeleteDialog, Failure, Loading } from "./parts";
+import { link, replace } from "./place";
 import { RowEditor } from "./row_editor";
-import { deleteRows, member, operators, readRows, takesValue, type Filter, type Wanted } from "./rows";
+import {
+  deleteRows,
+  member,
+  operators,
+  partOf,
+  readRows,
+  takesValue,
+  wantedIn,
+  type Filter,
+  type Wanted,
+} from "./rows";
 import { useLoaded } from "./tasks";
+
+// Tells what was typed once somebody pauses.
+function Typed({ value, onChange }: { value: string; onChange: (value: string) => void }) {
+  const [text, setText] = useState(value);
+  useEffect(() => setText(value), [value]);
+  useEffect(() => {
+    const timer = setTimeout(() => text !== value && onChange(text), 150);
+    return () => clearTimeout(timer);
+  });
+  return (
+    <input
+      aria-label="Value"
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      autoFocus={!value}
+    />
+  );
+}
 
 interface FiltersProps {
   table: Table;
@@ -38,14 +68,7 @@ function Filters({ table, filters, onChange }: FiltersProps) {
           <option key={operator}>{operator}</option>
         ))}
       </select>
-      {takesValue(operator) && (
-        <input
-          aria-label="Value"
-          value={value}
-          onChange={(event) => set(index, { value: event.target.value })}
-          autoFocus={!value}
-        />
-      )}
+      {takesValue(operator) && <Typed value={value} onChange={(value) => set(index, { value })} />}
       <button
         className="quiet"
         aria-label="Remove filter"
@@ -57,8 +80,9 @@ function Filters({ table, filters, onChange }: FiltersProps) {
   ));
 }
 
-export function TableRows({ table, filter }: { table: Table; filter?: Filter }) {
-  const [wanted, want] = useState<Wanted>({ filters: filter ? [filter] : [], order: null, starts: [0] });
+export function TableRows({ table, part }: { table: Table; part?: string }) {
+  const wanted = useMemo(() => wantedIn(part, table), [part, table]);
+  const want = (wanted: Wanted) => replace(link("tables", table.schema, table.name, ...partOf(wanted)));
   const [edited, edit] = useState<{ row: Row | null; column: number } | null>(null);
   const [shown, show] = useState<{ row: Row; column: number } | null>(null); // of a view
   const [[from, to], select] = useState([0, 0]); // the rows that are chosen
@@ -66,11 +90,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
   const [deleted, setDeleted] = useState(0);
   const { filters, order } = wanted;
   const { value, failure, loading, reload } = useLoaded(
-    async (signal) => {
-      await new Promise((resolve) => setTimeout(resolve, filters.length ? 150 : 0)); // somebody may still type
-      signal.throwIfAborted();
-      return readRows(table, wanted, signal);
-    },
+    (signal) => readRows(table, wanted, signal),
     [table, wanted],
   );
   const editable = table.kind === "table";
@@ -184,6 +204,7 @@ export function TableRows({ table, filter }: { table: Table; filter?: Filter }) 
         filters={filters}
         onChange={(filters) => want({ ...wanted, filters, starts: [0] })}
       />
+      <Exposure table={table} />
       <Failure text={loading ? "" : failure} />
       {value && (
         <Grid

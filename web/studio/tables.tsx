@@ -1,5 +1,5 @@
 // The tables and views of the project's database.
-import { useEffect, useState } from "react";
+import { useEffect, useState, type KeyboardEvent } from "react";
 import { Icon, Notice, Title } from "../src/parts";
 import { readCatalogue, useCatalogue, type Table } from "./catalogue";
 import { Failure, Loading, Split } from "./parts";
@@ -13,16 +13,19 @@ const example = `create table films (
   title text not null,
   year int
 );
+
+-- Without this, anyone with the anonymous key, which web pages contain,
+-- could read and change all rows.
+alter table films enable row level security;
+
+-- Who may do what. The service key needs no policy.
+create policy "Everyone can read" on films for select using (true);
 `;
 
 const CreateTable = ({ title, primary }: { title: string; primary?: boolean }) => (
-  <a
-    className={primary ? "button primary" : "button"}
-    href={link("sql", "new")}
-    onClick={() => begin(example)}
-  >
+  <button className={primary ? "primary" : undefined} onClick={() => begin(example)}>
     <Icon name="plus" /> {title}
-  </a>
+  </button>
 );
 
 function TableList({ tables, table, schema }: { tables: Table[]; table?: string; schema: string }) {
@@ -31,6 +34,18 @@ function TableList({ tables, table, schema }: { tables: Table[]; table?: string;
   const shown = tables.filter(
     (each) => each.schema === schema && each.name.toLowerCase().includes(wanted.toLowerCase()),
   );
+  // The whole list is one stop for the Tab key: the arrows lead through it.
+  const entrance = Math.max(
+    0,
+    shown.findIndex(({ name }) => name === table),
+  );
+  const press = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    const links = [...event.currentTarget.querySelectorAll("a")];
+    links[links.indexOf(document.activeElement as HTMLAnchorElement) + step]?.focus();
+    event.preventDefault();
+  };
   return (
     <>
       <select
@@ -49,10 +64,14 @@ function TableList({ tables, table, schema }: { tables: Table[]; table?: string;
         value={wanted}
         onChange={(event) => setWanted(event.target.value)}
       />
-      <ul>
-        {shown.map(({ id, name, kind }) => (
+      <ul onKeyDown={press}>
+        {shown.map(({ id, name, kind }, index) => (
           <li key={id}>
-            <a href={link("tables", schema, name)} aria-current={name === table ? "page" : undefined}>
+            <a
+              href={link("tables", schema, name)}
+              aria-current={name === table ? "page" : undefined}
+              tabIndex={index === entrance ? 0 : -1}
+            >
               {name}
               {kind !== "table" && <span className="hint">{kind}</span>}
             </a>
@@ -65,8 +84,8 @@ function TableList({ tables, table, schema }: { tables: Table[]; table?: string;
 }
 
 function TablePage({ table, path }: { table: Table; path: string[] }) {
-  const [column, value] = path; // of the rows to begin with
-  const structure = column === "structure" && value === undefined;
+  const [part] = path;
+  const structure = part === "structure";
   const address = link("tables", table.schema, table.name);
   return (
     <>
@@ -79,15 +98,7 @@ function TablePage({ table, path }: { table: Table; path: string[] }) {
           Structure
         </a>
       </nav>
-      {structure ? (
-        <Structure table={table} />
-      ) : (
-        <TableRows
-          key={`${table.id} ${column} ${value}`}
-          table={table}
-          filter={value === undefined ? undefined : { column: column!, operator: "=", value }}
-        />
-      )}
+      {structure ? <Structure table={table} /> : <TableRows key={table.id} table={table} part={part} />}
     </>
   );
 }
@@ -108,8 +119,8 @@ export default function Tables({ path: [schema = "public", name, ...path] }: Sec
       chosen={Boolean(name)}
       list={
         <>
-          <TableList tables={tables} table={name} schema={schema} />
           <CreateTable title="New table" />
+          <TableList tables={tables} table={name} schema={schema} />
         </>
       }
     >
