@@ -36,6 +36,8 @@ bool explains_end(std::string_view line, bool serves) {
 }
 
 void record_line(const std::string& line, const Capture& capture) {
+  if (line.starts_with("kivo-wasm: ") && !capture.last_failure->serves)
+    capture.last_failure->set_own_words(redact(line, 0, capture.secrets));
   installation::Logs& logs = capture.telemetry->logs();
   if (line.starts_with(app_mark)) {
     const size_t end = line.find(']');

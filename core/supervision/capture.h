@@ -30,6 +30,16 @@ class LastFailure {
     said_ = Clock::now();
   }
 
+  // What the runtime itself has said last, without secrets, before it served anybody.
+  std::string own_words() const {
+    std::lock_guard lock(mutex_);
+    return own_words_;
+  }
+  void set_own_words(std::string line) {
+    std::lock_guard lock(mutex_);
+    own_words_ = std::move(line);
+  }
+
   // From when on the output is also about what clients of the database do.
   std::atomic<bool> serves = false;
 
@@ -40,6 +50,7 @@ class LastFailure {
 
   mutable std::mutex mutex_;
   std::optional<std::string> message_;
+  std::string own_words_;
   Clock::time_point said_;
 };
 

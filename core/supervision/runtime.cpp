@@ -190,13 +190,19 @@ struct Runtime::State {
   Tasks capture;
 
   // Lets the capture read what is left, for a moment, and puts the known failure before the
-  // error that is being handled.
+  // error that is being handled. What the runtime itself said of a failed start stands beside it.
   Task<std::exception_ptr> explain(std::exception_ptr error) {
     co_await capture.stop(1s);
+    const auto failure = last_failure->get();
+    const std::string said = last_failure->serves ? "" : last_failure->own_words();
     try {
       std::rethrow_exception(error);
     } catch (...) {
-      if (auto failure = last_failure->get()) co_return std::make_exception_ptr(Error::because(*failure));
+      const Error told = Error::current();
+      if (!said.empty())
+        co_return std::make_exception_ptr(
+            Error((failure ? *failure + ": " : "") + told.what() + ": " + said, told.code()));
+      if (failure) co_return std::make_exception_ptr(Error::because(*failure));
       co_return error;
     }
   }
