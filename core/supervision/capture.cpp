@@ -1,5 +1,6 @@
 #include "core/supervision/capture.h"
 
+#include <algorithm>
 #include <array>
 #include <boost/asio/buffer.hpp>
 #include <boost/asio/posix/stream_descriptor.hpp>
@@ -35,8 +36,16 @@ bool explains_end(std::string_view line, bool serves) {
   return !serves || !from_database || line.find("No space left on device") != line.npos;
 }
 
+// Of the runtime itself: others may quote anything.
+bool tells_failed_start(std::string_view line) {
+  constexpr std::string_view words[] = {" failed", " did not start", "cannot ", " before it was ready",
+                                        " was not ready"};
+  return line.starts_with("kivo-wasm: ") && !line.ends_with(" during shutdown") &&
+         std::ranges::any_of(words, [&](std::string_view word) { return line.find(word) != line.npos; });
+}
+
 void record_line(const std::string& line, const Capture& capture) {
-  if (line.starts_with("kivo-wasm: ") && !capture.last_failure->serves)
+  if (tells_failed_start(line) && !capture.last_failure->serves)
     capture.last_failure->set_own_words(redact(line, 0, capture.secrets));
   installation::Logs& logs = capture.telemetry->logs();
   if (line.starts_with(app_mark)) {

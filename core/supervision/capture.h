@@ -30,7 +30,7 @@ class LastFailure {
     said_ = Clock::now();
   }
 
-  // What the runtime itself has said last, without secrets, before it served anybody.
+  // Why the runtime itself says that it didn't start, without secrets.
   std::string own_words() const {
     std::lock_guard lock(mutex_);
     return own_words_;

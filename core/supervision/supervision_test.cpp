@@ -135,8 +135,9 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
     EXPECT_EQ(told.rfind(message, 0), 0u) << body << "\n  " << told;
   }
   const std::string own_words =
-      outcome(request("read -r line; echo 'kivo-wasm: no roles, see eyJh.eyJh.x' >&2; exit 1"));
-  EXPECT_NE(own_words.find(": kivo-wasm: no roles, see [redacted token]"), own_words.npos) << own_words;
+      outcome(request("read -r line; echo 'kivo-wasm: roles failed, see eyJh.eyJh.x' >&2; echo 'kivo-wasm: "
+                      "shutting down' >&2; exit 1"));
+  EXPECT_NE(own_words.find(": kivo-wasm: roles failed, see [redacted token]"), own_words.npos) << own_words;
   Launch frozen = request("sleep 99");
   frozen.secrets.functions["LARGE"] = std::string(200'000, 'x');  // more than the pipe holds
   frozen.ready_time = 300ms;

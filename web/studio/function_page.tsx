@@ -185,7 +185,7 @@ function Log({ name, turn }: { name: string; turn: unknown }) {
       </div>
       <Failure text={failure} />
       {value && !value.records.length && <p className="hint">What the function prints appears here.</p>}
-      <ul className="log">
+      <ul className="log" tabIndex={0} aria-label="Log">
         {value?.records.map(({ id, timestamp, event_message }) => (
           <li key={id}>
             <span className="hint">
