@@ -131,6 +131,17 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
       co_await database.run(std::move(litter));
       EXPECT_EQ(co_await state(), before) << "after " << end;
     }
+    for (const char* end : {"", " / 0"}) {
+      Batch reading = std::move(Batch(caller).read_only().add(
+          std::string(
+              "select set_config('app.tenant', 'A', false), set_config('role', 'authenticated', false),"
+              " pg_advisory_lock(42), 1") +
+          end));
+      co_await database.run(std::move(reading));
+      EXPECT_EQ(co_await state(), before) << "after reading 1" << end;
+    }
+    co_await database.ask("do $$ begin execute 'deallocate all'; end $$");
+    EXPECT_EQ(co_await state(), before);
     co_await database.ask(caller, "select set_config('statement_timeout', '1', false)");
     EXPECT_EQ((co_await database.ask("select 'late' from pg_sleep(0.05)")).take(), "late");
     {

@@ -10,14 +10,9 @@ namespace {
 // What makes a session as new. What we have prepared stays. The time limit goes first, as somebody may have
 // left one under which nothing succeeds.
 std::string renewal(const std::string& channel) {
-  Writer out;
-  out.begin('Q');
-  out.add_text(
-      "reset all; reset session authorization; reset role; close all; discard temp; discard sequences;"
-      "select pg_catalog.pg_advisory_unlock_all(); unlisten *" +
-      (channel.empty() ? "" : "; listen " + quoted_name(channel)));
-  out.end();
-  return std::move(out.text);
+  return "reset all; reset session authorization; reset role; close all; discard temp; discard sequences;"
+         "select pg_catalog.pg_advisory_unlock_all(); unlisten *" +
+         (channel.empty() ? "" : "; listen " + quoted_name(channel));
 }
 
 std::string name_of(int statement) { return "s" + std::to_string(statement); }
@@ -34,12 +29,16 @@ Task<bool> Connection::open() {
   if (!co_await session_.open()) co_return false;
   start(listen(shared_from_this()));
   std::string messages;
-  renew(messages);
+  say(renewal_, messages);
   co_return co_await session_.send(messages) && co_await be_new();
 }
 
-void Connection::renew(std::string& messages) {
-  messages += renewal_;
+void Connection::say(const std::string& sql, std::string& messages) {
+  Writer out;
+  out.begin('Q');
+  out.add_text(sql);
+  out.end();
+  messages += out.text;
   asked_.push_back(nullptr);
 }
 
@@ -59,22 +58,24 @@ void Connection::lose() {
 
 // Asking ------------------------------------------------------------------------------------
 
-Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part) {
-  Exchange exchange(batch);
+Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool again) {
+  Exchange exchange(batch, batch.read_only_ && part == Part::whole);
   std::string messages;
   write(batch, exchange, messages);
-  if (part != Part::beginning) renew(messages);
-  if (!lost_ && co_await session_.send(messages) && !co_await wait_for(exchange, batch.presence_.get())) {
-    // The order to end it may come late, and must not meet who comes next.
+  if (part != Part::beginning && !exchange.undone) say(renewal_, messages);
+  bool wanted = true;
+  if (!lost_ && co_await session_.send(messages)) wanted = co_await wait_for(exchange, batch.presence_.get());
+  // An order to end it may come late, and must not meet who comes next.
+  const bool open = exchange.undone && exchange.reader.failed();
+  if ((open || !wanted) && part != Part::beginning && co_await be_new()) {
     messages.clear();
-    if (part != Part::beginning && co_await be_new()) {
-      renew(messages);
-      co_await session_.send(messages);
-    }
+    if (open) say("rollback", messages);
+    say(renewal_, messages);
+    co_await session_.send(messages);
   }
   if (is_outdated(exchange)) {
     forget();
-    if (part == Part::whole && co_await be_new()) co_return co_await run(batch);
+    if (again && part == Part::whole && co_await be_new()) co_return co_await run(batch, part, false);
   }
   co_return results_of(batch, exchange);
 }
@@ -83,8 +84,8 @@ Task<std::vector<Rows>> Connection::run_each(const std::vector<Batch>& batches) 
   std::list<Exchange> exchanges;
   std::string messages;
   for (const Batch& batch : batches) {
-    write(batch, exchanges.emplace_back(batch), messages);
-    renew(messages);
+    write(batch, exchanges.emplace_back(batch, false), messages);
+    say(renewal_, messages);
   }
   if (!lost_ && co_await session_.send(messages)) co_await wait_for(exchanges.back(), nullptr);
   std::vector<Rows> rows;
@@ -92,7 +93,9 @@ Task<std::vector<Rows>> Connection::run_each(const std::vector<Batch>& batches) 
     const Batch& batch = batches[rows.size()];
     const bool again = is_outdated(exchange);
     if (again) forget();
-    rows.push_back((again && co_await be_new() ? co_await run(batch) : results_of(batch, exchange)).back());
+    rows.push_back(
+        (again && co_await be_new() ? co_await run(batch, Part::whole, false) : results_of(batch, exchange))
+            .back());
   }
   co_return std::move(rows);
 }
@@ -117,9 +120,10 @@ Task<bool> Connection::wait_for(const Exchange& exchange, const Presence* client
 
 // What was prepared may speak of tables that have changed since.
 bool Connection::is_outdated(const Exchange& exchange) const {
-  if (!exchange.ended || !exchange.reader.failed() || !exchange.knew) return false;
+  if (!exchange.ended || !exchange.reader.failed()) return false;
   const std::string& code = exchange.results[0].code;
-  return (code.starts_with("42") && code != "42501") || code == "0A000" || code == "26000" || code == "XX000";
+  if (code == "26000") return true;  // somebody has dropped it
+  return exchange.knew && ((code.starts_with("42") && code != "42501") || code == "0A000" || code == "XX000");
 }
 
 std::vector<Rows> Connection::results_of(const Batch& batch, Exchange& exchange) {
@@ -131,8 +135,8 @@ std::vector<Rows> Connection::results_of(const Batch& batch, Exchange& exchange)
       rows = large ? Rows::refused("54000", "The answer is too large")
                    : Rows::refused("08006", "The database can't be reached");
   }
-  if (!batch.settings_.empty()) exchange.results.erase(exchange.results.begin());
-  return std::move(exchange.results);
+  const auto first = exchange.results.begin() + long(exchange.first);
+  return {std::move_iterator(first), std::move_iterator(first + long(batch.statements_.size()))};
 }
 
 void Connection::write(const Batch& batch, Exchange& exchange, std::string& messages) {
@@ -146,8 +150,11 @@ void Connection::write(const Batch& batch, Exchange& exchange, std::string& mess
   outdated_.clear();
   if (prepared_.size() > 100) forget();
 
+  static const Batch around =
+      std::move(Batch().add("begin").add("rollback").add("select pg_catalog.pg_advisory_unlock_all()"));
   std::vector<const Batch::Statement*> statements;
   Batch settings;
+  if (exchange.undone) statements.push_back(&around.statements_[0]);
   if (!batch.settings_.empty()) {
     std::string sql = "select ";
     for (size_t i = 0; i < batch.settings_.size(); i += 2)
@@ -157,9 +164,12 @@ void Connection::write(const Batch& batch, Exchange& exchange, std::string& mess
     statements.push_back(&settings.statements_[0]);
   }
   for (const Batch::Statement& statement : batch.statements_) statements.push_back(&statement);
+  if (exchange.undone)
+    for (const int i : {1, 2}) statements.push_back(&around.statements_[i]);
 
-  const int first = last_ + 1;
-  for (const Batch::Statement* statement : statements) {
+  const int newest = last_;
+  for (size_t at = 0; at < statements.size(); ++at) {
+    const Batch::Statement* statement = statements[at];
     const auto [found, fresh] = prepared_.try_emplace(statement->sql, last_ + 1);
     if (fresh) {
       ++last_;
@@ -170,7 +180,8 @@ void Connection::write(const Batch& batch, Exchange& exchange, std::string& mess
       out.add_number(0, 2);
       out.end();
     }
-    exchange.knew |= found->second < first;
+    const bool is_ours = at < exchange.first || at >= exchange.first + batch.statements_.size();
+    exchange.knew |= !is_ours && found->second <= newest;
     out.begin('B');
     out.add_text("");
     out.add_text(name_of(found->second));

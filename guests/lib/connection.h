@@ -18,7 +18,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // Which part of a transaction is asked for. Behind its end the session becomes as new.
   enum class Part { whole, beginning, end };
-  Task<std::vector<Rows>> run(const Batch& batch, Part part = Part::whole);
+  Task<std::vector<Rows>> run(const Batch& batch, Part part = Part::whole, bool again = true);
 
   // Each is a transaction of its own, in a session as new. Gives the last rows of each.
   Task<std::vector<Rows>> run_each(const std::vector<Batch>& batches);
@@ -31,8 +31,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
  private:
   // A transaction, or a part of one, that the server is asked for.
   struct Exchange {
-    explicit Exchange(const Batch& batch)
-        : results(batch.statements_.size() + !batch.settings_.empty()), reader(results) {}
+    // `undone`: it ends with a rollback, which takes nearly everything away that somebody could have left.
+    Exchange(const Batch& batch, bool undone)
+        : undone(undone),
+          first(undone + !batch.settings_.empty()),
+          results(first + batch.statements_.size() + 2 * undone),
+          reader(results) {}
+    const bool undone;
+    const size_t first;  // of the results that were asked for
     std::vector<Rows> results;
     Reader reader;
     std::vector<std::string> prepared;  // what the server is asked to prepare, in this order
@@ -42,7 +48,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   };
 
   void write(const Batch& batch, Exchange& exchange, std::string& messages);
-  void renew(std::string& messages);
+  void say(const std::string& sql, std::string& messages);
   Task<bool> wait_for(const Exchange& exchange, const Presence* client);
   bool is_outdated(const Exchange& exchange) const;
   std::vector<Rows> results_of(const Batch& batch, Exchange& exchange);

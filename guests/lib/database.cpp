@@ -25,6 +25,11 @@ Batch& Batch::while_there(const Caller& caller) {
   return *this;
 }
 
+Batch& Batch::read_only() {
+  read_only_ = true;
+  return set("transaction_read_only", "on");
+}
+
 Batch& Batch::add(std::string sql, const Value* values, size_t count) {
   Writer out;
   out.add_number(std::uint32_t(count), 2);

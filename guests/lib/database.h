@@ -33,6 +33,9 @@ class Batch {
   // and leave.
   Batch& while_there(const Caller& caller);
 
+  // Lets the statements write nothing, which is quicker: there is less to tidy up.
+  Batch& read_only();
+
   Batch& add(std::string sql, Values values = {}) {
     return add(std::move(sql), values.begin(), values.size());
   }
@@ -51,6 +54,7 @@ class Batch {
   std::vector<Statement> statements_;
   std::vector<Value> settings_;  // names and values in turn
   std::shared_ptr<const Presence> presence_;
+  bool read_only_ = false;
 };
 
 class Connection;

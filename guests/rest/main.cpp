@@ -272,7 +272,7 @@ Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std
   if (statement.missing) co_return refuse(call, *statement.missing);
 
   Batch batch = batch_for(call, statement);
-  if (call.request.method != "POST") batch.set("transaction_read_only", "on");
+  if (call.request.method != "POST") batch.read_only();
   batch.while_there(call.caller);
   batch.add((before.empty() ? "" : "with " + before + " ") + list_of(call.wishes, rows, total),
             statement.values);
@@ -610,7 +610,7 @@ Task<> call_function(Call& call, const std::string& name) {
     co_return refuse(call.response, 400, "PGRST100", "\"" + name + "\" gives no rows to choose from");
   Batch batch(call.caller);
   batch.while_there(call.caller);
-  if (!post) batch.set("transaction_read_only", "on");
+  if (!post) batch.read_only();
   const std::string with = before.empty() ? "" : "with " + before + ' ';
   const std::string result = function->result == Function::nothing ? "null"
                              : function->many                      ? "coalesce(pg_catalog.json_agg(v), '[]')"
