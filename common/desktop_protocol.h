@@ -29,15 +29,21 @@ inline constexpr std::string_view runtime_build_tag = "7c1e94a-desktop-v2";
 inline constexpr size_t largest_configuration = 262'144;  // with its line feed
 inline constexpr size_t largest_readiness = 16'383;       // without it
 
+// What an app prints comes as lines "compute[NAME]: TEXT" on standard error, and a very long line in pieces.
+// Each of these but the last has a text of at least this size.
+inline constexpr size_t shortest_piece = 2000;
+
 struct Function {
   std::string name, path;
+  std::string main = {};  // the program around the function's own, in place of the path's main.ts
 };
-BOOST_DESCRIBE_STRUCT(Function, (), (name, path))
+BOOST_DESCRIBE_STRUCT(Function, (), (name, path, main))
 
 struct Configuration {
   std::map<std::string, std::string> auth_env;
   std::string db_password;
   std::string function_api_url;
+  std::string function_client;                      // from this address functions ask there
   std::map<std::string, std::string> function_env;  // given to every function
   std::vector<std::string> function_outbound;       // "host:port" that functions may reach besides
   std::optional<std::string> function_runtime;
@@ -52,9 +58,9 @@ struct Configuration {
   static constexpr record::Rules rules = {.names = record::Names::as_written};
 };
 BOOST_DESCRIBE_STRUCT(Configuration, (),
-                      (auth_env, db_password, function_api_url, function_env, function_outbound,
-                       function_runtime, functions, gateway_token, image_enabled, jwt_secret, s3_enabled,
-                       s3_secret, storage_limit))
+                      (auth_env, db_password, function_api_url, function_client, function_env,
+                       function_outbound, function_runtime, functions, gateway_token, image_enabled,
+                       jwt_secret, s3_enabled, s3_secret, storage_limit))
 
 struct Readiness {
   std::uint32_t protocol = 0;

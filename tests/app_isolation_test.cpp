@@ -27,6 +27,7 @@ TEST_F(Compute, AppsSeeNothingOfTheMachine) {
            {"through our own root", "read('/../../../.." + marker + "')", "NotFound"},
            {"the host process's environment", "read('/proc/1/environ')", "PermissionDenied"},
            {"its memory", "read('/proc/1/mem')", "PermissionDenied"},
+           {"its arguments", "read('/proc/1/cmdline').replaceAll('\\0', '')", ""},
            {"settings of the kernel", "touch('/proc/sys/kernel/core_pattern')", "PermissionDenied"},
            {"namespaces, mounts, tracing", "[[272, 1 << 28], [165], [101, 16, 1]].map((c) => call(...c))",
             "-1,-1,-1"},
@@ -191,10 +192,20 @@ TEST_F(Compute, PublicAddressesArePublicOnes) {
 }
 
 TEST_F(Compute, AMemoryHogEndsItself) {
+  for (const char* code : {"const all = []; for (;;) all.push(new Uint8Array(1 << 24).fill(1))",
+                           "call(9, 0, 400 << 20, 3, 0x21, -1, 0)"}) {  // shared, and mapped by nobody else
+    AppProcess app(folder);
+    ASSERT_EQ(app.report(), 1);
+    provoke(loop, app.address, code);
+    EXPECT_EQ(app.process.wait().code, 1) << code;
+  }
+}
+
+TEST_F(Compute, WhatTheKernelCountsForAUserIsLeftToOthers) {
   AppProcess app(folder);
   ASSERT_EQ(app.report(), 1);
-  provoke(loop, app.address, "const all = []; for (;;) all.push(new Uint8Array(1 << 24).fill(1))");
-  EXPECT_EQ(app.process.wait().code, 1);
+  EXPECT_EQ(app.evaluate(loop, "[...Array(100)].filter(() => call(253) >= 0).length"), "16");  // inotify_init
+  EXPECT_EQ(app.evaluate(loop, "read('/proc/self/limits').match(/open files +(\\d+)/)[1]"), "768");
 }
 
 TEST_F(Compute, ARequestCallsASleepOff) {

@@ -30,8 +30,8 @@ using Clock = std::chrono::steady_clock;
 // Evaluates what it is sent, which is how the tests get around inside.
 inline const char* const tool = R"(
 import { connect } from "node:net";
-const libc = Deno.dlopen("libc.so.6", {syscall: {parameters: Array(6).fill("i64"), result: "i64"}});
-const call = (...n) => Number(libc.symbols.syscall(...[...n, 0, 0, 0, 0, 0].slice(0, 6).map(BigInt)));
+const libc = Deno.dlopen("libc.so.6", {syscall: {parameters: Array(7).fill("i64"), result: "i64"}});
+const call = (...n) => Number(libc.symbols.syscall(...[...n, 0, 0, 0, 0, 0, 0].slice(0, 7).map(BigInt)));
 const read = (path) => { try { return Deno.readTextFileSync(path); } catch (e) { return e.name; } };
 const write = (path) => { try { return Deno.writeTextFileSync(path, "changed"), read(path); } catch (e) { return e.name; } };
 const touch = (path) => { try { Deno.openSync(path, {write: true}).close(); return "may be changed"; } catch (e) { return e.name; } };

@@ -348,11 +348,13 @@ Task<std::shared_ptr<Client::State::Exchange>> Client::State::begin(std::shared_
   };
   Executor thread = co_await asio::this_coro::executor;
   if (Fd unused = upgrade ? Fd() : client->take(to)) {
+    const auto sent = Clock::now();
     CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, thread, upgrade)};
     attempt.exchange->reuse(std::move(unused));
     if (co_await attempt.exchange->run(request)) co_return attempt.keep();
     // The server closed it at the same moment. What may have been done is not sent twice.
-    bool repeatable = request.body.content() && request.method != "POST" && request.method != "PATCH";
+    bool repeatable = request.body.content() && request.method != "POST" && request.method != "PATCH" &&
+                      Clock::now() - sent < std::chrono::seconds(1);
     if (!repeatable) throw Error(to.text() + " closed the connection", "closed");
   }
   CloseUnlessKept attempt{std::make_shared<Exchange>(client, to, thread, upgrade)};

@@ -51,20 +51,23 @@ services::Environment environment_of(const App& app, const std::vector<Variable>
   return all;
 }
 
-// Containers run on the layer's files themselves.
-Layer prepare_container(const LayerPlan& plan, const fs::path& root, const fs::path& cache) {
-  const fs::path store = cache / "compute-files";
+// Containers run on the layer's files themselves. Those have none of the variables, secrets among them, but
+// the one by which the app's start differs.
+Layer prepare_container(LayerPlan plan, const fs::path& root, const fs::path& cache) {
+  const std::string variables = exports(plan.environment);
+  std::erase_if(plan.environment, [](const auto& entry) { return entry.first != only_cached; });
+  const fs::path store = cache / "app-files";
   Layer layer = prepare_layer(plan, root);
   try {
     unpack_tree(layer.directory, store);
-    return layer;
   } catch (const Error&) {
     const bool cached = layer.cached;
     discard(std::move(layer));
     if (!cached) throw;
+    layer = prepare_layer(plan, root);  // what an earlier run has left was damaged
+    unpack_tree(layer.directory, store);
   }
-  layer = prepare_layer(plan, root);  // what an earlier run has left was damaged
-  unpack_tree(layer.directory, store);
+  layer.variables = variables;
   return layer;
 }
 
@@ -75,6 +78,11 @@ bool has_machine() { return services::find_artifact(machine_module) != nullptr; 
 std::optional<std::string> obstacle() {
   if (has_machine()) return std::nullopt;
   return container_obstacle();
+}
+
+void forget_earlier_files(const fs::path& cache) {
+  std::error_code next_time;
+  fs::remove_all(cache / "compute-files", next_time);
 }
 
 void check_names(const std::vector<App>& apps, const std::vector<Variable>& variables) {
@@ -91,7 +99,8 @@ Layer prepare_app(const App& app, const std::vector<Variable>& variables, const 
   Layer layer = within("--compute-app " + app.name, [&] {
     LayerPlan plan{.base = base_of(app, workshop.runtimes),
                    .code = {},
-                   .environment = environment_of(app, variables, workshop.environment)};
+                   .environment = environment_of(app, variables, workshop.environment),
+                   .main = app.main};
     if (app.kind != "image") plan.code = app.path;
     const fs::path root = workshop.directory / app.name;
     Layer made = has_machine() ? prepare_layer(plan, root) : prepare_container(plan, root, workshop.cache);
@@ -114,7 +123,8 @@ services::ChildPlan guest_of(const App& app, const Layer& layer, const std::stri
           .configuration = {{"FS_DIR", layer.directory},
                             {"SNAPSHOT_PATH", layer.directory / ("snapshot-" + database)},
                             {"MEMORY_MB", std::to_string(memory_mb)},
-                            {"EGRESS", to_text(ways)}},
+                            {"EGRESS", to_text(ways)},
+                            {"VARIABLES", layer.variables}},
           .descriptors = {},
           .reports = 4};
 }

@@ -15,8 +15,9 @@ namespace kivo::compute {
 
 struct App {
   std::string name;
-  std::string kind;  // "node", "deno" or "image"
-  std::string path;  // of its code, or of an image's file system
+  std::string kind;       // "node", "deno" or "image"
+  std::string path;       // of its code, or of an image's file system
+  std::string main = {};  // in place of the code's main.ts
 };
 
 struct Variable {
@@ -37,6 +38,9 @@ struct Workshop {
 
 // What keeps apps from running on this system, if anything does. Takes some hundredths of a second.
 std::optional<std::string> obstacle();
+
+// Removes what earlier versions shared between apps, which had their variables in it.
+void forget_earlier_files(const std::filesystem::path& cache);
 
 // Throws an Error if two apps have one name, or a variable belongs to none.
 void check_names(const std::vector<App>& apps, const std::vector<Variable>& variables);

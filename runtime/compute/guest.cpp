@@ -38,6 +38,7 @@ int run_compute_guest(const std::string& name, const std::optional<std::filesyst
     if (!settings.count(needed)) throw Error("compute-guest is started by kivo-wasm itself");
   plan.layer = settings["FS_DIR"];
   plan.snapshot = settings["SNAPSHOT_PATH"];
+  plan.variables = settings["VARIABLES"];
   plan.memory_mb = parse_memory(settings["MEMORY_MB"]);
   plan.ways = parse_outbound(settings["EGRESS"]);
   if (!std::filesystem::is_regular_file(plan.layer / "fs.json"))  // gone since the start of the run

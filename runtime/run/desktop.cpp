@@ -91,14 +91,13 @@ void add_functions(const Json& configuration, Options& options) {
   if (!secrets.is_object()) secrets = Json::object();
   for (const Json& function : *functions) {
     ComputeApp app{required(function, "name", "missing function name"), "deno",
-                   required(function, "path", "missing function path")};
+                   required(function, "path", "missing function path"), text(function, "main").value_or("")};
     if (!is_app_name(app.name) || app.path.empty()) throw Error("invalid function configuration");
     auto add = [&](std::string name, std::string value) {
       options.compute_env.push_back({app.name, std::move(name), std::move(value)});
     };
     add("DENO_DIR", "/app/.kivo-deps");
-    if (std::filesystem::is_regular_file(app.path + "/.kivo-prepared.json"))
-      add("KIVO_DESKTOP_CACHED_ONLY", "1");
+    if (std::filesystem::is_regular_file(app.path + "/.kivo-prepared.json")) add(compute::only_cached, "1");
     for (const auto& [name, value] : secrets.items())
       add(name, value.is_string() ? value.get<std::string>() : throw Error("invalid function secret"));
     options.compute_apps.push_back(std::move(app));
@@ -147,6 +146,7 @@ DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
   if (settings.gateway_token.size() < 32) throw Error("invalid gateway credential");
   settings.auth_env = auth_settings(configuration);
   settings.function_api_url = text(configuration, "function_api_url");
+  settings.function_client = text(configuration, "function_client");
   for (const Json& place : configuration.value("function_outbound", Json::array()))
     settings.function_outbound.push_back(place.is_string() ? place.get<std::string>()
                                                            : throw Error("invalid function outbound list"));

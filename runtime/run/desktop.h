@@ -23,6 +23,7 @@ struct DesktopSettings {
   std::string gateway_token;  // that each HTTP request must carry
   services::Environment auth_env;
   std::optional<std::string> function_api_url;
+  std::optional<std::string> function_client;  // the address by which that knows whose functions ask
   std::vector<std::string> function_outbound;  // "host:port"
   std::optional<std::string> s3_secret;
   bool image_enabled = false;

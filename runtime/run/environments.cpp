@@ -184,7 +184,8 @@ AppSurroundings app_surroundings(const Surroundings& run) {
     const auto [name, api] = desktop_api(run.desktop->function_api_url);
     url = *run.desktop->function_api_url;
     const auto any = host::Address::parse("0.0.0.0:0");
-    app.ways = {{name, api, host::Address::loopback(api)},
+    const auto client = host::Address::parse_host(run.desktop->function_client.value_or(""));
+    app.ways = {{name, api, host::Address::loopback(api), client.value_or(host::Address())},
                 {compute::any_public, 443, *any},
                 {compute::any_public, 80, *any}};
     for (const std::string& place : run.desktop->function_outbound) app.ways.push_back(way_to(place));

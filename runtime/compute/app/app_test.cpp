@@ -22,12 +22,13 @@ namespace fs = std::filesystem;
 using testing::HasSubstr, testing::ThrowsMessage;
 
 TEST(Outbound, ListsAreReadExactly) {
-  const std::string text = "api.test:54321=127.0.0.1:8000;*public*:443=0.0.0.0:0;six.test:1=[::1]:2";
+  const std::string text =
+      "api.test:54321=127.0.0.1:8000<127.64.0.1:0;*public*:443=0.0.0.0:0;six.test:1=[::1]:2";
   EXPECT_EQ(to_text(parse_outbound(text)), text);
   EXPECT_EQ(to_text(parse_outbound(";a:+1=1.2.3.4:5;;")), "a:1=1.2.3.4:5");
   EXPECT_TRUE(parse_outbound("").empty());
   for (const char* bad : {"a", "a:1", "a=1.2.3.4:5", "a:100000=1.2.3.4:5", "a:65536=1.2.3.4:5",
-                          "a:=1.2.3.4:5", "a:1=1.2.3.4", "a:1=name:5", "a:1=::1:5"})
+                          "a:=1.2.3.4:5", "a:1=1.2.3.4", "a:1=name:5", "a:1=::1:5", "a:1=1.2.3.4:5<"})
     EXPECT_THAT([&] { parse_outbound(std::string("ok:1=1.2.3.4:5;") + bad); },
                 ThrowsMessage<Error>(std::string("bad egress entry ") + bad));
 

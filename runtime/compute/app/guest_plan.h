@@ -16,6 +16,7 @@ namespace kivo::compute {
 struct GuestPlan {
   std::string name;
   std::filesystem::path layer, snapshot;
+  std::string variables = {};  // of a container, whose files don't hold them
   std::uint32_t memory_mb = 0;
   std::vector<Outbound> ways;
 

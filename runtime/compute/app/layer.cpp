@@ -184,7 +184,10 @@ Layer prepare_layer(const LayerPlan& plan, const fs::path& root) {
   } catch (const Error& error) {
     throw Error(std::string(error.what()) + " (the base filesystem has no fs.json)");
   }
-  const CodeTree code = plan.code ? read_code(*plan.code) : CodeTree();
+  CodeTree code = plan.code ? read_code(*plan.code) : CodeTree();
+  if (!plan.main.empty())
+    code.insert_or_assign({"main.ts"},
+                          CodeFile{0600, plan.main.size(), crypto::sha256(plan.main), plan.main});
   const std::string key = key_of(plan, description, code);
 
   Layer layer;
@@ -195,6 +198,17 @@ Layer prepare_layer(const LayerPlan& plan, const fs::path& root) {
   sweep(root, key);
   layer.took = Clock::now() - start;
   return layer;
+}
+
+std::string exports(const services::Environment& environment) {
+  check(environment);
+  std::string text;
+  for (const auto& [name, value] : environment) {
+    text += "export " + name + "='";
+    for (char c : value) text += c == '\'' ? "'\\''" : std::string(1, c);
+    text += "'\n";
+  }
+  return text;
 }
 
 void discard(Layer layer) {

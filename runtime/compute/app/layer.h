@@ -17,9 +17,10 @@ namespace kivo::compute {
 
 struct Layer {
   std::filesystem::path directory;
-  Fd lock;                    // as long as this is open, nobody removes the directory
-  bool cached = false;        // it was there before
-  std::uint64_t written = 0;  // bytes
+  Fd lock;                     // as long as this is open, nobody removes the directory
+  bool cached = false;         // it was there before
+  std::uint64_t written = 0;   // bytes
+  std::string variables = {};  // the app's, where its files don't hold them
   std::chrono::steady_clock::duration took{};
 };
 
@@ -29,10 +30,18 @@ struct LayerPlan {
   std::filesystem::path base;
   std::optional<std::filesystem::path> code;
   services::Environment environment;
+  std::string main = {};  // in place of the code's main.ts
 };
 
 // Finds or makes the layer below `root`, and throws away what nobody there uses any more. Throws an Error.
 Layer prepare_layer(const LayerPlan& plan, const std::filesystem::path& root);
+
+// The variable that, as "1", keeps a function to what was prepared for it.
+inline constexpr const char* only_cached = "KIVO_DESKTOP_CACHED_ONLY";
+
+// The variables as lines of /.kivo/config, which the app's first program reads. Throws an Error for what
+// can't be one.
+std::string exports(const services::Environment& environment);
 
 // Throws a layer away that turned out to be damaged, so that it is made anew.
 void discard(Layer layer);

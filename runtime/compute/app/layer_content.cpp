@@ -129,12 +129,6 @@ std::uint64_t add_blob(const fs::path& blobs, const std::string& blob, std::stri
   return fs::exists(path) ? 0 : write_blob(path, content);
 }
 
-std::string quoted(const std::string& value) {
-  std::string text = "'";
-  for (char c : value) text += c == '\'' ? "'\\''" : std::string(1, c);
-  return text + "'";
-}
-
 // A prepared function starts without the network, and only with what was prepared.
 void keep_to_the_cache(std::string& configuration) {
   constexpr std::string_view plain = " --config /app/deno.json ", strict = " --cached-only --frozen";
@@ -162,9 +156,9 @@ std::uint64_t configure(Tree& tree, const services::Environment& environment, co
     if (text.size() > largest_configuration) throw Error("the base's /.kivo/config is too large");
   });
   for (const auto& [variable, value] : environment)
-    if (variable == "KIVO_DESKTOP_CACHED_ONLY" && value == "1") keep_to_the_cache(text);
+    if (variable == only_cached && value == "1") keep_to_the_cache(text);
   if (!text.empty() && !text.ends_with('\n')) text += '\n';
-  for (const auto& [variable, value] : environment) text += "export " + variable + "=" + quoted(value) + "\n";
+  text += exports(environment);
 
   const std::string blob = blob_name(crypto::sha256(text));
   tree.grow(std::int64_t(text.size()) - integer((*entry)[size]));

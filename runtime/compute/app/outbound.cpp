@@ -30,8 +30,10 @@ Outbound parse_entry(std::string_view entry) {
   const size_t equals = entry.find('='), colon = entry.substr(0, equals).rfind(':');
   if (equals != entry.npos && colon != entry.npos) {
     const auto port = parse_port(entry.substr(colon + 1, equals - colon - 1));
-    const auto address = host::Address::parse(entry.substr(equals + 1));
-    if (port && address) return {std::string(entry.substr(0, colon)), *port, *address};
+    const size_t mark = std::min(entry.find('<', equals), entry.size());
+    const auto address = host::Address::parse(entry.substr(equals + 1, mark - equals - 1));
+    const auto from = mark == entry.size() ? host::Address() : host::Address::parse(entry.substr(mark + 1));
+    if (port && address && from) return {std::string(entry.substr(0, colon)), *port, *address, *from};
   }
   throw Error("bad egress entry " + std::string(entry));
 }
@@ -62,8 +64,10 @@ bool is_public_v4(std::uint32_t address) {
 
 std::string to_text(const std::vector<Outbound>& ways) {
   std::string text;
-  for (const Outbound& way : ways)
+  for (const Outbound& way : ways) {
     text += (text.empty() ? "" : ";") + way.name + ":" + std::to_string(way.port) + "=" + way.address.text();
+    if (way.from.is_v4()) text += "<" + way.from.text();
+  }
   return text;
 }
 
@@ -85,6 +89,12 @@ const Outbound* find_way(const std::vector<Outbound>& ways, std::string_view nam
   };
   const Outbound* exact = first([&](const std::string& listed) { return same_name(listed, name); });
   return exact ? exact : first([](const std::string& listed) { return listed == any_public; });
+}
+
+Fd socket_for(const Outbound& way, const host::Address& to) {
+  Fd made(socket(to.any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (made && way.from.is_v4() && bind(made.get(), &way.from.any, way.from.size()) < 0) return {};
+  return made;
 }
 
 bool is_public(const host::Address& address) {

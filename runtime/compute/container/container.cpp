@@ -41,10 +41,17 @@ void become_ordinary() {
   check(prctl(PR_SET_DUMPABLE, 1), "dumpable");  // or the maps of users can't be written
 }
 
+// Everybody inside can read the first process's arguments, which name folders of the machine.
+void forget_arguments() {
+  const std::string arguments = files::read("/proc/self/cmdline", 1 << 20);
+  std::memset(program_invocation_name, 0, arguments.size());  // the first one; the others follow it
+}
+
 // The first process inside, up to the end of the container.
 [[noreturn]] void live(const ContainerPlan& plan, const Account& user, const Fd& link, const Fd& console) {
   try {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
+    forget_arguments();
     const int nothing = check(open("/dev/null", O_RDWR | O_CLOEXEC), "/dev/null");
     const int link_above = check(fcntl(link.get(), F_DUPFD_CLOEXEC, 10), "descriptors");
     const int console_above = check(fcntl(console.get(), F_DUPFD_CLOEXEC, 10), "descriptors");

@@ -22,6 +22,7 @@ struct ContainerPlan {
   unsigned memory_mb;
   std::uint16_t port;             // on which the app listens
   std::set<std::uint16_t> doors;  // ports of other machines that it may ask for
+  std::string variables = {};     // lines for /.kivo/config, which stay in memory, too
 };
 
 struct Container {

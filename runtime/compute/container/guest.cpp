@@ -17,6 +17,7 @@
 #include <cstdio>
 
 #include "common/async/signal.h"
+#include "common/desktop_protocol.h"
 #include "common/error.h"
 #include "common/utf8.h"
 #include "runtime/compute/container/network.h"
@@ -37,10 +38,11 @@ constexpr size_t longest_line = 2800;  // longer ones are printed in pieces
 
 auto into(error_code& error) { return asio::redirect_error(asio::use_awaitable, error); }
 
-// Where to part a line that is too long: between words, since whoever keeps secrets out of a log finds only
-// whole ones, or at least not within a character.
+// Where to part a line that is too long: between words, so that people find whole ones, or at least not
+// within a character.
 size_t end_of_piece(std::string_view text) {
-  if (const size_t between = text.find_last_of(" \t\",") + 1) return between;
+  if (const size_t last = text.find_last_of(" \t\","); last != text.npos && last >= desktop::shortest_piece)
+    return last + 1;
   size_t size = text.size();
   while (size > longest_line - 4 && (text[size - 1] & 0xc0) == 0x80) --size;
   return (text[size - 1] & 0xc0) == 0xc0 ? size - 1 : size;
@@ -179,7 +181,8 @@ void run_container(GuestPlan plan) {
                                          .name = plan.name,
                                          .memory_mb = plan.memory_mb,
                                          .port = port,
-                                         .doors = doors});
+                                         .doors = doors,
+                                         .variables = std::move(plan.variables)});
   _exit(Guest(std::move(plan), std::move(container), port).run());  // what is still open ends with us
 }
 

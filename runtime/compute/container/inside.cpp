@@ -1,11 +1,9 @@
 #include "runtime/compute/container/inside.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
-#include <sys/statvfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,10 +11,10 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 #include "common/error.h"
+#include "runtime/compute/container/memory.h"
 #include "runtime/compute/container/rights.h"
 #include "runtime/compute/container/spaces.h"
 
@@ -39,27 +37,6 @@ constexpr size_t sockets_at_once = 16;
   throw Error::system(command[0]);
 }
 
-// Bytes in use by all processes in here and by the files that they wrote.
-std::uint64_t memory_in_use() {
-  struct statvfs written {};
-  statvfs("/", &written);
-  std::uint64_t total = (written.f_blocks - written.f_bfree) * written.f_frsize;
-  DIR* processes = opendir("/proc");
-  while (dirent* entry = processes ? readdir(processes) : nullptr) {
-    if (*entry->d_name < '1' || *entry->d_name > '9') continue;
-    char path[300], text[4096];
-    std::snprintf(path, sizeof path, "/proc/%s/status", entry->d_name);
-    const Fd file(open(path, O_RDONLY | O_CLOEXEC));
-    const ssize_t size = file ? read(file.get(), text, sizeof text - 1) : 0;
-    text[std::max<ssize_t>(size, 0)] = 0;
-    for (const char* kind : {"RssAnon:", "RssShmem:", "VmSwap:"})
-      if (const char* found = std::strstr(text, kind))
-        total += std::strtoull(found + std::strlen(kind), nullptr, 10) << 10;
-  }
-  if (processes) closedir(processes);
-  return total;
-}
-
 void answer(char request) {
   if (request == wants_end) kill(-1, SIGTERM);  // all but ourselves
   if (request != wants_sockets) return;
@@ -79,6 +56,7 @@ void wait_for_ends(pid_t app) {
 }  // namespace
 
 [[noreturn]] void run_inside(const ContainerPlan& plan) {
+  limit_shares();
   claim_all_addresses();
   std::vector<Fd> doors = open_doors(plan.doors);
   enter_tree(plan);
@@ -90,6 +68,7 @@ void wait_for_ends(pid_t app) {
   if (app == 0) run_app(plan);
   send_files(link_inside, doors);
   doors.clear();  // nobody in here may take what comes
+  MemoryInUse memory;
   while (true) {
     pollfd request{link_inside, POLLIN, 0};
     poll(&request, 1, 100);
@@ -99,7 +78,7 @@ void wait_for_ends(pid_t app) {
       answer(byte);
     }
     wait_for_ends(app);
-    if (memory_in_use() > std::uint64_t(plan.memory_mb) << 20) {
+    if (memory.measure() > std::uint64_t(plan.memory_mb) << 20) {
       dprintf(2, "more than %u MB of memory in use\n", plan.memory_mb);
       _exit(137);
     }

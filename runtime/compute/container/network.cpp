@@ -27,6 +27,7 @@ using std::chrono::milliseconds;
 constexpr std::uint32_t first_name = 0xC6120000;  // 198.18.0.0/15, which no network uses
 constexpr size_t most_names = 1 << 17;
 constexpr int most_lookups = 256;
+constexpr size_t most_clients = 600;  // at a time: apps that run out of descriptors may not recover
 
 auto into(error_code& error) { return asio::redirect_error(asio::use_awaitable, error); }
 
@@ -106,6 +107,10 @@ Task<> Network::serve(Tcp::acceptor& listener) {
     error_code error;
     co_await listener.async_wait(Tcp::acceptor::wait_read, into(error));
     if (!listener.is_open()) co_return;
+    if (clients_.size() >= most_clients) {
+      co_await sleep_for(milliseconds(5));
+      continue;
+    }
     if (!app) try {
         app = co_await connect_inside();
       } catch (const std::exception&) {  // it ends, so whoever comes now stays in the queue for the next one
@@ -147,9 +152,12 @@ Task<> Network::let_out(Tcp::socket app) {
   error_code error;
   const Tcp::endpoint wanted = app.local_endpoint(error);
   if (!error) {
-    if (const auto to = co_await destination(wanted)) {
-      Tcp::socket outside(loop_);
-      co_await outside.async_connect(*to, into(error));
+    if (const auto way = co_await destination(wanted)) {
+      Fd socket = socket_for(*way, way->address);
+      if (!socket) co_return reset(app);
+      const Tcp::endpoint to = to_endpoint(way->address);
+      Tcp::socket outside(loop_, to.protocol(), socket.release());
+      co_await outside.async_connect(to, into(error));
       Traffic traffic;
       if (!error) co_return co_await join(app, outside, traffic);
     }
@@ -157,7 +165,8 @@ Task<> Network::let_out(Tcp::socket app) {
   reset(app);
 }
 
-Task<std::optional<Tcp::endpoint>> Network::destination(Tcp::endpoint wanted) {
+// The way there, with the address that it really has.
+Task<std::optional<Outbound>> Network::destination(Tcp::endpoint wanted) {
   const host::Address address = plain(wanted);
   Name name{host_text(address), address};
   const std::uint32_t place = address.is_v4() ? ntohl(address.v4.sin_addr.s_addr) - first_name : UINT32_MAX;
@@ -165,13 +174,13 @@ Task<std::optional<Tcp::endpoint>> Network::destination(Tcp::endpoint wanted) {
 
   if (address.is_v4() && ntohl(address.v4.sin_addr.s_addr) >> 24 == 127)
     for (const Outbound& way : ways_)
-      if (way.port == wanted.port() && is_local_name(way.name)) co_return to_endpoint(way.address);
+      if (way.port == wanted.port() && is_local_name(way.name)) co_return way;
   const Outbound* way = find_way(ways_, name.name, wanted.port());
   if (!way) co_return std::nullopt;
-  if (way->name != any_public) co_return to_endpoint(way->address);
+  if (way->name != any_public) co_return *way;
   if (!name.found) name.found = co_await blocking([&] { return find_public(name.name, 0); });
   if (!name.found || !is_public(*name.found)) co_return std::nullopt;
-  co_return to_endpoint(name.found->with_port(wanted.port()));
+  co_return Outbound{name.name, wanted.port(), name.found->with_port(wanted.port())};
 }
 
 Task<> Network::answer_names() {

@@ -39,7 +39,7 @@ class Network {
   Task<> serve_one(Tcp::socket client, Tcp::socket app);
   Task<> watch_door(Tcp::acceptor door);
   Task<> let_out(Tcp::socket app);
-  Task<std::optional<Tcp::endpoint>> destination(Tcp::endpoint wanted);
+  Task<std::optional<Outbound>> destination(Tcp::endpoint wanted);
   Task<> answer_names();
   Task<> answer(std::string query, boost::asio::ip::udp::endpoint from);
   Task<bool> know(const std::string& name);

@@ -26,8 +26,8 @@ void check(long result, const char* what) {
   if (result < 0) throw Error::system(what);
 }
 
-// What servers don't need and attacks on the kernel like to start from. memfd and System V memory are out
-// since no limit would count them.
+// What servers don't need and attacks on the kernel like to start from. memfd, message queues and System V
+// memory are out since no limit would count them.
 constexpr const char* refused_calls[] = {
     "acct",
     "add_key",
@@ -52,6 +52,7 @@ constexpr const char* refused_calls[] = {
     "mount",
     "mount_setattr",
     "move_mount",
+    "mq_open",
     "msgget",
     "name_to_handle_at",
     "open_by_handle_at",
@@ -89,6 +90,7 @@ void filter_calls() {
     if (const int call = seccomp_syscall_resolve_name(name); call != __NR_SCMP_ERROR) refuse(call, EPERM);
   refuse(SCMP_SYS(clone), EPERM, SCMP_A0(SCMP_CMP_MASKED_EQ, CLONE_NEWUSER, CLONE_NEWUSER));
   refuse(SCMP_SYS(clone3), ENOSYS);  // its flags can't be read here; libraries fall back to clone
+  refuse(SCMP_SYS(fcntl), EPERM, SCMP_A1(SCMP_CMP_MASKED_EQ, 0xffffffffU, F_SETPIPE_SZ));  // or they are many
   refuse(SCMP_SYS(ioctl), EPERM, SCMP_A1(SCMP_CMP_MASKED_EQ, 0xffffffffU, TIOCSTI));
   for (unsigned family = 0; family < AF_MAX; ++family)
     if (family != AF_UNIX && family != AF_INET && family != AF_INET6 && family != AF_NETLINK)
@@ -122,9 +124,14 @@ void give_up_rights() {
 void limit_app(unsigned memory_mb) {
   filter_calls();
   limit(RLIMIT_CORE, 0);
-  limit(RLIMIT_NOFILE, 4096);
-  limit(RLIMIT_NPROC, 256);                                     // counts what runs inside, threads included
-  limit(RLIMIT_DATA, (std::uint64_t(memory_mb) + 1024) << 20);  // engines reserve much more than they use
+  // As many descriptors may also be on their way between processes, with 253 more in the last message. The
+  // kernel counts those for each user, whose other programs can pass none from 1024 on.
+  limit(RLIMIT_NOFILE, 768);
+  limit(RLIMIT_SIGPENDING, 1024);  // the same goes for signals
+  limit(RLIMIT_NPROC, 256);        // counts what runs inside, threads included
+  // Engines reserve much that they don't use, half a gigabyte for each worker. This only stops what grows
+  // faster than anybody looks.
+  limit(RLIMIT_DATA, (std::uint64_t(memory_mb) + 10240) << 20);
 }
 
 }  // namespace kivo::compute

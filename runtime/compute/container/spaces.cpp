@@ -16,6 +16,7 @@
 #include <cstring>
 
 #include "common/error.h"
+#include "common/files.h"
 
 namespace kivo::compute {
 namespace {
@@ -88,6 +89,18 @@ void add_devices() {
 
 }  // namespace
 
+void limit_shares() {
+  constexpr std::pair<const char*, const char*> limits[] = {
+      {"/proc/sys/user/max_inotify_instances", "16"},
+      {"/proc/sys/user/max_inotify_watches", "8192"},
+      // Who reads slowly from the app makes it hold no more than this.
+      {"/proc/sys/net/ipv4/tcp_rmem", "4096 131072 262144"},
+      {"/proc/sys/net/ipv4/tcp_wmem", "4096 65536 262144"}};
+  for (auto [path, value] : limits)
+    if (const Fd setting(open(path, O_WRONLY | O_CLOEXEC)); setting)
+      (void)!write(setting.get(), value, std::strlen(value));
+}
+
 void claim_all_addresses() {
   const Fd any(check(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0), "a socket"));
   ifreq loopback{};
@@ -129,6 +142,10 @@ void enter_tree(const ContainerPlan& plan) {
   write_file("/etc/resolv.conf", "nameserver 127.0.0.1\noptions timeout:2 attempts:3\n");
   write_file("/etc/hosts", "127.0.0.1 localhost " + plan.name + "\n");
   chmod("/tmp", 01777);
+  if (plan.variables.empty()) return;
+  const Fd configuration(
+      check(open("/.kivo/config", O_WRONLY | O_APPEND | O_CLOEXEC | O_NOFOLLOW), "/.kivo/config"));
+  files::write(configuration, "\n" + plan.variables);
 }
 
 }  // namespace kivo::compute

@@ -11,6 +11,9 @@
 
 namespace kivo::compute {
 
+// Keeps the app from using up what the kernel has for each user, whose other programs need it too.
+void limit_shares();
+
 // Makes every address one of the container's own. So the listeners below get all connections, wherever they
 // were meant to go, and others are refused.
 void claim_all_addresses();

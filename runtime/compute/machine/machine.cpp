@@ -22,7 +22,8 @@ using std::chrono::milliseconds;
 
 constexpr std::int32_t slice = 200'000, traced_slice = 20'000, busy = 0, idle = 1;
 constexpr milliseconds tick_time{200}, most_idle{1};
-constexpr std::chrono::seconds sleep_time{3};  // for the machine to become idle when it is to sleep
+constexpr std::chrono::seconds sleep_time{3};    // for the machine to become idle when it is to sleep
+constexpr std::chrono::seconds connect_time{1};  // for connections that it is making then
 constexpr size_t largest_description = 1 << 30;
 constexpr size_t stack = 256 << 20;
 
@@ -157,7 +158,10 @@ class Machine {
     if (status != busy && status != idle) return end(EndReason::guest_ended);
     if (!ready_ && network_.app_answers()) become_ready();
 
-    if (sleep_wanted_) go_to_sleep(status == idle && !network_.busy());
+    if (sleep_wanted_) {
+      const bool connects = network_.connects() && Clock::now() - *sleep_wanted_ < connect_time;
+      go_to_sleep(status == idle && !network_.sends() && !connects);
+    }
     if (!outcome_ && status == idle) rest();
   }
 
@@ -196,6 +200,7 @@ class Machine {
       return;
     }
     hooks_.before_save();
+    network_.give_up_connecting(*emulator_);
     try {
       if (const auto saved = save_snapshot(*plan_.snapshot_to, identity_, *emulator_, control_)) {
         hooks_.on_saved(*saved);

@@ -340,9 +340,10 @@ TEST_F(MachineTest, ReachesOnlyWhatIsListedAndWaitsForNobody) {
   EXPECT_EQ(waiting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
   enough.raise();
   waiting.get();
-  const Outcome end = stop();
+  const Outcome end = sleep();
+  EXPECT_EQ(end.reason, EndReason::snapshotted) << "though it is still connecting";
   EXPECT_EQ(end.connections.outbound, 1u);
-  EXPECT_EQ(end.connections.refused, 3u);
+  EXPECT_EQ(end.connections.refused, 4u);
 }
 
 TEST_F(MachineTest, RefusesEmulatorsThatDoNotFit) {

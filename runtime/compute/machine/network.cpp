@@ -28,8 +28,8 @@ void send_at_once(const Fd& socket) {
 }
 
 // None when nobody answers there in time.
-Fd connect_to(const host::Address& address) {
-  Fd socket(::socket(address.any.sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+Fd connect_to(const Outbound& way, const host::Address& address) {
+  Fd socket = socket_for(way, address);
   if (!socket) return {};
   if (connect(socket.get(), &address.any, address.size()) < 0) {
     pollfd connected{socket.get(), POLLOUT, 0};
@@ -55,7 +55,7 @@ struct MachineNetwork::Attempt {
   void run() {
     std::optional<host::Address> address = way.address;
     if (way.name == any_public) address = find_public(name, way.port);
-    if (address) socket = connect_to(*address);
+    if (address) socket = connect_to(way, *address);
     done = true;
   }
 };
@@ -206,6 +206,13 @@ void MachineNetwork::connect_out(const Emulator& emulator, std::uint32_t id, con
   }
   ++counts_.refused;
   emulator.call(Export::tcp_refuse, id);
+}
+
+void MachineNetwork::give_up_connecting(const Emulator& emulator) {
+  for (const auto& [id, attempt] : std::exchange(outgoing_, {})) {
+    ++counts_.refused;
+    emulator.call(Export::tcp_refuse, id);
+  }
 }
 
 void MachineNetwork::answer_attempts(const Emulator& emulator) {

@@ -41,7 +41,11 @@ class MachineNetwork {
   void handle(const Emulator& emulator, Event event, std::uint32_t id, std::string_view data);
 
   // Something is on its way that a machine which sleeps would lose.
-  bool busy() const { return !outgoing_.empty() || !leaving_.empty(); }
+  bool sends() const { return !leaving_.empty(); }
+  bool connects() const { return !outgoing_.empty(); }
+
+  // Tells the app that nobody answers where it is still connecting to.
+  void give_up_connecting(const Emulator& emulator);
 
   struct Counts {
     std::uint64_t inbound = 0, outbound = 0, refused = 0;
