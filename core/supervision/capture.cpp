@@ -7,7 +7,9 @@
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <set>
 
+#include "common/desktop_protocol.h"
 #include "common/utf8.h"
 #include "core/supervision/failures.h"
 
@@ -16,15 +18,6 @@ namespace asio = boost::asio;
 namespace {
 
 constexpr size_t longest_line = 3000;  // with its line feed
-
-// From `begin` on: a secret may be the name of a function, too.
-std::string redact(std::string line, size_t begin, const std::vector<std::string>& secrets) {
-  constexpr std::string_view mark = "[redacted]";
-  for (const std::string& secret : secrets)
-    for (size_t at = line.find(secret, begin); at != line.npos; at = line.find(secret, at + mark.size()))
-      line.replace(at, secret.size(), mark);
-  return redact_token(line);
-}
 
 constexpr std::string_view app_mark = "compute[";  // before what an app prints
 
@@ -44,17 +37,28 @@ bool tells_failed_start(std::string_view line) {
          std::ranges::any_of(words, [&](std::string_view word) { return line.find(word) != line.npos; });
 }
 
-void record_line(const std::string& line, const Capture& capture) {
+// `parted` has the functions whose last line was perhaps a piece of a longer one.
+void record_function(const std::string& line, const Capture& capture, std::set<std::string>& parted) {
+  const size_t end = line.find(']');
+  const std::string name = line.substr(app_mark.size(), end - app_mark.size());
+  const size_t text = end == line.npos ? 0 : std::min(end + 3, line.size());  // a secret may be its name, too
+  const bool goes_on = line.size() - text >= desktop::shortest_piece;
+  const Redaction::Continued continued = {.from_before = parted.erase(name) > 0, .behind = goes_on};
+  if (goes_on) parted.insert(name);
+  const auto version = capture.function_versions.find(name);
+  capture.telemetry->logs().record(
+      capture.project, "functions", redact_token(capture.secrets.apply(line, text, continued)),
+      {{"source", "compute"},
+       {"untrusted", true},
+       {"function", end == line.npos ? Json() : Json(name)},
+       {"version", version == capture.function_versions.end() ? Json() : Json(version->second)}});
+}
+
+void record_line(const std::string& line, const Capture& capture, std::set<std::string>& parted) {
   if (tells_failed_start(line) && !capture.last_failure->serves)
-    capture.last_failure->set_own_words(redact(line, 0, capture.secrets));
+    capture.last_failure->set_own_words(redact_token(capture.secrets.apply(line, 0, {})));
   installation::Logs& logs = capture.telemetry->logs();
-  if (line.starts_with(app_mark)) {
-    const size_t end = line.find(']');
-    const Json function =
-        end == line.npos ? Json() : Json(line.substr(app_mark.size(), end - app_mark.size()));
-    logs.record(capture.project, "functions", redact(line, end == line.npos ? 0 : end, capture.secrets),
-                {{"source", "compute"}, {"untrusted", true}, {"function", function}, {"version", nullptr}});
-  }
+  if (line.starts_with(app_mark)) record_function(line, capture, parted);
   if (auto failure = failure_category(line)) {
     logs.record(capture.project, "runtime", *failure, {{"source", "runtime_stderr"}, {"sanitized", true}});
     if (!explains_end(line, capture.last_failure->serves)) return;
@@ -70,11 +74,12 @@ Task<> capture_runtime_stderr(Fd output, Capture capture) {
   std::array<char, 8192> buffer;
   std::string line;
   bool too_long = false;  // such a line is dropped whole
+  std::set<std::string> parted;
   while (true) {
     boost::system::error_code error;
     const size_t size = co_await stream.async_read_some(asio::buffer(buffer),
                                                         asio::redirect_error(asio::use_awaitable, error));
-    if (error == asio::error::eof && !line.empty() && !too_long) record_line(line, capture);
+    if (error == asio::error::eof && !line.empty() && !too_long) record_line(line, capture, parted);
     if (error) co_return;
 
     std::string_view rest(buffer.data(), size);
@@ -85,7 +90,7 @@ Task<> capture_runtime_stderr(Fd output, Capture capture) {
       too_long = too_long || line.size() + piece.size() > longest_line;
       if (!too_long) line += piece;
       if (piece.back() != '\n') break;
-      if (!too_long) record_line(std::string(trim_end(line)), capture);
+      if (!too_long) record_line(std::string(trim_end(line)), capture, parted);
       line.clear();
       too_long = false;
     }

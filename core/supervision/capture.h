@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -12,6 +13,7 @@
 #include "common/async/task.h"
 #include "common/fd.h"
 #include "core/installation/telemetry.h"
+#include "core/supervision/redaction.h"
 
 namespace kivo::supervision {
 
@@ -56,7 +58,8 @@ class LastFailure {
 
 struct Capture {
   std::string project;
-  std::vector<std::string> secrets;  // longest first
+  Redaction secrets;
+  std::map<std::string, std::uint64_t> function_versions;
   std::shared_ptr<installation::Telemetry> telemetry;
   std::shared_ptr<LastFailure> last_failure;
 };

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "common/utf8.h"
-
 namespace kivo::supervision {
 namespace {
 
@@ -50,24 +48,6 @@ std::optional<std::string> failure_category(std::string_view line) {
 bool names_cause(std::string_view failure) {
   return std::any_of(std::begin(causes), std::end(causes),
                      [&](const auto& cause) { return cause.second == failure; });
-}
-
-std::string redact_token(std::string_view line) {
-  std::string redacted;
-  while (!line.empty()) {
-    if (const size_t space = leading_space(line)) {
-      line.remove_prefix(space);
-      continue;
-    }
-    size_t size = 0;
-    while (size < line.size() && !leading_space(line.substr(size))) ++size;
-    const std::string_view word = line.substr(0, size);
-    line.remove_prefix(size);
-    const bool token = word.find("eyJ") != word.npos && std::count(word.begin(), word.end(), '.') >= 2;
-    if (!redacted.empty()) redacted += ' ';
-    redacted += token ? "[redacted token]" : word;
-  }
-  return redacted;
 }
 
 }  // namespace kivo::supervision

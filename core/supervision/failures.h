@@ -1,5 +1,4 @@
-// What people learn from a runtime's output: kinds of failure that they can do something
-// about, and nothing that was secret.
+// What people learn from a runtime's output: kinds of failure that they can do something about.
 #pragma once
 
 #include <optional>
@@ -14,9 +13,5 @@ std::optional<std::string> failure_category(std::string_view line);
 
 // Whether such a sentence says what went wrong, and not just that a service ended of it.
 bool names_cause(std::string_view failure);
-
-// The line's words with single spaces between them, each that looks like a JSON Web Token
-// replaced by "[redacted token]".
-std::string redact_token(std::string_view line);
 
 }  // namespace kivo::supervision

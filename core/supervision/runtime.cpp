@@ -65,6 +65,7 @@ std::string configuration(const Launch& launch) {
       .auth_env = records::environment(launch.project.auth, secrets, launch.public_url),
       .db_password = secrets.password,
       .function_api_url = launch.function_api_url,
+      .function_client = launch.function_client,
       .function_env = secrets.functions,
       .function_outbound = launch.functions.outbound,
       .function_runtime = launch.functions.runtime,
@@ -89,8 +90,7 @@ void add_lines(std::vector<std::string>& texts, const std::string& secret) {
     if (const std::string_view text = trim(line); text.size() >= shortest) texts.emplace_back(text);
 }
 
-// All that must not reach a log, longest first, so that a secret inside another one
-// doesn't leave the rest of that standing.
+// All that must not reach a log.
 std::vector<std::string> secret_texts(const Launch& launch) {
   const secrets::Secrets& secrets = launch.secrets;
   std::vector<std::string> texts = {secrets.smtp_password.value_or("")};
@@ -103,8 +103,6 @@ std::vector<std::string> secret_texts(const Launch& launch) {
                              secrets::s3_secret(secrets), launch.gateway_token});
   constexpr size_t shortest = 4;  // others are settings, such as 1 or on, and stand in every second line
   std::erase_if(texts, [](const std::string& text) { return text.size() < shortest; });
-  std::stable_sort(texts.begin(), texts.end(),
-                   [](const auto& a, const auto& b) { return a.size() > b.size(); });
   return texts;
 }
 
@@ -295,11 +293,13 @@ Task<Runtime> launch(Launch launch) {
   output.write.reset();
   its_channel.reset();
   state->control = std::move(input.write);
-  state->capture.start(co_await asio::this_coro::executor, "runtime output",
-                       capture_runtime_stderr(std::move(output.read), {.project = launch.project.id,
-                                                                       .secrets = secret_texts(launch),
-                                                                       .telemetry = launch.telemetry,
-                                                                       .last_failure = state->last_failure}));
+  state->capture.start(
+      co_await asio::this_coro::executor, "runtime output",
+      capture_runtime_stderr(std::move(output.read), {.project = launch.project.id,
+                                                      .secrets = Redaction(secret_texts(launch)),
+                                                      .function_versions = launch.functions.versions,
+                                                      .telemetry = launch.telemetry,
+                                                      .last_failure = state->last_failure}));
   std::exception_ptr error;
   try {
     const std::string text = configuration(launch);

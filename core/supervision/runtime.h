@@ -26,10 +26,11 @@ struct Ready {
 // The edge functions that it serves.
 struct FunctionPlan {
   std::vector<desktop::Function> functions;
-  std::optional<std::filesystem::path> runtime;    // the add-on that they need
-  std::map<std::string, std::string> environment;  // besides their secrets
-  std::vector<std::string> outbound;               // "host:port" that they may reach besides
-  std::shared_ptr<void> lease;                     // keeps the add-on in its place while the runtime runs
+  std::map<std::string, std::uint64_t> versions = {};  // of these, for what they print
+  std::optional<std::filesystem::path> runtime;        // the add-on that they need
+  std::map<std::string, std::string> environment;      // besides their secrets
+  std::vector<std::string> outbound;                   // "host:port" that they may reach besides
+  std::shared_ptr<void> lease;                         // keeps the add-on in its place while the runtime runs
 };
 
 constexpr Duration longest_shutdown = std::chrono::seconds(35);  // of a runtime, before its group is killed
@@ -42,6 +43,7 @@ struct Launch {
   std::filesystem::path cache_directory;  // shared by all projects
   std::string public_url;
   std::string function_api_url;
+  std::string function_client;  // the address from which functions ask there
   std::string gateway_token;
   std::shared_ptr<installation::Telemetry> telemetry;
   FunctionPlan functions = {};

@@ -14,6 +14,7 @@
 #include "core/installation/runtime_program.h"
 #include "core/supervision/failures.h"
 #include "core/supervision/processes.h"
+#include "core/supervision/redaction.h"
 #include "core/supervision/runtime.h"
 
 namespace kivo::supervision {
@@ -189,7 +190,7 @@ TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
   Launch launch =
       request(answer +
               "echo 'compute[hello] key=the database password  a eyJa.b.c' >&2; echo 'other output' >&2; "
-              "echo 'compute[hello]  of a private key' >&2; "
+              "echo 'compute[hello]:   of a private key' >&2; "
               "head -c 5000 /dev/zero | tr '\\0' x >&2; echo >&2; printf 'No space left on device' >&2; "
               "read -r more; exit 0");
   launch.secrets.functions = {{"KEY", "the lines\r\n of a private key\n"}, {"DEBUG", "a"}, {"NAME", "hello"}};
@@ -197,8 +198,8 @@ TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
   auto entries = telemetry->logs().read(launch.project.id, 0, INT64_MAX);
   ASSERT_EQ(entries.size(), 3u);
   EXPECT_EQ(json::parse(entries[0])["event_message"], "The project volume has run out of disk space");
-  EXPECT_EQ(json::parse(entries[1])["event_message"], "compute[hello] [redacted]");
-  EXPECT_EQ(json::parse(entries[2])["event_message"], "compute[hello] key=[redacted] a [redacted token]");
+  EXPECT_EQ(json::parse(entries[1])["event_message"], "compute[hello]:   [redacted]");
+  EXPECT_EQ(json::parse(entries[2])["event_message"], "compute[hello] key=[redacted]  a [redacted token]");
   EXPECT_EQ(json::parse(entries[2])["metadata"]["function"], "hello");
 }
 
@@ -247,13 +248,33 @@ TEST(Failures, AreRecognisedInOutput) {
 }
 
 TEST(Redaction, MasksWordsThatLookLikeTokens) {
-  const std::pair<const char*, const char*> cases[] = {{" \t ", ""},
-                                                       {"a  b\tc\u00a0d", "a b c d"},
+  const std::pair<const char*, const char*> cases[] = {{"  a  b\tc\u00a0d ", "  a  b\tc\u00a0d "},
                                                        {"eyJa.b x", "eyJa.b x"},
                                                        {"1.2.3", "1.2.3"},
                                                        {"Bearer token=eyJa.b.c,", "Bearer [redacted token]"},
                                                        {"EYJa.b.c", "EYJa.b.c"}};
   for (auto [line, redacted] : cases) EXPECT_EQ(redact_token(line), redacted) << line;
+}
+
+TEST(Redaction, KnowsSecretsInEveryForm) {
+  const Redaction redaction(
+      {"pass\"word\\with'quotes", "a b/c\xc3\xa9", "plain-secret", "one\ntwo", "secret"});
+  const std::pair<const char*, const char*> cases[] = {
+      {"plain-secret, plain", "[redacted], plain"},
+      {R"(a: pass"word\with'quotes)", "a: [redacted]"},
+      {R"({"key":"pass\"word\\with'quotes"})", R"({"key":"[redacted]"})"},
+      {R"("{\"key\":\"pass\\\"word\\\\with'quotes\"}")", R"("{\"key\":\"[redacted]\"}")"},
+      {R"('pass"word\\with\'quotes')", "'[redacted]'"},
+      {"postgres://u:a%20b%2Fc%c3%A9@host", "postgres://u:[redacted]@host"},
+      {"?to=%2F%2Fu%3Aa%2520b%252Fc%25C3%25A9%40host", "?to=%2F%2Fu%3A[redacted]%40host"},
+      {"key=a+b%2Fc%C3%A9&more", "key=[redacted]&more"},
+      {R"(a b\/c\u00e9)", "[redacted]"},
+      {R"("one\ntwo")", R"("[redacted]")"},
+      {"Basic dTpwbGFpbi1zZWNyZXQ=", "Basic dTp[redacted]Q="},  // of "u:plain-secret"
+      {"50% of a b", "50% of a b"}};
+  for (const auto& [line, expected] : cases) EXPECT_EQ(redaction.apply(line, 0, {}), expected) << line;
+  EXPECT_EQ(redaction.apply("long text, plain-sec", 0, {.behind = true}), "long text, [redacted]");
+  EXPECT_EQ(redaction.apply("ret and more", 0, {.from_before = true}), "[redacted] and more");
 }
 
 TEST(ProcessSampler, CountsDescendantsForTheNearestTrackedAncestor) {
