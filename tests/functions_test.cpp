@@ -90,6 +90,7 @@ export default { async fetch(request: Request): Promise<Response> {
   } }));
   if (path == "/later") EdgeRuntime.waitUntil(new Promise((done) => setTimeout(() => done(console.log("afterwards")), 50)));
   if (path == "/socket") Deno.upgradeWebSocket(request);
+  if (path == "/empty") return new Response("");
   if (path == "/a") console.log("x".repeat(2700), Deno.env.get("VOVERAZE_SERVICE_ROLE_KEY"));
   return new Response(greet(path) + " " + Deno.env.get("GREETING"));
 } };)";
@@ -124,6 +125,7 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
   EXPECT_EQ(get("/secrets")["names"], Json::array({"GREETING"}));
   EXPECT_EQ(call("hello/a"), "hi /a hello");
   EXPECT_EQ(call("hello/drip"), "one two");
+  EXPECT_EQ(call("hello/empty"), "");
   EXPECT_EQ(call("hello/later"), "hi /later hello");
   EXPECT_EQ(call("hello/socket"), R"(500 {"error":"function_execution_failed"})");
   app.loop.run(app.queries->run(app.id,
@@ -147,6 +149,7 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
     EXPECT_EQ(failed["status"], "failed") << failed;
     EXPECT_EQ(call("hello/a"), "hi /a hello") << broken;
   }
+  EXPECT_EQ(deploy("hello", "const a = = 1")["error"], "SyntaxError: Expression expected at index.ts:1:11");
   EXPECT_EQ(std::distance(fs::directory_iterator(app.manager->functions(app.id).folder()), {}), 3);
   EXPECT_TRUE(fs::is_empty(app.folder / "data/function-preparations"));
 

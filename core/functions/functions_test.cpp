@@ -126,10 +126,30 @@ TEST(FunctionTree, ForgetsWhatWasNeverCommitted) {
   files::atomic_write(tree.folder() / "settings.json", "no JSON");
   tree.recover();
   EXPECT_FALSE(tree.settings().enabled);
+}
 
-  files::atomic_write(tree.folder() / "deployment.pending", "no JSON");
-  EXPECT_EQ(refusal([&] { tree.recover(); }), "Invalid pending function deployment");
-  EXPECT_EQ(tree.manifest(), names(old_version));
+TEST(FunctionTree, DamagedFilesCostNoFunction) {
+  const Temporary folder;
+  const Tree tree(folder.path());
+  const std::string version = "0d5c1f3e-8a52-4b0e-9c7d-2f6a3b1e4c55",
+                    unknown = "1d5c1f3e-8a52-4b0e-9c7d-2f6a3b1e4c55";
+  const Json manifest = {{"hello", {{"slug", "hello"}, {"generation", version}, {"version", 1}}}};
+  files::private_dir(tree.version(version));
+  files::atomic_write(tree.folder() / "manifest.json", json::to_text(manifest));
+  tree.recover();
+  for (const char* damaged : {"manifest.json", "deployment.pending", "settings.pending", "settings.json"})
+    for (const char* content : {"no JSON", "[]", R"({"hello":1,"enabled":1})"}) {
+      files::atomic_write(tree.folder() / damaged, content);
+      EXPECT_EQ(tree.settled_manifest(), manifest) << damaged << content;
+      tree.recover();
+      EXPECT_EQ(tree.manifest(), manifest) << damaged << content;
+      EXPECT_FALSE(tree.settings().enabled);
+      EXPECT_TRUE(fs::exists((tree.folder() / damaged).replace_extension(".damaged")));
+    }
+  fs::create_directory(tree.version(unknown));  // as of versions that came before such notes
+  files::atomic_write(tree.folder() / "manifest.json", "");
+  tree.recover();
+  EXPECT_TRUE(fs::exists(tree.folder() / ("lost-" + unknown)));
 }
 
 TEST(Prepared, NoLinkHidesFromTheDigest) {

@@ -22,7 +22,6 @@ constexpr const char* preparation = "preparation.json";
 constexpr size_t largest_import_map = 9 << 20;
 
 void lay_out(const fs::path& version, const std::string& entrypoint) {
-  files::atomic_write(version / "main.ts", preparing_program());
   files::atomic_write(version / preparation, json::to_text({{"entrypoint", entrypoint}}));
   const auto given = files::read_if_present(version / "deno.json", largest_import_map);
   Json configuration = given ? json::parse(*given) : Json::object();
@@ -84,7 +83,7 @@ Task<> prepare(Workbench bench, fs::path version, std::string name, std::string 
                Checkpoint check) {
   co_await blocking([&] { lay_out(version, entrypoint); });
   const Registries registries = chosen_registries();
-  bench.functions.functions = {{name, version}};
+  bench.functions.functions = {{name, version, std::string(preparing_program())}};
   bench.functions.environment = registries.environment;
   bench.functions.outbound = registries.outbound;
   co_await use(std::move(bench), std::move(check), [version](Ask ask) -> Task<> {

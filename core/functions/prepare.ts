@@ -12,13 +12,20 @@ const measure = async (path) => {
   return { path, bytes: content.length, sha256: digest.toHex() };
 };
 
-const collect = async (folder) => {
-  for await (const { name, isDirectory, isFile, isSymlink } of Deno.readDir(`${root}/${folder}`)) {
+// A registry's notes on all versions of a package, which lie beside those. They may be larger than all else,
+// and once the lock file is written nobody reads them.
+const isRegistrysNotes = (path) => /^[.]kivo-deps[/]npm[/].*[/]registry[.]json$/.test(path);
+
+const collect = async (folder, inPackage = false) => {
+  const files = await Array.fromAsync(Deno.readDir(`${root}/${folder}`));
+  inPackage ||= files.some(({ name }) => name == "package.json");
+  for (const { name, isDirectory, isFile, isSymlink } of files) {
     const path = `${folder}/${name}`;
     if (path == `${cache}/node_compat_bin`) continue; // made anew where it's missing
+    if (!inPackage && isRegistrysNotes(path)) continue;
     if (isSymlink) throw new Error(`Dependency symlink: ${path} -> ${await Deno.readLink(`${root}/${path}`)}`);
     if (isDirectory) {
-      await collect(path);
+      await collect(path, inPackage);
       continue;
     }
     if (!isFile) throw new Error("Unsupported dependency file");
@@ -33,6 +40,12 @@ const collect = async (folder) => {
 
 const refuse = (error) => Response.json({ error }, { status: 422 });
 
+// What is wrong with the function's own text, and where, if that is what keeps it from being prepared.
+const mistake = (output) => {
+  const [, error] = /^error: (SyntaxError: .*)$/m.exec(output) ?? [], [, place] = /^ +at (.*)$/m.exec(output) ?? [];
+  return error && `${error} at ${place}`.replace(`file://${root}/user/`, "");
+};
+
 const prepare = async () => {
   const { entrypoint } = JSON.parse(await Deno.readTextFile(`${root}/preparation.json`));
   const { code, stderr } = await new Deno.Command(Deno.execPath(), {
@@ -42,9 +55,12 @@ const prepare = async () => {
     stderr: "piped",
   }).output();
   if (code != 0) {
-    console.error(new TextDecoder().decode(stderr).slice(0, 8000));
+    const output = new TextDecoder().decode(stderr).slice(0, 8000);
+    console.error(output);
+    const reason = mistake(output);
+    if (reason) return refuse(reason);
     console.error(`Dependency preparation failed (Deno exit ${code}). Check import paths, pinned versions and network availability.`);
-    return refuse("Dependency preparation failed; see function logs");
+    return refuse("Dependency preparation failed; inspect function logs");
   }
   await Deno.mkdir(`${root}/${cache}`, { recursive: true });
   await collect(cache);

@@ -53,7 +53,8 @@ std::string digest_of(const fs::path& folder) {
     const std::string name = entry->path().lexically_relative(folder);
     if (name == ".kivo-deps") entry.disable_recursion_pending();
     const fs::file_status status = entry->symlink_status();
-    if (name == ".kivo-deps" || name == "deno.lock" || fs::is_directory(status)) continue;
+    if (name == ".kivo-deps" || name == "deno.lock" || name == note_of_entry || fs::is_directory(status))
+      continue;
     if (!fs::is_regular_file(status)) throw Error(damaged);
     files[name] = entry->path();
   }

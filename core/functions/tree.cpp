@@ -1,5 +1,6 @@
 #include "core/functions/tree.h"
 
+#include <algorithm>
 #include <set>
 
 #include "common/error.h"
@@ -9,6 +10,7 @@
 #include "common/utf8.h"
 #include "core/functions/prepared.h"
 #include "core/functions/source.h"
+#include "core/functions/texts.h"
 
 namespace kivo::functions {
 namespace fs = std::filesystem;
@@ -24,6 +26,11 @@ Names names(Tree::Part part) {
   return {"manifest.json", "deployment.pending"};
 }
 
+bool is_file(const fs::path& path) {
+  std::error_code error;
+  return fs::is_regular_file(fs::symlink_status(path, error));
+}
+
 // Only a name that surely leads nowhere else.
 std::optional<std::string> generation_of(const Json& entry) {
   const Json generation = entry.is_object() ? entry.value("generation", Json()) : Json();
@@ -31,33 +38,63 @@ std::optional<std::string> generation_of(const Json& entry) {
   return generation.get<std::string>();
 }
 
+// For the day when the manifest is lost. Without room on the disk another start does it.
+void note_entry(const fs::path& version, const Json& entry) {
+  if (is_file(version / note_of_entry) || !fs::is_directory(version)) return;
+  try {
+    files::atomic_write(version / note_of_entry, json::to_text(entry));
+  } catch (const Error&) {
+  }
+}
+
 // What concerns the tree alone.
 void hide_own_members(Json& entry) {
   for (const char* member : {"generation", "probe", "digest"}) entry.erase(member);
 }
 
-bool is_file(const fs::path& path) {
-  std::error_code error;
-  return fs::is_regular_file(fs::symlink_status(path, error));
+// An Error with this code says that a file isn't what it should be; others may go by themselves.
+constexpr const char* damaged = "damaged";
+
+std::optional<std::string> read_file(const fs::path& path, size_t largest, const char* invalid) {
+  if (!fs::exists(fs::symlink_status(path))) return std::nullopt;
+  if (!is_file(path) || fs::file_size(path) > largest) throw Error(invalid, damaged);
+  return files::read_if_present(path, largest);  // a commit may take it away just now
 }
 
-Settings read_settings(const fs::path& path, const char* invalid) {
+std::optional<Settings> read_settings(const fs::path& path, const char* invalid) {
+  const auto text = read_file(path, largest_settings, invalid);
+  if (!text) return std::nullopt;
   try {
-    if (!is_file(path)) throw Error("It is no file");
-    return record::from_text<Settings>(files::read(path, largest_settings));
+    return record::from_text<Settings>(*text);
   } catch (const std::exception&) {
-    throw Error::because(invalid);
+    throw Error::because(invalid, damaged);
   }
 }
 
-// Functions are off then, and can be switched on again.
-void set_aside_damaged(const fs::path& settings) {
-  if (!fs::exists(fs::symlink_status(settings))) return;
+std::optional<Json> read_manifest(const fs::path& path, const char* invalid) {
+  const auto text = read_file(path, largest_manifest, invalid);
+  if (!text) return std::nullopt;
   try {
-    read_settings(settings, "Invalid function settings");
-  } catch (const Error&) {
-    print_line(settings.string() + " is damaged; it is kept as settings.damaged");
-    fs::rename(settings, settings.parent_path() / "settings.damaged");
+    const Json manifest = json::parse(*text);
+    const auto is_entry = [](const Json& entry) { return entry.is_object(); };
+    if (manifest.is_object() && std::all_of(manifest.begin(), manifest.end(), is_entry)) return manifest;
+  } catch (const std::exception&) {
+  }
+  throw Error(invalid, damaged);
+}
+
+// Keeps what can't be read under another name, where it is in nobody's way. False if there is nothing such.
+template <class Read>
+bool set_aside_damaged(const fs::path& path, Read read, const char* invalid) {
+  try {
+    read(path, invalid);
+    return false;
+  } catch (const Error& error) {
+    if (error.code() != damaged) throw;
+    const fs::path kept = fs::path(path).replace_extension(".damaged");
+    print_line(path.string() + " is damaged; it is kept as " + kept.filename().string());
+    fs::rename(path, kept);
+    return true;
   }
 }
 
@@ -65,31 +102,45 @@ void set_aside_damaged(const fs::path& settings) {
 
 Tree::Tree(fs::path project_directory) : folder_(project_directory / "studio" / "functions") {}
 
-std::optional<Json> Tree::read_manifest(const char* file, const char* invalid) const {
-  const fs::path path = folder_ / file;
-  if (!fs::exists(path)) return std::nullopt;
-  if (!is_file(path) || fs::file_size(path) > largest_manifest) throw Error(invalid);
-  const auto text = files::read_if_present(path, largest_manifest);  // a commit may take it away just now
-  if (!text) return std::nullopt;
-  Json manifest = within(invalid, [&] { return json::parse(*text); });
-  if (!manifest.is_object()) throw Error(invalid);
+Json Tree::manifest() const {
+  try {
+    if (const auto manifest = read_manifest(folder_ / "manifest.json", "Invalid function manifest"))
+      return *manifest;
+  } catch (const Error& error) {
+    if (error.code() != damaged) throw;
+  }
+  return noted_manifest();
+}
+
+Json Tree::noted_manifest() const {
+  Json manifest = Json::object();
+  std::error_code none;
+  for (const auto& folder : fs::directory_iterator(folder_, none)) try {
+      const Json entry = json::parse(files::read(folder.path() / note_of_entry, largest_manifest));
+      const std::string name = entry.at("slug");
+      if (generation_of(entry) != folder.path().filename()) continue;
+      const bool newer =
+          !manifest.contains(name) || manifest[name].value("version", 0) < entry.value("version", 0);
+      if (newer) manifest[name] = entry;
+    } catch (const std::exception&) {  // no version's folder, or damaged as well
+    }
   return manifest;
 }
 
-Json Tree::manifest() const {
-  return read_manifest("manifest.json", "Invalid function manifest").value_or(Json::object());
-}
-
 Json Tree::settled_manifest() const {
-  const auto before = read_manifest("deployment.pending", "Invalid pending function deployment");
-  return before ? *before : manifest();
+  try {
+    const auto before = read_manifest(folder_ / "deployment.pending", "Invalid pending function deployment");
+    if (before) return *before;
+  } catch (const Error& error) {
+    if (error.code() != damaged) throw;
+  }
+  return manifest();
 }
 
 Json Tree::list() const {
   Json list = Json::array();
   Json manifest = settled_manifest();
   for (auto& [name, entry] : manifest.items()) {
-    if (!entry.is_object()) throw Error("Invalid function manifest");
     const auto generation = generation_of(entry);
     if (!generation || !is_file(version(*generation) / prepared_record))
       entry["status"] = "REDEPLOY_REQUIRED";
@@ -114,9 +165,7 @@ Json Tree::get(const std::string& name) const {
 }
 
 Settings Tree::settings() const {
-  const fs::path path = folder_ / "settings.json";
-  if (!fs::exists(fs::symlink_status(path))) return {};
-  return read_settings(path, "Invalid function settings");
+  return read_settings(folder_ / "settings.json", "Invalid function settings").value_or(Settings());
 }
 
 Served Tree::served() const {
@@ -128,11 +177,14 @@ Served Tree::served() const {
       validate_name(name);
       const auto generation = generation_of(entry);
       if (!generation) throw Error("Invalid function generation");
-      const Json digest = entry.value("digest", Json());
+      const Json digest = entry.value("digest", Json()), number = entry.value("version", Json());
+      if (number.is_number_unsigned()) served.versions[name] = number;
       if (!digest.is_null() && digest != digest_of(version(*generation)))
         throw Error("Damaged prepared dependency; redeploy the function");
       if (verify_prepared(version(*generation)))
-        served.functions.push_back({name, version(*generation)});
+        served.functions.push_back(
+            {name, version(*generation),
+             serving_program(entry.value("entrypoint_path", ""), entry.value("probe", ""))});
       else
         served.troubles[name] = "This function was never prepared; redeploy it";
     } catch (const std::exception&) {
@@ -162,30 +214,32 @@ void Tree::commit(Part part) {
 
 void Tree::recover() const {
   if (!fs::is_directory(folder_)) return;
-  const auto put_back = [&](Part part) {
+  set_aside_damaged(folder_ / "settings.pending", read_settings, "Invalid pending function settings");
+  set_aside_damaged(folder_ / "settings.json", read_settings, "Invalid function settings");
+  set_aside_damaged(folder_ / "deployment.pending", read_manifest, "Invalid pending function deployment");
+  const bool lost = set_aside_damaged(folder_ / "manifest.json", read_manifest, "Invalid function manifest");
+  for (Part part : {Part::settings, Part::functions}) {
     const auto [file, pending] = names(part);
+    if (!fs::exists(folder_ / pending)) continue;
     fs::rename(folder_ / pending, folder_ / file);
     files::flush_directory(folder_);
-  };
-  if (fs::exists(fs::symlink_status(folder_ / "settings.pending"))) {
-    read_settings(folder_ / "settings.pending", "Invalid pending function settings");
-    put_back(Part::settings);
-  }
-  set_aside_damaged(folder_ / "settings.json");
-  if (fs::exists(fs::symlink_status(folder_ / "deployment.pending"))) {
-    read_manifest("deployment.pending", "Invalid pending function deployment");
-    put_back(Part::functions);
   }
 
   std::set<std::string> current;
   const Json manifest = this->manifest();
   for (const auto& [name, entry] : manifest.items())
-    if (const auto generation = generation_of(entry)) current.insert(*generation);
+    if (const auto generation = generation_of(entry)) {
+      current.insert(*generation);
+      note_entry(version(*generation), entry);
+    }
   for (const auto& entry : fs::directory_iterator(folder_)) {
     const std::string name = entry.path().filename();
     const bool is_version = is_uuid(lower_case(name)) && fs::is_directory(entry.symlink_status());
     const bool is_draft = name.ends_with(".tmp") && entry.is_regular_file();  // of a write that was cut short
-    if ((is_version && !current.contains(name)) || is_draft) fs::remove_all(entry);
+    if (is_version && !current.contains(name) && lost)
+      fs::rename(entry, folder_ / ("lost-" + name));  // nobody knows any more whose source it holds
+    else if ((is_version && !current.contains(name)) || is_draft)
+      fs::remove_all(entry);
   }
 }
 

@@ -2,7 +2,8 @@
 // it is there, and a manifest that names the current ones.
 //
 // A change writes down first what was before (begin), and takes that note away when it holds (commit).
-// Whatever ends it in between, recover() finds the note and has everything as it was.
+// Whatever ends it in between, recover() finds the note and has everything as it was. Each version that held
+// also has its own line of the manifest beside it, so that nothing hangs on a single file.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +30,8 @@ BOOST_DESCRIBE_STRUCT(Settings, (), (enabled, revision, artifact_id))
 // What a runtime is to serve, and the gateway to let through.
 struct Served {
   std::vector<desktop::Function> functions;
-  std::map<std::string, bool> wants_token;                   // by function
+  std::map<std::string, std::uint64_t> versions;  // by function
+  std::map<std::string, bool> wants_token;
   std::map<std::string, std::string> troubles;               // why others of them can't run
   std::optional<std::map<std::string, std::string>> probes;  // while a deployment is being tried
 };
@@ -58,12 +60,12 @@ class Tree {
   void begin(Part part, const Json& next);  // notes what was, then writes what comes
   void commit(Part part);
 
-  // Undoes what was begun and not committed, sets damaged settings aside, and removes versions that nobody
+  // Undoes what was begun and not committed, sets damaged files aside, and removes versions that nobody
   // needs. Does nothing the second time. Needs no room on the disk.
   void recover() const;
 
  private:
-  std::optional<Json> read_manifest(const char* file, const char* invalid) const;  // none where no file is
+  Json noted_manifest() const;  // what the versions' own folders know of it
 
   std::filesystem::path folder_;
 };

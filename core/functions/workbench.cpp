@@ -21,10 +21,22 @@ supervision::Launch plan(const Workbench& bench, const std::string& token) {
           .cache_directory = bench.cache_directory,
           .public_url = bench.function_api_url,
           .function_api_url = bench.function_api_url,
+          .function_client = bench.function_client,
           .gateway_token = token,
           .telemetry = bench.telemetry,
           .functions = bench.functions,
           .has_database = false};
+}
+
+// What the function says of its refusal, if that is fit to be told.
+Task<std::string> reason(http::Response response, std::string otherwise) {
+  response.body.limit(2000);
+  try {
+    const Json said = json::parse(co_await response.body.text());
+    if (said.is_object() && said.value("error", "") != "") co_return said["error"];
+  } catch (const std::exception&) {
+  }
+  co_return otherwise;
 }
 
 Task<std::string> ask(http::Client client, http::Address runtime, std::string target, std::string token,
@@ -32,6 +44,7 @@ Task<std::string> ask(http::Client client, http::Address runtime, std::string ta
   http::Request request = {.target = std::move(target)};
   request.headers.set("x-kivo-desktop-token", token);
   http::Response response = co_await client.send(runtime, std::move(request));
+  if (response.status == 422) throw Error(co_await reason(std::move(response), refused));
   if (response.status / 100 != 2) throw Error(refused);
   response.body.limit(limit);
   try {

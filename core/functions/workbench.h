@@ -18,10 +18,12 @@ struct Workbench {
   std::shared_ptr<installation::Telemetry> telemetry;
   std::string project;                  // whose log gets what the function prints
   std::string function_api_url;         // what the function takes for the project's own
+  std::string function_client;          // as a Launch has it
   supervision::FunctionPlan functions;  // the first one is asked
 };
 
-// Asks the function for a path. A status other than one of success is an error with this message.
+// Asks the function for a path. A status other than one of success is an error with this message, or with the
+// reason that the function gives.
 using Ask = std::function<Task<std::string>(std::string path, size_t limit, const char* refused)>;
 
 // Starts the runtime, lets `work` ask, and ends it again whatever happened.

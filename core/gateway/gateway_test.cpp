@@ -118,6 +118,13 @@ class GatewayTest : public testing::Test {
   http::Client client;
 };
 
+TEST(Routes, AreClosedToFunctionsOfOtherProjects) {
+  const Route route = {.function_client = function_address(15432)};
+  EXPECT_TRUE(route.is_open_to({function_address(15432), 1}));
+  EXPECT_FALSE(route.is_open_to({function_address(15433), 1}));
+  EXPECT_TRUE(route.is_open_to({"127.0.0.1", 1}));
+}
+
 TEST_F(GatewayTest, LetsInOnlyWhoMayPass) {
   route.image_enabled = false;
   const std::string port = ":" + std::to_string(address.port);

@@ -68,7 +68,8 @@ class Gateway {
     const auto began = std::chrono::steady_clock::now();
     const std::string_view service = installation::Telemetry::service(request.path());
     const std::optional<std::string> host = authority(request, port_);
-    const std::shared_ptr<const Route> route = host ? routes_->find(*host) : nullptr;
+    std::shared_ptr<const Route> route = host ? routes_->find(*host) : nullptr;
+    if (route && !route->is_open_to(request.peer)) route = nullptr;
 
     Response response = host ? message(421, "unknown_project") : message(400, "invalid_authority");
     if (route) response = co_await answer(request, route, *host);

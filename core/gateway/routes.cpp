@@ -4,6 +4,18 @@
 
 namespace kivo::gateway {
 
+namespace {
+constexpr std::string_view function_clients = "127.64.";
+}
+
+std::string function_address(std::uint16_t sql_port) {
+  return std::string(function_clients) + std::to_string(sql_port >> 8) + "." + std::to_string(sql_port & 255);
+}
+
+bool Route::is_open_to(const http::Address& client) const {
+  return !client.host.starts_with(function_clients) || client.host == function_client;
+}
+
 std::shared_ptr<const Route> Routes::find(std::string_view hostname) const {
   std::shared_lock lock(mutex_);
   auto route = routes_.find(hostname);

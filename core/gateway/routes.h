@@ -25,6 +25,10 @@ struct RouteRuntime {
   std::string service_key;
 };
 
+// The address from which a project's functions ask the gateway. It goes by the port of the project's
+// database, which no other has.
+std::string function_address(std::uint16_t sql_port);
+
 struct Route {
   std::vector<std::string> allowed_origins;
   std::optional<std::string> public_api_url;
@@ -38,6 +42,9 @@ struct Route {
   std::map<std::string, std::string> function_troubles;  // why some of them don't run
   bool functions_ready = false;
   std::optional<std::map<std::string, std::string>> probes;
+
+  std::string function_client;  // from where the project's own functions ask; others' are sent away
+  bool is_open_to(const http::Address& client) const;
 };
 
 // Routes by host name. A request keeps the route that it found, whatever happens to the

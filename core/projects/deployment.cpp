@@ -118,14 +118,16 @@ Task<> prepare(Manager& manager, std::string project, Source source, fs::path ro
   co_await watched(check, store(manager.preparations().take(), taken));
   const auto lease = co_await blocking([&] { return manager.addon().lease(); });
   const auto connections = co_await manager.internal_connections(project);
-  co_await functions::prepare({.runtime_program = manager.installation()->runtime.path,
-                               .cache_directory = manager.installation()->cache(),
-                               .folder = root,
-                               .telemetry = manager.installation()->telemetry,
-                               .project = project,
-                               .function_api_url = connections.api_url,
-                               .functions = {.runtime = manager.addon().folder(), .lease = lease}},
-                              version, source.name, source.entrypoint, check);
+  co_await functions::prepare(
+      {.runtime_program = manager.installation()->runtime.path,
+       .cache_directory = manager.installation()->cache(),
+       .folder = root,
+       .telemetry = manager.installation()->telemetry,
+       .project = project,
+       .function_api_url = connections.api_url,
+       .function_client = gateway::function_address(manager.installation()->registry.get(project).sql_port),
+       .functions = {.runtime = manager.addon().folder(), .lease = lease}},
+      version, source.name, source.entrypoint, check);
 }
 
 void require_functions(const Manager& manager, const std::string& project, const char* otherwise) {
@@ -150,7 +152,6 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   client.report("preparing_dependencies");
   co_await prepare(*manager, project, source, workplace->path, version, check);
   co_await blocking([&] {
-    files::atomic_write(version / "main.ts", functions::serving_program(source.entrypoint, token));
     flush_all(version / "user");
     files::flush(files::private_file(version / "source.json"));
   });
@@ -190,9 +191,10 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   if (const auto failure = co_await outcome(activate())) {
     if (const auto trouble = co_await outcome(blocking([&] { tree.recover(); }))) throw *trouble;
     const bool restored = manager->installation()->registry.get(project).state == state;
-    within(restored ? "Function deployment failed; previous deployment restored"
-                    : "Function deployment failed and previous runtime could not be restored",
-           [&] { throw *failure; });
+    const std::string end = restored
+                                ? "Function deployment failed; previous deployment restored: "
+                                : "Function deployment failed and previous runtime could not be restored: ";
+    within(end + failure->message(), [&] { throw *failure; });
   }
   Json function = co_await blocking([&] { return tree.get(source.name); });
   function.erase("files");

@@ -51,6 +51,7 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project) {
   for (const auto& [name, trouble] : plan.served.troubles) log_function(project.id, name, trouble);
   require_capacity(*routes_, project.hostname, plan.served.functions.size());
   plan.runtime.functions = plan.served.functions;
+  plan.runtime.versions = plan.served.versions;
   plan.runtime.runtime = addon_->folder();
   plan.ready = true;
   return plan;

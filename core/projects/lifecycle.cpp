@@ -173,7 +173,7 @@ Task<ProjectView> Manager::start(std::string project) {
   co_return get(project);
 }
 
-Task<> Manager::start(const Turn&, std::string id, bool on_trial) {
+Task<> Manager::start(const Turn&, std::string id, Purpose purpose) {
   const Project project = registry_.get(id);
   if (project.state == State::deleting)
     throw Error("Project deletion is pending; retry deleting the project");
@@ -183,7 +183,7 @@ Task<> Manager::start(const Turn&, std::string id, bool on_trial) {
 
   power_->forget(id);
   co_await registry_.set_state(id, State::starting);
-  const auto failure = co_await outcome(until(closing_, launch(project, on_trial)));
+  const auto failure = co_await outcome(until(closing_, launch(project, purpose)));
   installation_->telemetry->lifecycle("start", !failure);
   if (!failure) co_return;
   if (closing()) {
@@ -195,14 +195,16 @@ Task<> Manager::start(const Turn&, std::string id, bool on_trial) {
 }
 
 // Either the project runs, known to the gateway and with a settled state, or nothing of it does.
-Task<> Manager::launch(Project project, bool on_trial) {
+Task<> Manager::launch(Project project, Purpose purpose) {
   const fs::path directory = registry_.project_directory(project.id);
   if (fs::exists(directory / "postgres.lock")) co_await supervision::wait_for_earlier_runtime(directory);
-  if (!on_trial) co_await blocking([&] { recover_database(directory); });
+  if (purpose != Purpose::database_trial) co_await blocking([&] { recover_database(directory); });
   require_database(project, directory);
   project.sql_port = database_port(project, registry_.list());
   const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
-  const FunctionPlan functions = co_await blocking([&] { return plan_functions(project); });
+  FunctionPlan functions;
+  if (purpose != Purpose::settings_trial)
+    functions = co_await blocking([&] { return plan_functions(project); });
   const std::string token = secrets::random_secret();
   supervision::Runtime runtime = co_await supervision::launch({
       .runtime_program = installation_->runtime.path,
@@ -212,6 +214,7 @@ Task<> Manager::launch(Project project, bool on_trial) {
       .cache_directory = installation_->cache(),
       .public_url = project.public_api_url.value_or(local_url(project)),
       .function_api_url = local_url(project),
+      .function_client = gateway::function_address(project.sql_port),
       .gateway_token = token,
       .telemetry = installation_->telemetry,
       .functions = functions.runtime,
@@ -248,7 +251,8 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
                                   .functions = functions.served.wants_token,
                                   .function_troubles = functions.served.troubles,
                                   .functions_ready = functions.ready,
-                                  .probes = functions.served.probes});
+                                  .probes = functions.served.probes,
+                                  .function_client = gateway::function_address(project.sql_port)});
 }
 
 // ----------------------------------------------------------------------------------------- Stopping

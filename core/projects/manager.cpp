@@ -66,6 +66,8 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
   for (const Project& project : manager->registry_.list()) co_await manager->recover(turn, project);
   co_await manager->collect_retired();
   co_await blocking([data] {
+    std::error_code next_time;
+    fs::remove_all(data / "cache" / "compute-files", next_time);  // where earlier versions left secrets
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
         beneath::remove(folder);
         files::private_dir(folder);
@@ -111,6 +113,8 @@ Task<> Manager::recover(const Turn& turn, Project project) {
 Task<> Manager::settle(Project project) {
   put_route(project);
   recover_functions(project.id);
+  std::error_code next_start;
+  fs::remove_all(registry_.project_directory(project.id) / "compute-cache", next_start);
   if (co_await take_pending_settings(project.id)) co_return;
   if (project.state != State::stopped && project.state != State::error)
     project.last_error = "The previous session ended unexpectedly; PostgreSQL will recover on start";

@@ -106,8 +106,10 @@ class Manager {
   Task<std::string> create_temporary(const Turn& turn, CreateProject request);
   Task<> keep_temporary(const Turn& turn, std::string project);
 
-  // A database on trial is one that the project's own may still take the place of.
-  Task<> start(const Turn& turn, std::string project, bool on_trial = false);
+  // A database on trial is one that the project's own may still take the place of. Where only settings are on
+  // trial, the project runs without its functions, as others may have all their places.
+  enum class Purpose { service, database_trial, settings_trial };
+  Task<> start(const Turn& turn, std::string project, Purpose purpose = Purpose::service);
   Task<> stop(const Turn& turn, std::string project);
   Task<> remove(const Turn& turn, std::string project);
 
@@ -160,7 +162,7 @@ class Manager {
   void recover_functions(const std::string& project);
   void log_function(const std::string& project, const std::string& function, const std::string& message);
 
-  Task<> launch(Project project, bool on_trial);
+  Task<> launch(Project project, Purpose purpose);
   Task<> admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
                const std::string& token, const FunctionPlan& functions);
   Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);

@@ -52,7 +52,7 @@ Task<> try_database(const std::shared_ptr<Manager>& manager, const Manager::Turn
     if (!fs::is_directory(next)) throw Error("Invalid database replacement state");
     swap(places, next);
   });
-  co_await manager->start(turn, target, true);
+  co_await manager->start(turn, target, Manager::Purpose::database_trial);
 }
 
 }  // namespace

@@ -72,10 +72,8 @@ Json read_logs(installation::Logs& logs, const std::string& project, std::int64_
       const std::int64_t time = document.at("timestamp");
       if (records.size() >= page && time != last) return {{"records", records}, {"nextBefore", last - 1}};
       before = time - 1;
-      const Json message = document.value("event_message", Json());
-      const bool fits = slug.empty() || (message.is_string() && message.get_ref<const std::string&>().find(
-                                                                    "[" + slug + "]") != std::string::npos);
-      if (!fits) continue;
+      const Json metadata = document.value("metadata", Json::object());
+      if (!slug.empty() && metadata.value("function", Json()) != slug) continue;
       records.push_back(std::move(document));
       last = time;
     }

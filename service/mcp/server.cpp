@@ -38,12 +38,14 @@ Task<std::optional<std::string>> read_body(Request& request, std::uint64_t limit
   }
 }
 
-// Without those that need a server whose address this installation doesn't have.
+// Without those that need a server whose address this installation doesn't have, or functions where the
+// system runs none.
 std::vector<Tool> tools_for(const Services& services) {
   std::vector<Tool> tools = all_tools();
   std::erase_if(tools, [&](const Tool& tool) {
     return (tool.group == "docs" && services.online.documentation.empty()) ||
-           (tool.group == "feedback" && services.online.feedback.empty());
+           (tool.group == "feedback" && services.online.feedback.empty()) ||
+           (tool.group == "functions" && !services.manager->can_run_functions());
   });
   return tools;
 }

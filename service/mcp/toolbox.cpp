@@ -78,11 +78,6 @@ Toolbox::Toolbox(std::vector<Tool> tools) {
   }
 }
 
-// Tools around functions are of use only where functions can be deployed.
-bool Toolbox::is_of_use(const Tool& tool) const {
-  return tool.group != "functions" || entries_.contains("deploy_edge_function");
-}
-
 bool Toolbox::offers(const Connection& connection, const Tool& tool) const {
   const oauth::Grant& grant = connection.caller.credential.grant;
   if (!grant.allows(tool.scope)) return false;
@@ -90,14 +85,13 @@ bool Toolbox::offers(const Connection& connection, const Tool& tool) const {
   if (connection.features && !connection.features->contains(tool.group)) return false;
   if (tool.group == "account")
     return !connection.project && (grant.installation || !grant.organizations.empty());
-  return is_of_use(tool) && (tool.name != "search_docs" || connection.settings.online_docs);
+  return tool.name != "search_docs" || connection.settings.online_docs;
 }
 
 std::map<oauth::Scope, std::set<std::string>> Toolbox::groups() const {
   std::map<oauth::Scope, std::set<std::string>> groups;
   for (const auto& [name, entry] : entries_) {
     const Tool& tool = entry.tool;
-    if (!is_of_use(tool)) continue;
     groups[tool.scope].insert(tool.group);
     if (tool.write_scope) groups[*tool.write_scope].insert(tool.group);
   }

@@ -50,7 +50,6 @@ class Toolbox {
   const Entry* find(const Connection& connection, const std::string& name) const;
 
  private:
-  bool is_of_use(const Tool& tool) const;
   bool offers(const Connection& connection, const Tool& tool) const;
 
   std::map<std::string, Entry> entries_;

@@ -50,6 +50,7 @@ void prune(SQLite::Database& store, const std::string& kind) {
 
 std::string_view error_code(std::string_view text) {
   constexpr std::pair<std::string_view, std::string_view> codes[] = {
+      {"SyntaxError: ", "deployment_failed"},  // it quotes the function
       {"operation_cancelled", "operation_cancelled"},
       {"administration_session_expired", "authorization_expired"},
       {"authorization_expired", "authorization_expired"},

@@ -310,8 +310,17 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["SMTP requires", "Fill in all fields of the mail server."],
 ];
 
+// What was taken back needs its cause, too, unless that says no more.
+const takenBack = /^(Settings update|Function deployment) failed[^:]*: /;
+
 // None for what is plain already. Where a failure tells its causes, what it begins with counts.
-export function inPlainWords(text: string, project?: Project) {
+export function inPlainWords(text: string, project?: Project): string | undefined {
+  const [outcome] = takenBack.exec(text) ?? [];
+  if (outcome) {
+    const cause = text.slice(outcome.length);
+    const meaning = cause.includes("exited before it was ready") ? "" : inPlainWords(cause, project);
+    return `${inPlainWords(outcome.slice(0, -2))} ${meaning ?? ""}`.trim();
+  }
   const place = ([part]: [string, unknown]) => text.indexOf(part);
   const meaning = meanings.filter((one) => place(one) >= 0).sort((a, b) => place(a) - place(b))[0]?.[1];
   if (typeof meaning !== "function") return meaning;
