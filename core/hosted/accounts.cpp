@@ -167,7 +167,9 @@ Task<std::string> account_token(std::shared_ptr<Installation> installation, std:
   const Platform platform = co_await blocking([&] { return read_platform(*installation); });
   const Json request = {{"refreshToken", known.tokens->refresh_token}};
   const Json answer = co_await ask_service(platform.connect_url, "refresh", request);
-  const Tokens tokens = read_tokens(answer, "Cannot refresh Voveraze account; sign in again");
+  const bool has_member = answer.is_object() && answer.contains("tokens");  // as when a sign-in is polled
+  const Tokens tokens = read_tokens(has_member ? answer.at("tokens") : answer,
+                                    "Cannot refresh Voveraze account; sign in again");
   co_await blocking([&] { save_credential(*installation, id, {.state = "connected", .tokens = tokens}); });
   co_return tokens.access_token;
 }
