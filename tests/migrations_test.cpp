@@ -244,7 +244,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
                                      .client = {platform->platform(), "token"},
                                      .database = database(other),
                                      .storage = {.address = "http://127.0.0.1:1", .upload_address = ""}};
-    return app->loop.run(prepare_review(app->manager, app->id, request, [&] { return given(destination); }));
+    return app->loop.run(
+        prepare_review(app->loop, app->manager, app->id, request, [&] { return given(destination); }));
   };
   const auto codes = [](const std::vector<Finding>& findings) {
     std::vector<std::string> codes;
@@ -285,7 +286,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   const auto blocked = review();
   EXPECT_THAT(codes(blocked.plan.blockers),
               ElementsAre("target_not_empty", "unsupported_objects", "storage_users_required",
-                          "unsupported_function_large"));
+                          "refused_objects", "unsupported_function_large"));
   const auto settings = std::ranges::find(blocked.plan.warnings, "database_settings", &Finding::code);
   ASSERT_NE(settings, blocked.plan.warnings.end());
   EXPECT_THAT(settings->objects,
@@ -296,8 +297,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   const std::vector<std::string>& objects = blocked.plan.blockers.at(1).objects;
   for (const char* expected :
        {R"("public"."parts": parts_shop_fkey depends on "public"."shops". Include its rows)",
-        "Unqualified managed-schema customization: column auth.users.shoe_size", "largeObjects: requires",
-        "casts: requires", "Database role clerk needs",
+        "Unqualified managed-schema customization: column auth.users.shoe_size", "Large object ",
+        "Cast from text to public.size ", "Database role clerk needs",
         "Storage object b/large exceeds destination transfer limit",
         "Storage object b/odd//name cannot be copied", "Some selected files belong to users missing",
         "File owners cannot be preserved"})
@@ -440,7 +441,8 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   platform->answer(deploy + "later", {{429, nullptr}, {201, deployed("later")}});
   platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 50'000'000}}}});
   const Json keys = Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}});
-  platform->answer(project + "/api-keys", {{200, keys}, {200, keys}, {500, nullptr}, {200, keys}});
+  platform->answer(project + "/api-keys",
+                   {{200, keys}, {200, keys}, {500, nullptr}, {500, nullptr}, {500, nullptr}, {200, keys}});
   platform->answer(
       project + "/postgrest",
       {{200,
@@ -468,17 +470,18 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
       "returns int language sql set log_statement = 'none' set timezone = 'UTC' as 'select 1'; alter schema "
       "public rename to own; alter extension pgcrypto set schema own; create table extensions.lost (); "
       "alter default privileges for role authenticated in schema own grant select on tables to anon");
-  const auto refused =
-      app->loop.run(prepare_review(app->manager, source, request, [&] { return given(destination); }));
-  ASSERT_THAT(refused.plan.blockers, SizeIs(1));
+  const auto refused = app->loop.run(
+      prepare_review(app->loop, app->manager, source, request, [&] { return given(destination); }));
+  ASSERT_THAT(refused.plan.blockers, SizeIs(2));
   EXPECT_THAT(
       refused.plan.blockers.at(0).objects,
       ElementsAre("Enable matching extension pgcrypto 1.3 in the destination before migration, in the "
                   "schema own",
                   StartsWith("extensions.lost lies in a schema of the platform's"),
-                  "Function own.sealed takes a superuser, which hosted projects don't have",
-                  StartsWith("Function own.traced sets log_statement"),
                   StartsWith("Schema public is missing")));
+  EXPECT_THAT(refused.plan.blockers.at(1).objects,
+              ElementsAre(StartsWith("Function own.sealed() takes rights that only a superuser has"),
+                          StartsWith("Function own.traced() takes rights that only a superuser has")));
   run_sql(source,
           "alter schema own rename to public; drop function sealed, traced; drop table extensions.lost; "
           "alter extension pgcrypto set schema extensions");
@@ -486,7 +489,8 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   std::atomic<bool> was_seen = false;  // a secret, by others on this machine
   Move move = {
       .manager = app->manager,
-      .run = app->loop.run(prepare_review(app->manager, source, request, [&] { return given(destination); })),
+      .run = app->loop.run(
+          prepare_review(app->loop, app->manager, source, request, [&] { return given(destination); })),
       .reach = [&] { return given(destination); },
       .check_stop =
           [&] {

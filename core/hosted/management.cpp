@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-bool may_pass(int status) { return status == 429 || (status >= 502 && status <= 504); }
+bool may_pass(int status) { return status == 429 || status >= 500; }
 
 Json read(const https::Answer& answer) {
   switch (answer.status) {
@@ -25,7 +25,8 @@ Json read(const https::Answer& answer) {
       throw Error("Voveraze rate limit reached; retry later", "refused");
   }
   if (answer.status < 200 || answer.status > 299)
-    throw Error("Hosted request was rejected; inspect the selected project in Voveraze");
+    throw Error("Hosted request was rejected; inspect the selected project in Voveraze",
+                answer.status >= 500 ? "unanswered" : "");
   if (answer.body.empty()) return nullptr;
   return within("Invalid hosted response", [&] { return json::parse(answer.body); });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/error.h"
+#include "common/sql.h"
 #include "core/hosted/management.h"
 #include "core/migrations/names.h"
 
@@ -18,6 +19,55 @@ struct Question {
 
 const std::string relations = " FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE ";
 
+// What no dump of the application's schemas has, or no hosted project takes.
+std::string list_left_out() {
+  const std::pair<std::string, const char*> kinds[] = {
+      {"format('Foreign server %I',srvname) FROM pg_foreign_server",
+       "is out of reach for a hosted project. Drop it here and make it there by hand"},
+      {"format('Event trigger %I',evtname) FROM pg_event_trigger WHERE pg_get_userbyid(evtowner)='postgres'",
+       "takes a superuser, which hosted projects don't have. Drop it"},
+      {"format('Large object %s',oid) FROM pg_largeobject_metadata",
+       "doesn't move. Keep its content in a column of type bytea or in a file, and remove it with lo_unlink"},
+      {"format('%I.%I',n.nspname,c.relname)" + relations +
+           "n.nspname IN ('auth','storage','realtime') AND pg_get_userbyid(c.relowner)='postgres'",
+       "lies in a schema of the platform's. Move it into one of your own"},
+      {"format('Publication %I of %s',p.pubname,r.prrelid::regclass) FROM pg_publication_rel r JOIN "
+       "pg_publication p "
+       "ON p.oid=r.prpubid WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
+       "p.pubname<>'voveraze_realtime_messages_publication'",
+       "chooses rows or columns, which doesn't move. Publish the whole table"},
+      {"format('Publication %I',pubname) FROM pg_publication WHERE puballtables",
+       "has all tables, which doesn't move. Name the tables"},
+      {"format('Cast from %s to %s',format_type(castsource,NULL),format_type(casttarget,NULL)) FROM pg_cast "
+       "c WHERE "
+       "oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='pg_cast'::regclass AND "
+       "d.objid=c.oid "
+       "AND d.deptype IN ('e','i'))",
+       "lies in no schema and doesn't move. Drop it here and make it there by hand"},
+      {"format('Subscription %I',subname) FROM pg_subscription",
+       "doesn't move. Drop it here and make it there by hand"},
+      {"'The record of migrations (schema voveraze_migrations)' WHERE EXISTS(SELECT 1" + relations +
+           "n.nspname='voveraze_migrations')",
+       "doesn't move. Your tables don't need it: remove it with DROP SCHEMA voveraze_migrations CASCADE. "
+       "From then "
+       "on this project can have no branches, and those that it has can't be merged"},
+      {"format('Table %I.%I, which inherits from %s,',n.nspname,c.relname,i.inhparent::regclass) FROM "
+       "pg_inherits i "
+       "JOIN pg_class c ON c.oid=i.inhrelid JOIN pg_namespace n ON n.oid=c.relnamespace WHERE NOT "
+       "c.relispartition "
+       "AND c.relkind='r' AND " +
+           is_application(),
+       "can't be moved as such. Cut it off with ALTER TABLE ... NO INHERIT, or make partitions"},
+  };
+  std::string all;
+  for (const auto& [objects, reason] : kinds) {
+    const std::size_t end = objects.find(objects.starts_with('\'') ? " WHERE " : " FROM ");
+    all += (all.empty() ? "" : " UNION ALL ") + ("SELECT " + objects.substr(0, end)) + "||' '||" +
+           sql::literal(reason) + objects.substr(end);
+  }
+  return "SELECT coalesce(json_agg(object),'[]'::json) FROM (" + all + ") t(object)";
+}
+
 std::vector<Question> questions() {
   const std::string application = is_application();
   return {
@@ -32,29 +82,7 @@ std::vector<Question> questions() {
            " AND pg_get_userbyid(p.proowner)<>'postgres' AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
            "d.classid='pg_proc'::regclass AND d.objid=p.oid AND d.deptype='e')) t",
        ""},
-      {"",
-       "SELECT coalesce(json_agg(kind ORDER BY kind),'[]'::json) FROM (VALUES ('foreignServers',(SELECT "
-       "count(*) FROM pg_foreign_server)),('eventTriggers',(SELECT count(*) FROM pg_event_trigger WHERE "
-       "pg_get_userbyid(evtowner)='postgres')),('largeObjects',(SELECT count(*) FROM "
-       "pg_largeobject_metadata)),('managedObjects',(SELECT count(*)" +
-           relations +
-           "n.nspname IN ('auth','storage','realtime') AND "
-           "pg_get_userbyid(c.relowner)='postgres')),('publicationFilters',(SELECT count(*) FROM "
-           "pg_publication_rel r JOIN pg_publication p ON p.oid=r.prpubid WHERE (prqual IS NOT NULL OR "
-           "prattrs IS NOT NULL) AND "
-           "p.pubname<>'voveraze_realtime_messages_publication')),('allTablePublications',(SELECT count(*) "
-           "FROM pg_publication WHERE puballtables)),"
-           // These lie in no schema, so no dump of schemas has them.
-           "('casts',(SELECT count(*) FROM pg_cast c WHERE oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend "
-           "d WHERE d.classid='pg_cast'::regclass AND d.objid=c.oid AND d.deptype IN "
-           "('e','i')))),('subscriptions',(SELECT count(*) FROM "
-           "pg_subscription)),('sqlMigrationHistory',(SELECT count(*)" +
-           relations +
-           "n.nspname='voveraze_migrations')),('inheritedTables',(SELECT count(*) FROM pg_inherits i JOIN "
-           "pg_class c ON c.oid=i.inhrelid JOIN pg_namespace n ON n.oid=c.relnamespace WHERE NOT "
-           "c.relispartition AND c.relkind='r' AND " +
-           application + "))) kinds(kind,count) WHERE count>0",
-       ": requires a dedicated migration adapter"},
+      {"", list_left_out(), ""},
       // The hosted project has this schema in any case.
       {"",
        "SELECT CASE WHEN to_regnamespace('public') IS NULL THEN '[\"Schema public\"]'::json ELSE '[]'::json "

@@ -9,6 +9,7 @@
 #include <boost/url.hpp>
 
 #include "common/async/abortable.h"
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 #include "core/hosted/rules.h"
@@ -35,11 +36,7 @@ void check(const Result& result) {
   const ExecStatusType status = PQresultStatus(result.get());
   if (status == PGRES_TUPLES_OK || status == PGRES_COMMAND_OK) return;
   const char* code = result ? PQresultErrorField(result.get(), PG_DIAG_SQLSTATE) : nullptr;
-  if (!code)
-    throw Error(
-        "Migration database connection or tool operation failed; credentials and SQL were not logged");
-  throw Error("Migration database operation failed (SQLSTATE " + std::string(code) +
-              "); SQL and row contents were not logged");
+  throw database_error(code ? code : "");
 }
 
 std::uint64_t received(PGconn* connection) {
@@ -158,6 +155,18 @@ Json read(PGconn* connection, const std::string& select, Patience patience) {
 
 }  // namespace
 
+Error database_error(const std::string& sqlstate) {
+  if (sqlstate.empty())
+    return Error(
+        "Migration database connection or tool operation failed; credentials and SQL were not logged",
+        "unanswered");
+  // It ends, starts, or has no room just now.
+  const bool passes = sqlstate.starts_with("08") || sqlstate.starts_with("57P") || sqlstate == "53300";
+  return Error(
+      "Migration database operation failed (SQLSTATE " + sqlstate + "); SQL and row contents were not logged",
+      passes ? "unanswered" : "");
+}
+
 Database local_database(const records::ConnectionDetails& details) {
   return {
       .host = "127.0.0.1", .user = "postgres", .password = details.database_password, .port = details.port};
@@ -188,24 +197,35 @@ Task<> change(Database database, std::string statements) {
 }
 
 Task<Reader> Reader::open(Database database) {
+  Reader reader(std::move(database));
+  co_await reader.connect();
+  co_return reader;
+}
+
+Task<> Reader::connect() const {
   for (int attempt = 1;; attempt++) {
-    try {
-      co_return Reader(co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
-        auto connection = connect(database, unwanted);
-        run(connection.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", Patience(unwanted));
-        return connection;
-      }));
-    } catch (const Error&) {
-      if (attempt == 3) throw;
-    }
+    const auto failure = co_await outcome(abortable_blocking([&](const std::atomic<bool>& unwanted) {
+      connection_ = kivo::migrations::connect(database_, unwanted);
+      run(connection_.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", Patience(unwanted));
+    }));
+    if (!failure) co_return;
+    if (attempt == 3) throw *failure;
     co_await sleep_for(attempt * 500ms);
   }
 }
 
 Task<Json> Reader::ask(std::string select, std::chrono::seconds patience) const {
-  co_return co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
-    return read(connection_.get(), select, Patience(unwanted, patience));
-  });
+  std::optional<Json> answer;
+  for (int attempt = 1;; attempt++) {
+    const auto failure =
+        co_await outcome(store(abortable_blocking([&](const std::atomic<bool>& unwanted) {
+                                 return read(connection_.get(), select, Patience(unwanted, patience));
+                               }),
+                               answer));
+    if (!failure) co_return std::move(*answer);
+    if (failure->code() != "unanswered" || attempt == 3) throw *failure;
+    co_await connect();
+  }
 }
 
 }  // namespace kivo::migrations

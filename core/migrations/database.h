@@ -8,6 +8,7 @@
 #include <string>
 
 #include "common/async/task.h"
+#include "common/error.h"
 #include "common/json.h"
 #include "core/hosted/platform.h"
 #include "core/records/project.h"
@@ -24,6 +25,11 @@ struct Database {
   std::filesystem::path root_certificate = {};
 };
 
+// What to say when a server has ended something with this code, or without one because it has gone. The
+// error's code is "unanswered" where the same may succeed a moment later, and nobody knows whether it already
+// has.
+Error database_error(const std::string& sqlstate);
+
 Database local_database(const records::ConnectionDetails& details);
 
 // That of a hosted project, by the address of its connection. The platform's root certificate lies beside its
@@ -39,13 +45,17 @@ class Reader {
 
   static Task<Reader> open(Database database);
 
-  // What a SELECT gives that has one JSON value. One that reads whole tables needs more patience. After an
-  // error, the reader can't be used any more. No error holds SQL, contents or credentials.
+  // What a SELECT gives that has one JSON value. One that reads whole tables needs more patience. If the
+  // connection breaks, another one is made, and with it begins a later moment. After any error, the reader
+  // can't be used any more. No error holds SQL, contents or credentials.
   Task<Json> ask(std::string select, std::chrono::seconds patience = std::chrono::seconds(70)) const;
 
  private:
-  explicit Reader(std::shared_ptr<pg_conn> connection) : connection_(std::move(connection)) {}
-  std::shared_ptr<pg_conn> connection_;
+  explicit Reader(Database database) : database_(std::move(database)) {}
+  Task<> connect() const;
+
+  Database database_;
+  mutable std::shared_ptr<pg_conn> connection_;
 };
 
 // Runs statements as one transaction. They are only ever SQL, whatever stands in them: no client program

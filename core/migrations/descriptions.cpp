@@ -65,9 +65,10 @@ const std::string
 
 // Taking everything away from a table takes it from its columns, too: their grants come last. The functions
 // that make values of a range go with that, and belong to the server's first user.
-std::string object_permissions() {
+// `chosen` is a condition on the schema "n".
+std::string object_permissions(const std::string& chosen) {
   const std::string relations =
-      " FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " + is_application();
+      " FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " + chosen;
   return "WITH objects(kind,name,acl) AS (SELECT "
          "'TABLE',format('%I.%I',n.nspname,c.relname),coalesce(c.relacl,acldefault('r',c.relowner))" +
          relations +
@@ -78,14 +79,14 @@ std::string object_permissions() {
          "END,format('%I.%I(%s)',n.nspname,p.proname,pg_get_function_identity_arguments(p.oid)),coalesce(p."
          "proacl,acldefault('f',p.proowner)) FROM pg_proc p JOIN pg_namespace n ON n.oid=p.pronamespace "
          "WHERE " +
-         is_application() + " AND " + is_own("pg_proc", "p.oid", "'e','i'") +
+         chosen + " AND " + is_own("pg_proc", "p.oid", "'e','i'") +
          " UNION ALL SELECT 'SCHEMA',quote_ident(n.nspname),coalesce(n.nspacl,acldefault('n',n.nspowner)) "
          "FROM pg_namespace n WHERE " +
-         is_application() +
+         chosen +
          " UNION ALL SELECT "
          "'TYPE',format('%I.%I',n.nspname,t.typname),coalesce(t.typacl,acldefault('T',t.typowner)) FROM "
          "pg_type t JOIN pg_namespace n ON n.oid=t.typnamespace WHERE " +
-         is_application() + " AND t.typtype IN ('e','d','r') AND " + is_own("pg_type", "t.oid") +
+         chosen + " AND t.typtype IN ('e','d','r') AND " + is_own("pg_type", "t.oid") +
          "),commands(kind,name,ordering,sql) AS (SELECT kind,name,0,format('REVOKE ALL ON %s %s FROM " +
          clients +
          ";',kind,name) FROM objects UNION ALL SELECT kind,name,1,format('GRANT %s ON %s %s TO "
@@ -97,7 +98,7 @@ std::string object_permissions() {
          ") FROM pg_attribute t JOIN pg_class c ON c.oid=t.attrelid JOIN pg_namespace n ON "
          "n.oid=c.relnamespace CROSS JOIN LATERAL aclexplode(t.attacl) a WHERE t.attacl IS NOT NULL AND NOT "
          "t.attisdropped AND " +
-         is_application() + " AND " + is_client +
+         chosen + " AND " + is_client +
          ") SELECT coalesce(json_agg(sql ORDER BY kind,name,ordering,sql),'[]'::json) FROM commands";
 }
 
@@ -232,21 +233,27 @@ Task<Json> digest_contents(const Reader& reader, Selection selection, bool as_mo
   const bool without_views =
       as_moved && selection.data_tables;  // they are filled from all rows, or not at all
   const Json relations = co_await reader.ask(
-      "SELECT coalesce(json_agg(json_build_array(n.nspname,c.relname,c.relkind,c.relispopulated) ORDER BY "
-      "n.nspname,c.relname),'[]'::json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE "
-      "c.relkind IN ('r','m','S') AND " +
+      "SELECT coalesce(json_agg(json_build_array(n.nspname,c.relname,c.relkind,c.relispopulated,(SELECT "
+      "string_agg(quote_ident(attname),',' ORDER BY attnum) FROM pg_attribute WHERE attrelid=c.oid AND "
+      "attnum>0 AND NOT attisdropped AND attgenerated='')) ORDER BY n.nspname,c.relname),'[]'::json) FROM "
+      "pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE c.relkind IN ('r','m','S') AND " +
       is_application() + " AND " + is_own("pg_class", "c.oid"));
   Json contents = Json::array();
   for (const Json& relation : relations) {
     const Table table = {relation.at(0), relation.at(1)};
     const std::string kind = relation.at(2), name = table.quoted();
-    Json content = "unpopulated";
-    if (kind == "S") {
+    if (kind != "r" && !selection.application_data) continue;
+    Json content;
+    if (kind == "m") {
+      content = relation.at(3) == true && !without_views;
+    } else if (kind == "S") {
       content = co_await reader.ask("SELECT json_build_array(last_value,is_called) FROM " + name);
-    } else if (kind == "r" && as_moved && !selection.includes_table(table)) {
+    } else if (as_moved && !selection.includes_table(table)) {
       content = {{"count", 0}, {"digest1", "0"}, {"digest2", "0"}};
-    } else if (kind == "r" || (relation.at(3) == true && !without_views)) {
-      content = co_await reader.ask(digest_of("ONLY " + name), Reader::for_tables);
+    } else {
+      const std::string columns = relation.at(4).is_null() ? "" : relation.at(4).get<std::string>() + " ";
+      content = co_await reader.ask(digest_of("(SELECT " + columns + "FROM ONLY " + name + ")"),
+                                    Reader::for_tables);
     }
     contents.push_back({name, std::move(content)});
   }
@@ -254,11 +261,17 @@ Task<Json> digest_contents(const Reader& reader, Selection selection, bool as_mo
 }
 
 Task<std::vector<std::string>> read_permissions(const Reader& reader) {
-  auto statements = co_await ask_texts(reader, object_permissions(), "Invalid privilege manifest");
+  auto statements =
+      co_await ask_texts(reader, object_permissions(is_application()), "Invalid privilege manifest");
   for (std::string& statement :
        co_await ask_texts(reader, default_permissions(), "Invalid default privilege manifest"))
     statements.push_back(std::move(statement));
   co_return statements;
+}
+
+Task<std::vector<std::string>> read_platform_permissions(const Reader& reader) {
+  co_return co_await ask_texts(reader, object_permissions("n.nspname IN ('auth','storage','realtime')"),
+                               "Invalid privilege manifest");
 }
 
 Task<std::vector<std::string>> read_customizations(const Reader& reader) {

@@ -20,12 +20,15 @@ Task<Json> describe_schemas(const Reader& reader);
 // order.
 std::string digest_of(const std::string& relation);
 
-// That of each table, and where sequences stand. `as_moved`: as it will be where only the selection has
-// arrived.
+// That of each table, and where sequences stand: all that a dump has, so neither generated columns nor what
+// materialized views hold. `as_moved`: as it will be where only the selection has arrived.
 Task<Json> digest_contents(const Reader& reader, Selection selection, bool as_moved);
 
 // Who may do what, as the statements that bring it about: for the roles that requests act as.
 Task<std::vector<std::string>> read_permissions(const Reader& reader);
+
+// Likewise, on the platform's own tables.
+Task<std::vector<std::string>> read_platform_permissions(const Reader& reader);
 
 // What the application has added to the platform's own tables: triggers, policies, and the tables whose
 // changes clients may follow. As statements, too.

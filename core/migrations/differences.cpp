@@ -1,9 +1,8 @@
 #include "core/migrations/differences.h"
 
 #include <algorithm>
-#include <set>
 
-#include "common/sql.h"
+#include "common/record.h"
 #include "core/migrations/names.h"
 
 namespace kivo::migrations {
@@ -20,50 +19,6 @@ std::string own(const Kind& kind, const std::string& schemas) {
          " o JOIN pg_namespace n ON n.oid=o." + kind.prefix + "namespace WHERE " + schemas + " AND " +
          kind.condition + " AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='" + kind.catalog +
          "'::regclass AND d.objid=o.oid AND d.deptype IN ('e','i'))";
-}
-
-// No hosted project gives its owner the rights of a superuser. What only such a user can make would end the
-// import in the middle.
-Task<> check_rights(const Reader& source, const Reader& destination, Inventory& inventory) {
-  if (co_await destination.ask("SELECT to_json(rolsuper) FROM pg_roles WHERE rolname=current_user") == true)
-    co_return;
-  const Kind kinds[] = {{"pg_proc", "pro", "Function",
-                         "(o.proleakproof OR o.prokind<>'a' AND NOT (SELECT lanpltrusted FROM pg_language l "
-                         "WHERE l.oid=o.prolang))"},
-                        {"pg_type", "typ", "Type", "o.typtype='b'"},
-                        {"pg_opclass", "opc", "Operator class"},
-                        {"pg_ts_parser", "prs", "Text search parser"},
-                        {"pg_ts_template", "tmpl", "Text search template"}};
-  std::string all;
-  for (const Kind& kind : kinds)
-    all +=
-        "SELECT '" + kind.word + " '||name AS object FROM (" + own(kind, is_application()) + ") t UNION ALL ";
-  all +=
-      "SELECT format('Publication of schema %I',n.nspname) FROM pg_publication_namespace s JOIN pg_namespace "
-      "n ON n.oid=s.pnnspid";
-  const Json found = co_await source.ask(
-      "SELECT coalesce(json_agg(object ORDER BY object),'[]'::json) FROM (" + all + ") t");
-  for (const std::string& object : record::from_json<std::vector<std::string>>(found))
-    inventory.unsupported.push_back(object + " takes a superuser, which hosted projects don't have");
-
-  // Functions bring settings along. The destination knows which ones they may make.
-  const Json settings = co_await source.ask(
-      "SELECT coalesce(json_agg(json_build_array(name,split_part(setting,'=',1)) ORDER BY "
-      "name,setting),'[]'::json) FROM (SELECT t.name,unnest(p.proconfig) AS setting FROM (" +
-      own({"pg_proc", "pro"}, is_application()) + ") t JOIN pg_proc p ON p.oid=t.oid) settings");
-  std::set<std::string> names;
-  for (const Json& setting : settings) names.insert(sql::literal(setting.at(1).get<std::string>()));
-  std::string list;
-  for (const std::string& name : names) list += (list.empty() ? "" : ",") + name;
-  const Json refused = co_await destination.ask(
-      "SELECT coalesce(json_agg(wanted),'[]'::json) FROM unnest(ARRAY[" + list +
-      "]::text[]) wanted WHERE NOT EXISTS(SELECT 1 FROM pg_settings s WHERE lower(s.name)=lower(wanted) AND "
-      "context='user') AND NOT has_parameter_privilege(wanted,'SET')");
-  for (const Json& setting : settings)
-    if (std::ranges::count(refused, setting.at(1)))
-      inventory.unsupported.push_back("Function " + setting.at(0).get<std::string>() + " sets " +
-                                      setting.at(1).get<std::string>() +
-                                      ", which only a superuser may do in the destination");
 }
 
 // Types and functions of an extension are named by its schema.
@@ -109,7 +64,6 @@ Task<> check_platform_schemas(const Reader& source, const Reader& destination, I
 Task<> check_differences(const Reader& source, const Reader& destination, Inventory& inventory) {
   co_await check_extensions(source, destination, inventory);
   co_await check_platform_schemas(source, destination, inventory);
-  co_await check_rights(source, destination, inventory);
 }
 
 Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination) {
@@ -133,6 +87,16 @@ Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const
   for (const Json& setting : ours)
     if (!std::ranges::count(theirs, setting)) settings.push_back(setting.at(0));
   co_return settings;
+}
+
+Task<std::vector<std::string>> list_left_behind(const Reader& source) {
+  const Json found = co_await source.ask(
+      "SELECT coalesce(json_agg(label ORDER BY label),'[]'::json) FROM (SELECT format('Database %I',datname) "
+      "FROM "
+      "pg_database WHERE NOT datistemplate AND datname<>current_database() UNION SELECT format('ALTER SYSTEM "
+      "SET "
+      "%s',name) FROM pg_file_settings WHERE sourcefile LIKE '%/postgresql.auto.conf') found(label)");
+  co_return record::from_json<std::vector<std::string>>(found);
 }
 
 }  // namespace kivo::migrations

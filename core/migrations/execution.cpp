@@ -5,7 +5,6 @@
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
-#include "common/beneath.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -15,6 +14,7 @@
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/tools.h"
+#include "core/migrations/worker.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
@@ -106,14 +106,6 @@ Task<> capture(Move& move, fs::path file) {
 
 // -------------------------------------------------------------------------------------------- Snapshot
 
-fs::path make_worker_folder(Manager& manager) {
-  const fs::path parent = administration(manager) / "migration-workers";
-  files::private_dir(parent);
-  std::string name = parent / "worker-XXXXXX";
-  if (!::mkdtemp(name.data())) throw Error::system("cannot make a folder for the captured project");
-  return name;
-}
-
 Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path capture) {
   backups::RestoreRequest request = {
       .organization_id = {},
@@ -137,35 +129,6 @@ Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path c
   co_await transfer(move, worker, captured);
 }
 
-// The captured project has a manager of its own, which nobody else knows.
-Task<> open_and_transfer(Runtime& threads, Move& move, fs::path capture) {
-  co_await move.begin("opening_capture");
-  const fs::path folder = co_await blocking([&] { return make_worker_folder(*move.manager); });
-  std::shared_ptr<Manager> worker;
-  std::optional<Error> failure;
-  try {
-    files::atomic_write(folder / "vault.key", crypto::random_bytes(32));
-    worker =
-        co_await Manager::open(threads, {folder / "state", move.manager->installation()->runtime.path,
-                                         secrets::open_vault(folder / "vault", folder / "vault.key"), 0});
-  } catch (const std::exception&) {
-    failure = Error::current();
-  }
-  if (worker) {
-    failure = co_await outcome(transfer_captured(move, worker, std::move(capture)));
-    const auto trouble = co_await outcome(worker->shutdown());
-    worker.reset();
-    if (trouble) throw failure ? *failure : *trouble;  // its folder goes at the next start
-  }
-  co_await blocking([&] {
-    try {
-      beneath::remove(folder);
-    } catch (const Error&) {  // what can't go now goes at the next start, and says nothing about the move
-    }
-  });
-  if (failure) throw *failure;
-}
-
 // ------------------------------------------------------------------------------------------------- Run
 
 Task<> attempt(Runtime& threads, Move& move) {
@@ -186,7 +149,10 @@ Task<> attempt(Runtime& threads, Move& move) {
     if (const auto trouble = co_await outcome(restart_source(move)))
       within("Restart the local source before resuming migration", [&] { throw *trouble; });
   }
-  co_await open_and_transfer(threads, move, file);
+  co_await move.begin("opening_capture");
+  co_await with_worker(threads, *move.manager, [&](std::shared_ptr<Manager> worker) {
+    return transfer_captured(move, std::move(worker), file);
+  });
 }
 
 // What people are told: the outermost message, and what the database said.
@@ -195,16 +161,6 @@ std::string told(const Error& error) {
     if (message.starts_with("Migration database ") && message != error.message())
       return error.message() + ": " + message;
   return error.message();
-}
-
-bool is_alive(const fs::path& worker) {
-  std::vector<fs::path> locks = {worker / "state" / "locks" / "application.lock"};
-  if (fs::exists(worker / "state" / "projects"))
-    for (const fs::directory_entry& project : fs::directory_iterator(worker / "state" / "projects"))
-      locks.push_back(project.path() / "postgres.lock");
-  for (const fs::path& path : locks)
-    if (fs::exists(path) && !files::try_lock(files::private_file(path))) return true;
-  return false;
 }
 
 }  // namespace
@@ -231,7 +187,14 @@ Task<Run> execute(Runtime& threads, Move move) {
   run.error.reset();
   co_await move.save();
 
-  const auto failure = co_await outcome(attempt(threads, move));
+  auto failure = co_await outcome(attempt(threads, move));
+  if (failure) {  // whatever broke off when the move was to stop did so because of that
+    try {
+      move.check_stop();
+    } catch (const Error& stop) {
+      if (stop.code() == "cancelled") failure = stop;
+    }
+  }
   run.status = !failure ? "complete" : failure->code() == "cancelled" ? "cancelled" : "failed";
   if (failure)
     run.error = told(*failure);
@@ -248,17 +211,7 @@ Task<Run> execute(Runtime& threads, Move move) {
 
 void recover(Manager& manager) {
   recover_runs(*manager.installation());
-  const fs::path workers = administration(manager) / "migration-workers";
-  if (!fs::is_directory(workers)) return;
-  for (const fs::directory_entry& entry : fs::directory_iterator(workers)) {
-    try {
-      const bool is_worker = entry.path().filename().string().starts_with("worker-");
-      if (is_worker && !entry.is_symlink() && entry.is_directory() && !is_alive(entry.path()))
-        beneath::remove(entry.path());
-    } catch (const std::exception& error) {  // the others may go
-      print_line("Cannot remove " + entry.path().string() + ": " + error.what());
-    }
-  }
+  remove_workers(manager);
 }
 
 Task<Run> release_source(std::shared_ptr<Manager> manager, std::string id) {

@@ -6,6 +6,7 @@
 #include "common/async/blocking.h"
 #include "common/clock.h"
 #include "common/error.h"
+#include "core/migrations/steps.h"
 
 namespace kivo::migrations {
 
@@ -57,13 +58,17 @@ Task<> copy_files(Move& move, Database captured, Storage source) {
       continue;
     }
     // One whose end was never seen may have arrived all the same.
-    std::optional<Receipt> receipt = run.upload_intent;
-    if (receipt && (receipt->bucket != object.bucket || receipt->name != object.name))
-      throw Error("Upload checkpoint does not match capture");
-    if (receipt && co_await move.promptly(read_back(target, object)))
-      co_await move.promptly(verify_file(target, object, *receipt));
-    else
-      receipt = co_await move.promptly(copy_file(source, target, object, copying));
+    std::optional<Receipt> receipt;
+    const auto copy = [&]() -> Task<> {
+      receipt = run.upload_intent;
+      if (receipt && (receipt->bucket != object.bucket || receipt->name != object.name))
+        throw Error("Upload checkpoint does not match capture");
+      if (receipt && co_await read_back(target, object))
+        co_await verify_file(target, object, *receipt);
+      else
+        receipt = co_await copy_file(source, target, object, copying);
+    };
+    co_await move.promptly(take_step(copy, []() -> Task<bool> { co_return false; }));
     co_await blocking([&] { add_receipt(*move.manager->installation(), run.id, *receipt); });
     run.upload_intent.reset();  // not before, or the file would be sent again
     co_await move.save();

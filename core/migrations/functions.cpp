@@ -9,6 +9,7 @@
 #include "common/error.h"
 #include "common/ids.h"
 #include "core/functions/source.h"
+#include "core/migrations/steps.h"
 #include "core/records/rules.h"
 
 namespace kivo::migrations {
@@ -43,8 +44,7 @@ class Form {
 
 std::string url_of(const Run& run) { return "/projects/" + run.plan.target.project_ref; }
 
-// Gives what tells the function from any later version of it. It is sent once. After an error it may be there
-// all the same.
+// Gives what tells the function from any later version of it. After an error it may be there all the same.
 Task<Json> deploy(hosted::ManagementClient client, std::string project, std::string name, Json function) {
   Json metadata = {{"name", name},
                    {"entrypoint_path", member(function, "entrypoint_path")},
@@ -55,12 +55,18 @@ Task<Json> deploy(hosted::ManagementClient client, std::string project, std::str
   form.add("name=\"metadata\"", json::to_text(metadata));
   for (const Json& file : function.at("files")) form.add_file(file.at("name"), file.at("content"));
 
+  const std::string type = form.type(), body = std::move(form).body();
   Json answer;
-  try {
-    const std::string type = form.type();
-    answer = co_await client.upload(project + "/functions/deploy?slug=" + name, type, std::move(form).body());
-  } catch (const Error& error) {
-    if (error.code() != "unanswered") throw;
+  const auto send = [&]() -> Task<> {
+    answer = co_await client.upload(project + "/functions/deploy?slug=" + name, type, body);
+  };
+  const auto is_done = [&]() -> Task<bool> {  // there was none of that name before
+    for (const Json& listed : co_await client.get(project + "/functions"))
+      if (text_of(listed, "slug") == name) answer = listed;
+    co_return !answer.is_null();
+  };
+  if (const auto failure = co_await outcome(take_step(send, is_done))) {
+    if (failure->code() != "unanswered") throw *failure;
     throw Error("Function deployment interrupted; inspect its hosted outcome before retrying");
   }
   if (text_of(answer, "slug") != name || text_of(answer, "status") != "ACTIVE" ||
@@ -131,9 +137,12 @@ Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::s
   }
   run.function_secrets_started = true;
   co_await move.save();
-  std::optional<Json> answer;
-  if (const auto failure =
-          co_await outcome(store(destination.client.post(url_of(run) + "/secrets", values), answer))) {
+  const auto set = [&]() -> Task<> { co_await destination.client.post(url_of(run) + "/secrets", values); };
+  const auto is_done = [&]() -> Task<bool> {
+    const HostedSettings now = co_await read_settings(destination, run.plan.selection);
+    co_return now.function_secrets.size() >= values.size() && now.function_secrets != before.function_secrets;
+  };
+  if (const auto failure = co_await outcome(take_step(set, is_done))) {
     run.function_secrets_started = failure->code() != "refused";
     throw *failure;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/async/blocking.h"
+#include "common/async/watched.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -13,8 +14,10 @@
 #include "core/migrations/differences.h"
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
+#include "core/migrations/rehearsal.h"
 #include "core/migrations/selection.h"
 #include "core/migrations/tools.h"
+#include "core/migrations/worker.h"
 #include "core/records/rules.h"
 
 namespace kivo::migrations {
@@ -33,7 +36,8 @@ void check_request(const Prepare& request) {
 
 // ------------------------------------------------------------------------------------------- Space
 
-void check_space(Installation& installation, const std::string& project, Plan& plan) {
+// Whether there is enough.
+bool check_space(Installation& installation, const std::string& project, Plan& plan) {
   constexpr std::uint64_t mib = 1 << 20;
   const std::uint64_t needed = needed_space(installation, project), available = free_space(installation);
   const std::string amount = std::to_string(needed / mib) + " MiB ";
@@ -48,6 +52,38 @@ void check_space(Installation& installation, const std::string& project, Plan& p
                                  "for an encrypted capture, isolated database and temporary export. Remove "
                                  "the retained capture through migration history when finished.",
                              {}});
+  return available >= needed;
+}
+
+// ----------------------------------------------------------------------------------------- Rehearsal
+
+Task<> rehearse_import(Runtime& threads, projects::Manager& manager, Database source, Database destination,
+                       Plan& plan) {
+  std::optional<Rehearsal> rehearsal;
+  co_await with_worker(threads, manager, [&](std::shared_ptr<projects::Manager> worker) -> Task<> {
+    const fs::path stage = worker->installation()->registry.data_directory() / "stage";
+    files::private_dir(stage);
+    const Import import = {
+        .tools = find_tools(manager.installation()->runtime.path), .stage = stage, .source = source};
+    const Checkpoint is_wanted = [&]() -> Task<> {
+      if (manager.closing()) throw Error("Application is shutting down");
+      co_return;
+    };
+    co_await watched(is_wanted, store(rehearse(worker, import, plan.selection, destination), rehearsal));
+  });
+  shorten(rehearsal->refused);
+  if (!rehearsal->refused.empty())
+    plan.blockers.push_back(
+        {"refused_objects",
+         "The hosted database would refuse these parts of the project, as a rehearsal of the "
+         "move has shown.",
+         rehearsal->refused});
+  if (!rehearsal->rights.refused.empty())
+    plan.warnings.push_back(
+        {"platform_rights",
+         "These rights on the platform's own tables stay behind, as the hosted project's owner "
+         "may not change them.",
+         rehearsal->rights.refused});
 }
 
 // ---------------------------------------------------------------------------------------- Contents
@@ -182,7 +218,8 @@ std::vector<std::string> make_checklist(const Plan& plan, const std::string& add
   return list;
 }
 
-void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vector<std::string> settings) {
+void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vector<std::string> settings,
+                  std::vector<std::string> left_behind) {
   const Selection& chosen = plan.selection;
   const auto warn = [&](const char* code, const char* message, std::vector<std::string> objects = {}) {
     plan.warnings.push_back({code, message, std::move(objects)});
@@ -203,6 +240,13 @@ void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vec
          "Settings of roles and of the database stay behind. Where your application relies on one of these, "
          "make it in the hosted project by hand.",
          std::move(settings));
+  shorten(left_behind);
+  if (!left_behind.empty())
+    warn("outside_database",
+         "Only the database postgres moves, with the settings that lie in it. What else your application "
+         "relies on "
+         "has to be brought there by hand.",
+         std::move(left_behind));
 }
 
 // Sees to it that nothing of a review that failed stays in the secret store.
@@ -229,8 +273,8 @@ void save(Installation& installation, Run& run, const std::optional<AuthReplacem
 
 }  // namespace
 
-Task<Run> prepare_review(std::shared_ptr<projects::Manager> manager, std::string id, Prepare request,
-                         Reach reach) {
+Task<Run> prepare_review(Runtime& threads, std::shared_ptr<projects::Manager> manager, std::string id,
+                         Prepare request, Reach reach) {
   const Project project = manager->installation()->registry.get(id);
   if (project.state != records::State::running)
     throw Error("Start the local project to inspect its migration compatibility");
@@ -261,8 +305,10 @@ Task<Run> prepare_review(std::shared_ptr<projects::Manager> manager, std::string
 
   Plan plan =
       make_plan(id, project.configuration_revision, std::move(selection), std::move(inventory), target);
-  add_warnings(plan, all_files, to.by_account, std::move(omitted_settings));
-  co_await blocking([&] { check_space(*manager->installation(), id, plan); });
+  add_warnings(plan, all_files, to.by_account, std::move(omitted_settings),
+               co_await list_left_behind(source));
+  if (co_await blocking([&] { return check_space(*manager->installation(), id, plan); }))
+    co_await rehearse_import(threads, *manager, local, (co_await reach()).database, plan);
   if (plan.selection.users) {
     try {
       co_await check_accounts(local, to.database);

@@ -1,5 +1,5 @@
 // Looks at both sides of a move and writes down what it would carry, what stands in its way, and what remains
-// to be done by hand. Changes neither side.
+// to be done by hand. Changes neither side: what only shows when it's tried is tried in a project of its own.
 #pragma once
 
 #include "core/migrations/destination.h"
@@ -18,8 +18,8 @@ struct Prepare {
 };
 BOOST_DESCRIBE_STRUCT(Prepare, (), (connection_id, selection, auth_review, auth_replacements))
 
-// Of a project that runs. The result is stored, too.
-Task<Run> prepare_review(std::shared_ptr<projects::Manager> manager, std::string project, Prepare request,
-                         Reach reach);
+// Of a project that runs. The result is stored, too. `threads` serve the rehearsal (worker.h).
+Task<Run> prepare_review(Runtime& threads, std::shared_ptr<projects::Manager> manager, std::string project,
+                         Prepare request, Reach reach);
 
 }  // namespace kivo::migrations

@@ -4,6 +4,7 @@
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/error.h"
+#include "core/migrations/steps.h"
 
 namespace kivo::migrations {
 
@@ -36,8 +37,11 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
             "Selected hosted Auth settings changed since review; inspect the target before applying them");
       run.settings_started = true;
       co_await move.save();
-      std::optional<Json> answer;
-      if (const auto failure = co_await outcome(store(destination.client.patch(path, patch), answer))) {
+      const auto change = [&]() -> Task<> { co_await destination.client.patch(path, patch); };
+      const auto is_done = [&]() -> Task<bool> {
+        co_return holds(co_await destination.client.get(path), patch);
+      };
+      if (const auto failure = co_await outcome(take_step(change, is_done))) {
         run.settings_started = failure->code() != "refused";
         throw *failure;
       }

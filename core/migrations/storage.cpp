@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <boost/url.hpp>
+
 #include "common/async/blocking.h"
 #include "common/clock.h"
 #include "common/crypto.h"
@@ -11,6 +13,7 @@
 #include "common/https/client.h"
 #include "common/ids.h"
 #include "common/utf8.h"
+#include "core/migrations/steps.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
@@ -72,14 +75,15 @@ Task<https::Answer> send(const Storage& storage, https::Request request, std::st
     co_return co_await https::send(std::move(request));
   } catch (const Error& error) {
     for (const char* code : {"unreachable", "timed_out", "interrupted"})
-      if (error.code() == code) throw Error(interrupted);
+      if (error.code() == code) throw Error(interrupted, "unanswered");
     throw;
   }
 }
 
 void check(const https::Answer& answer) {
   if (answer.status < 200 || answer.status > 299)
-    throw Error("Storage request failed (" + std::to_string(answer.status) + ")");
+    throw Error("Storage request failed (" + std::to_string(answer.status) + ")",
+                answer.status >= 500 || answer.status == 429 ? "unanswered" : "");
 }
 
 std::uint64_t number(const https::Answer& answer, const char* header) {
@@ -150,8 +154,10 @@ https::Request upload_request(std::string method, std::string url) {
 }
 
 std::string upload_metadata(const Object& object) {
+  // A number stands for its seconds. Anything else is kept as it is.
   std::string cache = object.cache_control;
-  if (cache.starts_with("max-age=")) cache.erase(0, 8);
+  if (cache.starts_with("max-age=") && cache.find_first_not_of("0123456789", 8) == cache.npos)
+    cache.erase(0, 8);
   const std::pair<const char*, std::string> values[] = {
       {"bucketName", object.bucket},
       {"objectName", object.name},
@@ -164,14 +170,26 @@ std::string upload_metadata(const Object& object) {
   return text;
 }
 
-// The service names the address of an upload, which has to be its own.
-std::string checked_location(const Storage& storage, std::string location) {
+// The service names the address of an upload, in whatever form, which has to be its own. Gives its path.
+std::string checked_location(const Storage& storage, const std::string& location) {
   const std::string own = storage.host.empty() ? storage.upload_address : "http://" + storage.host;
-  if (location.starts_with(own + "/")) location.erase(0, own.size());
-  if (!location.starts_with(std::string(uploads) + "/") || location.size() == uploads.size() + 1 ||
-      location.find_first_of("?#\\ ") != location.npos || http::has_dot_segment(location))
+  const boost::urls::url service(boost::urls::parse_uri(own + std::string(uploads)).value());
+  const auto named = boost::urls::parse_uri_reference(location);
+  boost::urls::url url;
+  if (location.empty() || named.has_error() || boost::urls::resolve(service, *named, url).has_error())
+    throw Error("Invalid resumable upload location");
+  const auto origin = [](const boost::urls::url& url) {
+    const std::string scheme = lower_case(url.scheme());
+    const std::string port =
+        url.port().empty() ? (scheme == "https" ? "443" : "80") : std::string(url.port());
+    return scheme + "://" + lower_case(std::string(url.encoded_host())) + ":" + port;
+  };
+  const std::string path(url.encoded_path());
+  if (origin(url) != origin(service) || url.has_userinfo() || url.has_query() || url.has_fragment() ||
+      !path.starts_with(std::string(uploads) + "/") || path.size() == uploads.size() + 1 ||
+      http::has_dot_segment(path))
     throw Error("Untrusted resumable upload location");
-  return location;
+  return path;
 }
 
 // Where an earlier attempt ended, or nothing where the service has forgotten it.
@@ -267,16 +285,26 @@ Task<> create_bucket(const Storage& storage, const Json& bucket) {
                      {"public", false},
                      {"file_size_limit", member(bucket, "file_size_limit")},
                      {"allowed_mime_types", member(bucket, "allowed_mime_types")}};
-  co_await send_bucket(storage, "POST", "", body,
-                       "Bucket creation interrupted; inspect destination before retrying");
+  const std::string url = storage.address + "/storage/v1/bucket/" + encode(id);
+  co_await take_step(
+      [&] {
+        return send_bucket(storage, "POST", "", body,
+                           "Bucket creation interrupted; inspect destination before retrying");
+      },
+      [&]() -> Task<bool> {
+        co_return (co_await send(storage, {.url = url}, storage.key, "Cannot look for the bucket")).status ==
+            200;
+      });
 }
 
 Task<> publish_bucket(const Storage& storage, const Json& bucket) {
   const Json body = {{"public", member(bucket, "public")},
                      {"file_size_limit", member(bucket, "file_size_limit")},
                      {"allowed_mime_types", member(bucket, "allowed_mime_types")}};
-  co_await send_bucket(storage, "PUT", "/" + encode(bucket.at("id").get<std::string>()), body,
-                       "Bucket settings update interrupted");
+  const std::string path = "/" + encode(bucket.at("id").get<std::string>());
+  co_await take_step(
+      [&] { return send_bucket(storage, "PUT", path, body, "Bucket settings update interrupted"); },
+      []() -> Task<bool> { co_return false; });  // it may as well be done again
 }
 
 Task<std::optional<Receipt>> read_back(const Storage& storage, const Object& object) {

@@ -17,8 +17,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t most_said = 65'536;
-
 std::string escaped(const std::string& text) {
   std::string result;
   for (const char sign : text) {
@@ -55,21 +53,16 @@ std::string find_code(const std::string& said) {
   return "";
 }
 
-}  // namespace
+struct Ended {
+  bool well = false, said_too_much = false;
+  std::string said;
+};
 
-fs::path find_tools(const fs::path& runtime) {
-  const fs::path beside = runtime.parent_path();
-  for (const fs::path& tools :
-       {beside / "../Resources/migration-tools/bin", beside / "migration-tools/bin"}) {
-    const auto is_there = [&](const char* program) { return fs::is_regular_file(tools / program); };
-    if (is_there("pg_dump") && is_there("pg_restore") && is_there("psql")) return tools;
-  }
-  throw Error("Migration tools are not installed for this platform");
-}
-
-Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string program,
+Task<Ended> run(fs::path tools, fs::path stage, Database database, std::string program,
                 std::vector<std::string> arguments, const Fd* output) {
   const fs::path password = stage / "password", said = stage / "said";
+  // Whoever answers a program decides how much it says. Only pg_restore is alone with its files.
+  const std::uintmax_t most_said = program == "pg_restore" ? 64 << 20 : 65'536;
   if (program == "psql")  // which would wait for hours where the network has gone
     arguments.insert(arguments.begin(),
                      {"-X", "-A", "-t", "-q", "-v", "ON_ERROR_STOP=1", "-v", "VERBOSITY=sqlstate", "-d",
@@ -92,9 +85,8 @@ Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string p
                   .dies_with_us = true,
                   .account = {}});
   });
-  // Whoever answers the program decides how much it says.
   const Checkpoint is_short = [&]() -> Task<> {
-    if (fs::file_size(said) > most_said) throw Error("Migration diagnostic output exceeds limit");
+    if (fs::file_size(said) > most_said) throw Error("It says too much", "too_large");
     co_return;
   };
   std::optional<ExitStatus> status;
@@ -102,16 +94,41 @@ Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string p
   child.kill();
   fs::remove(password);
   if (failure && failure->code() == "timed_out") throw Error("Migration database operation timed out");
-  if (failure) throw *failure;
-  if (status->success()) co_return;
-  std::string text(most_said, '\0');
-  text.resize(std::max<ssize_t>(0, ::pread(errors.get(), text.data(), text.size(), 0)));
-  const std::string code = find_code(text);
-  if (code.empty())
-    throw Error(
-        "Migration database connection or tool operation failed; credentials and SQL were not logged");
-  throw Error("Migration database operation failed (SQLSTATE " + code +
-              "); SQL and row contents were not logged");
+  if (failure && failure->code() != "too_large") throw *failure;
+  Ended ended = {.well = !failure && status->success(), .said_too_much = failure.has_value(), .said = {}};
+  if (ended.well && fs::file_size(said) == 0) co_return ended;
+  ended.said.resize(65'536);
+  ended.said.resize(std::max<ssize_t>(0, ::pread(errors.get(), ended.said.data(), ended.said.size(), 0)));
+  co_return ended;
+}
+
+}  // namespace
+
+fs::path find_tools(const fs::path& runtime) {
+  const fs::path beside = runtime.parent_path();
+  for (const fs::path& tools :
+       {beside / "../Resources/migration-tools/bin", beside / "migration-tools/bin"}) {
+    const auto is_there = [&](const char* program) { return fs::is_regular_file(tools / program); };
+    if (is_there("pg_dump") && is_there("pg_restore") && is_there("psql")) return tools;
+  }
+  throw Error("Migration tools are not installed for this platform");
+}
+
+Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string program,
+                std::vector<std::string> arguments, const Fd* output) {
+  const Ended ended = co_await run(std::move(tools), std::move(stage), std::move(database), program,
+                                   std::move(arguments), output);
+  if (ended.said_too_much) throw Error("Migration diagnostic output exceeds limit");
+  if (!ended.well) throw database_error(find_code(ended.said));
+}
+
+Task<std::string> try_scripts(fs::path tools, fs::path stage, Database database,
+                              std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), {"-v", "ON_ERROR_STOP=0"});
+  Ended ended = co_await run(std::move(tools), std::move(stage), std::move(database), "psql",
+                             std::move(arguments), nullptr);
+  if (!ended.well && !ended.said_too_much) throw database_error(find_code(ended.said));
+  co_return std::move(ended.said);
 }
 
 }  // namespace kivo::migrations

@@ -20,4 +20,9 @@ std::filesystem::path find_tools(const std::filesystem::path& runtime);
 Task<> run_tool(std::filesystem::path tools, std::filesystem::path stage, Database database,
                 std::string program, std::vector<std::string> arguments, const Fd* output = nullptr);
 
+// Runs psql to the end of its scripts, whatever fails there. Gives a line for each failure, as
+// "psql:SCRIPT:5: ERROR:  42P01", or as many of them as one can read.
+Task<std::string> try_scripts(std::filesystem::path tools, std::filesystem::path stage, Database database,
+                              std::vector<std::string> arguments);
+
 }  // namespace kivo::migrations

@@ -1,21 +1,16 @@
 #include "core/migrations/transfer.h"
 
-#include <unistd.h>
-
-#include <fstream>
-#include <regex>
-
 #include "common/async/blocking.h"
 #include "common/async/watched.h"
 #include "common/clock.h"
 #include "common/error.h"
-#include "common/files.h"
 #include "core/migrations/accounts.h"
 #include "core/migrations/files.h"
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
-#include "core/migrations/names.h"
+#include "core/migrations/rehearsal.h"
 #include "core/migrations/settings.h"
+#include "core/migrations/steps.h"
 #include "core/migrations/tools.h"
 
 namespace kivo::migrations {
@@ -33,33 +28,34 @@ struct Transfer {
   Move& move;
   std::shared_ptr<Manager> worker;
   std::string captured;
-  fs::path tools;
+  Import import;  // of the captured project's database
 
-  // Of the captured project, read before anything is written
-  Database database;
+  // What shall arrive, known before anything is written
   Storage storage;
-  Json schemas, contents, accounts;
-  std::vector<std::string> customizations;
+  Json contents, accounts;
   std::vector<Json> buckets;
+  std::vector<std::string> permissions, customizations;
+  Rehearsal rehearsal;
 
   Run& run() { return move.run; }
   const Selection& selection() { return move.run.plan.selection; }
 
   Task<> inspect_capture();
+  Task<> rehearse_import(const Database& target);
   Task<> check_destination();
-  Task<fs::path> export_database();
-  Task<> copy_accounts(const Database& target);
-  Task<> import_database(const Database& target, fs::path dump);
+  Task<> import_database(const Database& target);
+  Task<bool> is_complete(const Reader& theirs);
   Task<> verify_database(const Database& target);
+  Task<bool> is_customized(const Reader& theirs);
   Task<> customize(const Database& target);
   Task<> compare_all(const Database& target);
 };
 
 Task<> Transfer::inspect_capture() {
   const records::ConnectionDetails details = co_await worker->internal_connections(captured);
-  database = local_database(details);
+  import.source = local_database(details);
   storage = local_storage(details);
-  const Reader reader = co_await Reader::open(database);
+  const Reader reader = co_await Reader::open(import.source);
   const Inventory inventory = co_await take_inventory(reader);
   if (inventory.fingerprint != run().plan.inventory.fingerprint)
     throw Error(
@@ -69,12 +65,29 @@ Task<> Transfer::inspect_capture() {
     check_function_sources(*worker, captured, run(),
                            "Function source changed during capture; prepare a new review");
   });
-  schemas = co_await describe_schemas(reader);
-  if (selection().application_data) contents = co_await digest_contents(reader, selection(), true);
+  contents = co_await digest_contents(reader, selection(), true);
   accounts = co_await digest_accounts(reader);
+  permissions = co_await read_permissions(reader);
   customizations = co_await read_customizations(reader);
   for (const Json& bucket : co_await read_buckets(reader))
     if (selection().includes_bucket(bucket.at("id"))) buckets.push_back(bucket);
+}
+
+// The review has tried it with all rows. Without them, it shows how everything will look.
+Task<> Transfer::rehearse_import(const Database& target) {
+  rehearsal = co_await rehearse(worker, import, {}, target);
+  if (!rehearsal.refused.empty())
+    throw Error("The destination would refuse a part of the project; prepare a new review: " +
+                rehearsal.refused.front());
+  const Reader reader = co_await Reader::open(import.source);
+  const Json ours = co_await describe_schemas(reader);
+  const auto lists_of = [](const Json& schemas) {
+    Json lists = Json::array();
+    for (const Json& schema : schemas) lists.push_back({schema.at("schema"), schema.at("relations")});
+    return lists;
+  };
+  if (lists_of(ours) != lists_of(rehearsal.schemas))
+    throw Error("A part of the database doesn't stand in its dump, so nothing was moved");
 }
 
 Task<> Transfer::check_destination() {
@@ -86,131 +99,83 @@ Task<> Transfer::check_destination() {
     throw Error("Destination changed since review; prepare a new plan");
 }
 
-Task<fs::path> Transfer::export_database() {
+Task<> Transfer::import_database(const Database& target) {
   co_await move.begin("exporting");
-  const fs::path dump = move.stage() / "application.dump";
-  std::vector<std::string> arguments = {"--format=custom", "--no-publications", "--no-subscriptions",
-                                        "--file", dump};
-  const Reader reader = co_await Reader::open(database);
-  const std::vector<std::string> names = co_await list_schemas(reader);
-  if (names.empty()) throw Error("No application schemas selected");
-  for (const std::string& name : names) arguments.push_back("--schema=" + identifier(name));
-  if (selection().data_tables) {
-    const Json relations = co_await reader.ask(
-        "SELECT "
-        "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'kind',c.relkind)),'[]'::"
-        "json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE c.relkind IN ('r','p','m') "
-        "AND " +
-        is_application());
-    for (const Json& relation : relations) {
-      const Table table = {relation.at("schema"), relation.at("name")};
-      if (relation.at("kind") == "m" || !selection().includes_table(table))
-        arguments.push_back("--exclude-table-data=" + table.quoted());
-    }
+  const Import::Script script = co_await import.write_script(selection());
+  co_await move.begin("database_import");
+  Storage storage;
+  if (!buckets.empty()) {
+    co_await move.begin("buckets");
+    storage = co_await move.promptly(open_storage(co_await move.reach(), false));
   }
-  co_await run_tool(tools, move.stage(), database, "pg_dump", std::move(arguments));
-  co_return dump;
-}
-
-// The rows go from the one database through a script into the other.
-Task<> Transfer::copy_accounts(const Database& target) {
-  const fs::path script = move.stage() / "accounts.sql";
-  const std::string settings =
-      "SET datestyle = 'ISO, YMD'; SET standard_conforming_strings = on; SET statement_timeout = 0";
-  {
-    const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(target);
-    if (co_await theirs.ask("SELECT to_json(count(*)) FROM auth.users") != 0)
-      throw Error("Hosted Auth accounts appeared after preflight; start with an empty destination");
-    const Fd file = co_await blocking([&] { return files::private_file(script); });
-    const auto add = [&](const std::string& text) {
-      ::lseek(file.get(), 0, SEEK_END);
-      files::write(file, text);
-    };
-    add(settings + ";\nBEGIN;\n");
-    for (const std::string table : {"users", "identities", "mfa_factors"}) {
-      const AccountColumns columns = co_await match_account_table(ours, theirs, table);
-      add("COPY auth." + table + " (" + columns.names + ") FROM stdin;\n");
-      std::vector<std::string> arguments = {
-          "-c", settings, "-c",
-          "COPY (SELECT " + columns.values + " FROM auth." + table + " ORDER BY id) TO STDOUT"};
-      co_await run_tool(tools, move.stage(), database, "psql", std::move(arguments), &file);
-      add("\\.\n");
-    }
-    add("COMMIT;\n");
-  }
-  co_await run_tool(tools, move.stage(), target, "psql", {"--file", script});
-  co_await blocking([&] { fs::remove(script); });
-}
-
-// The public schema is there already: the line with exactly that name, and its owner's, goes. So do default
-// privileges (826 is their catalogue), which follow with the permissions; those of other roles aren't ours to
-// set.
-std::string choose_entries(const fs::path& listing) {
-  const std::regex left_out("[0-9]+; (826 .*|[0-9]+ [0-9]+ SCHEMA - public [^ ]+)");
-  std::ifstream lines(listing);
-  std::string kept;
-  for (std::string line; std::getline(lines, line);)
-    if (!std::regex_match(line, left_out)) kept += line + "\n";
-  return kept;
-}
-
-Task<> Transfer::import_database(const Database& target, fs::path dump) {
+  run().database_started = true;  // from here on, another attempt needs another project
+  co_await move.save();
+  co_await create_buckets(move, storage, buckets);
+  if (selection().users)
+    co_await take_step([&] { return import.copy_accounts(target); },
+                       [&]() -> Task<bool> {
+                         const Reader theirs = co_await Reader::open(target);
+                         co_return co_await digest_accounts(theirs) == accounts;
+                       });
   move.check_stop();
-  const fs::path list = move.stage() / "application.list", script = move.stage() / "application.sql";
-  {
-    const Fd output = co_await blocking([&] { return files::private_file(list); });
-    co_await run_tool(tools, move.stage(), database, "pg_restore", {"--list", dump}, &output);
-  }
-  co_await blocking([&] {
-    files::atomic_write(list, choose_entries(list));
-    files::atomic_write(script, "");
-  });
-  std::vector<std::string> arguments = {"--no-owner", "--exit-on-error", "--use-list",
-                                        list,         "--file",          script};
-  if (!selection().application_data) arguments.push_back("--schema-only");
-  arguments.push_back(dump);
-  co_await run_tool(tools, move.stage(), database, "pg_restore", std::move(arguments));
-  co_await run_tool(tools, move.stage(), target, "psql", {"--single-transaction", "--file", script});
-  const Reader reader = co_await Reader::open(database);
-  co_await change(target, joined(co_await read_permissions(reader)));
+  co_await take_step([&] { return import.run(target, script, permissions); },
+                     [&]() -> Task<bool> {
+                       const Reader theirs = co_await Reader::open(target);
+                       co_return co_await read_permissions(theirs) ==
+                           permissions&& co_await describe_schemas(theirs) == rehearsal.schemas;
+                     });
+  run().database_done = true;
+  co_await move.save();
+}
+
+Task<bool> Transfer::is_complete(const Reader& theirs) {
+  co_return co_await describe_schemas(theirs) ==
+      rehearsal.schemas&& co_await digest_contents(theirs, selection(), false) == contents;
 }
 
 Task<> Transfer::verify_database(const Database& target) {
   co_await move.begin("database_verification");
-  const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(target);
-  if (co_await read_permissions(ours) != co_await read_permissions(theirs))
+  const Reader theirs = co_await Reader::open(target);
+  if (co_await read_permissions(theirs) != permissions)
     throw Error("Destination client privileges differ from the source");
-  bool equal = co_await describe_schemas(theirs) == schemas;
-  if (equal && selection().application_data)
-    equal = co_await digest_contents(theirs, selection(), false) == contents;
-  if (!equal) throw Error("Destination schema or table contents differ from the captured source");
+  if (!co_await is_complete(theirs))
+    throw Error("Destination schema or table contents differ from the captured source");
   const Json arrived = co_await digest_accounts(theirs);
   if (selection().users && arrived != accounts)
     throw Error("Destination account IDs, identities or password hashes differ");
   if (!selection().users && arrived.at("users").at(0) != 0)
     throw Error("Unexpected destination accounts appeared during migration");
-  if (!selection().application_data && (co_await take_inventory(theirs)).application_rows != 0)
-    throw Error("Structure-only destination unexpectedly contains application rows");
   run().note_verified("Application schema and selected table contents");
   co_await move.save();
+}
+
+Task<bool> Transfer::is_customized(const Reader& theirs) {
+  co_return co_await read_customizations(theirs) ==
+      rehearsal.customizations&& co_await rehearsal.rights.hold(theirs);
 }
 
 Task<> Transfer::customize(const Database& target) {
   if (!run().customizations_done) {
     co_await move.begin("customizations");
+    std::vector<std::string> statements = rehearsal.rights.statements();
+    statements.insert(statements.end(), customizations.begin(), customizations.end());
     run().database_done = false;
     co_await move.save();
-    if (!customizations.empty()) co_await change(target, joined(customizations));
+    co_await take_step([&] { return change(target, joined(statements)); },
+                       [&]() -> Task<bool> {
+                         const Reader theirs = co_await Reader::open(target);
+                         co_return co_await is_customized(theirs);
+                       });
     run().customizations_done = run().database_done = true;
     co_await move.save();
   }
   const Reader reader = co_await move.promptly(Reader::open(target));
-  if (co_await move.promptly(read_customizations(reader)) != customizations)
-    throw Error("Managed-table policy or trigger verification failed");
+  if (!co_await move.promptly(is_customized(reader)))
+    throw Error("Managed-table policy, trigger or rights verification failed");
 }
 
 Task<> Transfer::compare_all(const Database& target) {
-  const Reader ours = co_await Reader::open(database), theirs = co_await Reader::open(target);
+  const Reader ours = co_await Reader::open(import.source), theirs = co_await Reader::open(target);
   const Json arrived = co_await read_buckets(theirs);
   if (!selection().buckets && !arrived.empty())
     throw Error("Unexpected destination buckets appeared during transfer");
@@ -223,10 +188,8 @@ Task<> Transfer::compare_all(const Database& target) {
     throw Error(
         "Destination file names, sizes, ownership, MIME types or cache settings differ from the selected "
         "capture");
-  bool equal = co_await describe_schemas(theirs) == schemas;
-  if (equal && selection().application_data)
-    equal = co_await digest_contents(theirs, selection(), false) == contents;
-  if (!equal) throw Error("Destination changed during transfer; inspect it before cutover");
+  if (!co_await is_complete(theirs))
+    throw Error("Destination changed during transfer; inspect it before cutover");
 }
 
 }  // namespace
@@ -254,39 +217,29 @@ Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string capture
   Transfer step = {.move = move,
                    .worker = std::move(worker),
                    .captured = std::move(captured),
-                   .tools = find_tools(move.manager->installation()->runtime.path),
-                   .database = {},
+                   .import = {.tools = find_tools(move.manager->installation()->runtime.path),
+                              .stage = move.stage(),
+                              .source = {}},
                    .storage = {},
-                   .schemas = {},
                    .contents = {},
                    .accounts = {},
+                   .buckets = {},
+                   .permissions = {},
                    .customizations = {},
-                   .buckets = {}};
+                   .rehearsal = {}};
   Run& run = move.run;
   co_await move.promptly(step.inspect_capture());
   const Destination destination = co_await move.reach();
   if (destination.connection.project_ref != run.plan.target.project_ref)
     throw Error("Destination identity changed");
   const Database& target = destination.database;
+  co_await move.promptly(step.rehearse_import(target));
   if (!run.database_done) {
     co_await step.check_destination();
-    const fs::path dump = co_await step.export_database();
-    co_await move.begin("database_import");
-    Storage storage;
-    if (!step.buckets.empty()) {
-      co_await move.begin("buckets");
-      storage = co_await move.promptly(open_storage(co_await move.reach(), false));
-    }
-    run.database_started = true;  // from here on, another attempt needs another project
-    co_await move.save();
-    co_await create_buckets(move, storage, step.buckets);
-    if (run.plan.selection.users) co_await step.copy_accounts(target);
-    co_await step.import_database(target, dump);
-    run.database_done = true;
-    co_await move.save();
+    co_await step.import_database(target);
   }
   co_await move.promptly(step.verify_database(target));
-  co_await copy_files(move, step.database, step.storage);
+  co_await copy_files(move, step.import.source, step.storage);
   co_await step.customize(target);
   co_await copy_settings(move, step.worker, step.captured);
   co_await copy_function_secrets(move, step.worker, step.captured);

@@ -19,7 +19,8 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run ru
       .check_stop =
           [manager, is_allowed = std::move(is_allowed), cancelled = cancelled_] {
             if (cancelled.raised()) throw Error("Migration cancelled at a safe boundary", "cancelled");
-            if (manager->closing()) throw Error("Application is shutting down");
+            if (manager->closing())
+              throw Error("Migration cancelled, as the application was quitting", "cancelled");
             if (!is_allowed())
               throw Error("Administration authorization expired. Sign in and resume the migration.");
           }};

@@ -15,6 +15,7 @@ namespace kivo::admin {
 class Moves {
  public:
   explicit Moves(Runtime& threads) : threads_(threads) {}
+  Runtime& threads() const { return threads_; }  // by which reviews are rehearsed, too
 
   // Lets the move run in the background. It ends where it can as soon as `is_allowed` says no. Gives false
   // when this very one runs already, and throws when another one does.
