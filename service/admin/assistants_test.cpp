@@ -57,10 +57,14 @@ class AssistantsTest : public AdminTest {
 
   void switch_on() {
     port = http::lasting_port();
-    const Answer on =
-        ask("PUT", api_path, json::to_text({{"enabled", true}, {"port", port}, {"onlineDocs", true}}));
-    ASSERT_EQ(on.status, 200) << on.text;
+    change(true);
     place = "127.0.0.1:" + std::to_string(port);
+  }
+
+  void change(bool enabled) {
+    const Answer done =
+        ask("PUT", api_path, json::to_text({{"enabled", enabled}, {"port", port}, {"onlineDocs", true}}));
+    ASSERT_EQ(done.status, 200) << done.text;
   }
 
   std::string new_project() {
@@ -270,7 +274,7 @@ TEST_F(AssistantsTest, EachToolGoesAsFarAsItsCredential) {
     }
     EXPECT_EQ(call(one, tool.name, {{"project_id", foreign}}).substr(0, 22), "Invalid tool arguments");
     if (arguments.contains("branch_id")) {
-      EXPECT_EQ(call(two, tool.name, {{"branch_id", foreign}}), "Installation access is required");
+      EXPECT_EQ(call(two, tool.name, {{"branch_id", foreign}}), "Branch not found");
       continue;
     }
     arguments["project_id"] = foreign;
@@ -310,14 +314,19 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(token, "delete_edge_function_secret",
                  {{"project_id", id}, {"name", "MISSPELT"}, {"expected_revision", 0}}),
             "There is no secret with the name MISSPELT");
+  const auto damage = [&] {
+    files::atomic_write(
+        manager->installation()->registry.project_directory(id) / "studio" / "storage-settings.json",
+        "damaged");
+  };
+  damage();
+  EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(token, "pause_project", {{"project_id", id}}), "");
   EXPECT_EQ(call(token, "get_project", {{"id", id}}), "");
   EXPECT_EQ(found["status"], "INACTIVE");
   EXPECT_EQ(call(token, "list_storage_buckets", {{"project_id", id}}),
             "Start the project before opening Studio");
-  files::atomic_write(
-      manager->installation()->registry.project_directory(id) / "studio" / "storage-settings.json",
-      "damaged");
+  damage();
   EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(issue(only({id})), "get_storage_config"), "");  // the only project needs no name
 }
@@ -470,13 +479,19 @@ TEST_F(SignInTest, AnswersGoOnlyWhereTheyAreSafe) {
        {"http://evil.example/", "http://localhost.evil.example/", "http://127.0.0.1@evil.example/",
         "javascript:alert(1)", "https://good.example/#x", "https://good.example\\@evil.example/",
         "https://user@good.example/", "/callback", "file:///etc", "http://127.0.0.1.evil.example/",
-        "http://127.0.0.2/", " https://good.example/"})
+        "http://127.0.0.2/", " https://good.example/", "http://127.0.0.1ü/",
+        "http://127.0.0.1:1@evil.example/", "https://good.example/a\nb"})
     EXPECT_EQ(register_client(redirect), "") << redirect;
-  for (const char* redirect : {"https://good.example/a?b=c", "http://localhost:1/", "http://[::1]:2/x"})
+  for (const char* redirect : {"https://good.example/a?b=c", "http://localhost:1/", "http://[::1]:2/x",
+                               "https://büro.example/a,b c*?[ä]"})
     EXPECT_NE(register_client(redirect), "") << redirect;
 
   const std::string other = register_client("https://evil.example/");
+  EXPECT_NE(authorize({{"redirect_uri", "http://127.0.0.1:4711/callback?a=1"}}), "");  // started anew
   const Fields refused[] = {{{"redirect_uri", "http://127.0.0.1:9/callback"}},
+                            {{"redirect_uri", "http://localhost:9/callback?a=1"}},
+                            {{"redirect_uri", "http://127.0.0.1:9@evil.example/callback?a=1"}},
+                            {{"redirect_uri", "http://127.0.0.1:99999/callback?a=1"}},
                             {{"redirect_uri", "https://evil.example/"}},
                             {{"client_id", other}},
                             {{"response_type", "token"}},
@@ -521,11 +536,14 @@ TEST_F(SignInTest, ACodeServesItsOwnerOnce) {
 TEST_F(SignInTest, AStolenRefreshTokenEndsTheConnection) {
   const Json first = exchange(allow(authorize())).json();
   EXPECT_EQ(refresh(first, {{"client_id", register_client("https://evil.example/")}}).status, 400);
-  const Json second = refresh(first).json();
-  EXPECT_TRUE(works(second));
+  const Json second = refresh(first).json(), third = refresh(second).json();
+  EXPECT_EQ(refresh(first).json(), third);  // a call beside the one that renewed
+  EXPECT_TRUE(works(third));
+  change(false);
+  change(true);                           // forgets what was answered just now
   EXPECT_EQ(refresh(first).status, 400);  // somebody else has it, too
-  EXPECT_FALSE(works(second));
-  EXPECT_EQ(refresh(second).status, 400);
+  EXPECT_FALSE(works(third));
+  EXPECT_EQ(refresh(third).status, 400);
 
   // What was set up for one address counts at no other.
   const std::string pending = authorize();

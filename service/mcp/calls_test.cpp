@@ -32,7 +32,7 @@ class CallsTest : public testing::Test {
       oauth::Grant grant = {
           .installation = true, .organizations = {}, .scopes = {Scope::feedback, Scope::logs_read}};
       oauth::Issued issued = oauth::issue(database, "test", grant, unix_seconds() + 99);
-      connection.caller = {issued.token, issued.credential};
+      connection.caller.credential = issued.credential;
     });
   }
   ~CallsTest() override {

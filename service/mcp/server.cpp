@@ -236,7 +236,7 @@ std::optional<Connection> Server::admit(const Request& request, const std::strin
   connection.settings = status().settings;
   try {
     credentials_.transaction([&](auto& database) {
-      connection.caller = {token, oauth::authenticate(database, token)};
+      connection.caller.credential = oauth::authenticate(database, token);
       const auto bound = oauth::binding(database, connection.caller.credential.id, origins());
       if ((bound ? bound->id : "") != profile) throw Error("The credential belongs to another address");
       if (!bound) return;

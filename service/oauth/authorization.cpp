@@ -12,16 +12,38 @@
 namespace kivo::oauth {
 namespace {
 
-// A browser is sent there with the code, so it has to be a place on this machine or one that TLS proves.
+// This machine, as programs on it name it.
+constexpr std::string_view here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
+
+// A browser is sent there with the code, so it has to be a place on this machine or one that TLS proves. In
+// the path browsers take all characters, and in a name those of all languages.
 void validate_redirect(const std::string& uri) {
-  if (uri.size() > 2048 || trim(uri) != uri) throw Error("Invalid redirect URI");
-  const std::string url = within("Invalid redirect URI", [&] { return records::validate_url(uri); });
-  if (url.starts_with("https://")) return;
-  for (std::string_view here : {"http://127.0.0.1", "http://localhost", "http://[::1]"}) {
-    const std::string_view rest = std::string_view(url).substr(std::min(here.size(), url.size()));
-    if (url.starts_with(here) && (rest.empty() || rest.find_first_of(":/?") == 0)) return;
-  }
+  if (uri.size() > 2048 || trim(uri) != uri || uri.find('#') != uri.npos ||
+      records::has_control_characters(uri))
+    throw Error("Invalid redirect URI");
+  std::string origin = uri.substr(0, uri.find_first_of("/?", uri.find("//") + 2));
+  for (char& byte : origin)
+    if (byte & 0x80) byte = 'x';
+  origin = within("Invalid redirect URI", [&] { return records::validate_origin(origin); });
+  if (origin.starts_with("https://")) return;
+  for (std::string_view host : here)
+    if (origin.starts_with(host) && (origin.size() == host.size() || origin[host.size()] == ':')) return;
   throw Error("Redirect requires HTTPS or loopback HTTP");
+}
+
+// A program on this machine gets another port each time it waits for an answer.
+std::string without_local_port(const std::string& uri) {
+  for (std::string_view host : here)
+    if (uri.starts_with(std::string(host) + ":"))
+      return std::string(host) +
+             uri.substr(std::min(uri.find_first_not_of("0123456789", host.size() + 1), uri.size()));
+  return uri;
+}
+
+bool is_registered(const Client& client, const std::string& redirect) {
+  return std::ranges::any_of(client.redirect_uris, [&](const std::string& known) {
+    return without_local_port(known) == without_local_port(redirect);
+  });
 }
 
 }  // namespace
@@ -68,8 +90,8 @@ std::string park(SQLite::Database& database, const AuthorizationRequest& asked, 
   prune(database);
   require_room(database, "mcp_oauth_pending");
   const Client client = read_document<Client>(database, "mcp_oauth_clients", asked.client_id);
-  if (std::ranges::find(client.redirect_uris, asked.redirect_uri) == client.redirect_uris.end())
-    throw Error("Redirect URI does not match registration");
+  validate_redirect(asked.redirect_uri);
+  if (!is_registered(client, asked.redirect_uri)) throw Error("Redirect URI does not match registration");
   const Binding bound = profile_at(database, asked.resource, origins);
   if (issuer != bound.profile.origin) throw Error("Issuer does not match resource");
 

@@ -8,6 +8,9 @@
 // All errors are for the log of a developer: programs are told the same sentence whatever went wrong.
 #pragma once
 
+#include <chrono>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -130,8 +133,30 @@ struct Tokens {
 };
 BOOST_DESCRIBE_STRUCT(Tokens, (), (access_token, token_type, expires_in, refresh_token, scope))
 
-// A refresh token that comes a second time was stolen, from the program or by it: that ends the connection.
-Tokens exchange(Store& store, const TokenRequest& asked, const std::string& issuer);
+// What renewals were answered in the last seconds. A program that calls tools side by side renews for each of
+// the calls, with the same refresh token; all of them get the same new one.
+class Renewals {
+ public:
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::seconds life{20};
+
+  void add(const TokenRequest& asked, const Tokens& tokens);
+
+  // The newest tokens, where the answer itself has been used to renew since.
+  std::optional<Tokens> find(TokenRequest asked) const;
+
+  std::mutex mutex;  // held by exchange()
+
+ private:
+  struct Answer {
+    Tokens tokens;
+    Clock::time_point end;
+  };
+  std::map<std::string, Answer> answers_;  // by the digest of the request
+};
+
+// A refresh token that comes again later was stolen, from the program or by it: that ends the connection.
+Tokens exchange(Store& store, Renewals& renewals, const TokenRequest& asked, const std::string& issuer);
 
 // What a program got by itself, until it asks for new tokens no more. None for a credential made by hand.
 struct Session {

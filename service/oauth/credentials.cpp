@@ -108,6 +108,13 @@ void record_success(SQLite::Database& database, const std::string& id) {
               id, now());
 }
 
+Credential find_valid(SQLite::Database& database, const std::string& id) {
+  Credential credential = find_credential(database, id);
+  if (credential.revoked || credential.expires_at <= unix_seconds())
+    throw Error("Agent credential expired or revoked");
+  return credential;
+}
+
 Credential authenticate(SQLite::Database& database, std::string_view token) {
   const Error unknown("Invalid agent credential");
   const std::string id = named_by(token);
@@ -115,9 +122,8 @@ Credential authenticate(SQLite::Database& database, std::string_view token) {
   const auto kept = sqlite::find(database, "SELECT digest FROM credentials WHERE id=?1", id);
   if (!kept || !crypto::equal_secrets(digest(token), *kept)) throw unknown;
 
-  Credential credential = find_credential(database, id);
+  Credential credential = find_valid(database, id);
   const std::uint64_t time = unix_seconds();
-  if (credential.revoked || credential.expires_at <= time) throw Error("Agent credential expired or revoked");
   if (!credential.last_used_at || time >= *credential.last_used_at + 60) {
     credential.last_used_at = time;
     sqlite::run(database, "UPDATE credentials SET document=?2 WHERE id=?1", id, record::to_text(credential));

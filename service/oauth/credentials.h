@@ -59,6 +59,10 @@ void record_success(SQLite::Database& database, const std::string& id);
 // Whose token it is. Throws where it is nobody's, expired or revoked, and tells nobody why it isn't known.
 Credential authenticate(SQLite::Database& database, std::string_view token);
 
+// The credential as it is now, for who has proven himself before: his token may have been renewed since.
+// Throws where it is expired or revoked.
+Credential find_valid(SQLite::Database& database, const std::string& id);
+
 // Throw where the grant doesn't go that far. Without a project it has to reach the whole installation.
 void require(const Credential& credential, Scope scope, bool read_only);
 void require_project(const Credential& credential, const std::optional<std::string>& project);

@@ -140,10 +140,12 @@ void add_routes(http::Router& router, const Endpoints& endpoints) {
     response.headers.set("cache-control", "no-store");
     co_return response;
   });
-  on("POST", "/oauth/token", "invalid_grant", [&](Request& request) -> Task<Response> {
+  const auto renewals = std::make_shared<Renewals>();
+  on("POST", "/oauth/token", "invalid_grant", [&, renewals](Request& request) -> Task<Response> {
     const auto asked = co_await read_form<TokenRequest>(request);
     const std::string issuer = origins().reached_by(request.headers.get("host"));
-    co_return reply(record::to_text(co_await blocking([&] { return exchange(store, asked, issuer); })), 200);
+    co_return reply(
+        record::to_text(co_await blocking([&] { return exchange(store, *renewals, asked, issuer); })), 200);
   });
   on("POST", "/oauth/revoke", "invalid_request", [&](Request& request) -> Task<Response> {
     const auto asked = co_await read_form<Revocation>(request);

@@ -60,12 +60,14 @@ Tokens exchange_code(SQLite::Database& database, const TokenRequest& asked, cons
   return issue_tokens(database, asked, issuer, allowed.credential, allowed.profile);
 }
 
-// Nothing when the token was used before: then the connection is over.
-std::optional<Tokens> refresh(SQLite::Database& database, const TokenRequest& asked,
-                              const std::string& issuer) {
+// `before` is what the same request got just now. Nothing when the token was used earlier: then the
+// connection is over.
+std::optional<Tokens> refresh(SQLite::Database& database, const std::optional<Tokens>& before,
+                              const TokenRequest& asked, const std::string& issuer) {
   const std::string token = digest(given(asked.refresh_token, "Missing refresh token"));
   if (const auto credential =
           sqlite::find(database, "SELECT credential FROM mcp_oauth_spent WHERE digest=?1", token)) {
+    if (before && !find_credential(database, *credential).revoked) return before;
     revoke(database, *credential);
     return std::nullopt;
   }
@@ -90,14 +92,33 @@ std::optional<Tokens> refresh(SQLite::Database& database, const TokenRequest& as
 
 }  // namespace
 
-Tokens exchange(Store& store, const TokenRequest& asked, const std::string& issuer) {
+void Renewals::add(const TokenRequest& asked, const Tokens& tokens) {
+  const auto time = Clock::now();
+  std::erase_if(answers_, [&](const auto& entry) { return entry.second.end <= time; });
+  answers_[digest(record::to_text(asked))] = {tokens, time + life};
+}
+
+std::optional<Tokens> Renewals::find(TokenRequest asked) const {
+  std::optional<Tokens> found;
+  while (true) {
+    const auto answer = answers_.find(digest(record::to_text(asked)));
+    if (answer == answers_.end() || answer->second.end <= Clock::now()) return found;
+    found = answer->second.tokens;
+    asked.refresh_token = found->refresh_token;
+  }
+}
+
+Tokens exchange(Store& store, Renewals& renewals, const TokenRequest& asked, const std::string& issuer) {
+  std::lock_guard lock(renewals.mutex);
+  const std::optional<Tokens> before = renewals.find(asked);
   const auto tokens = store.transaction([&](SQLite::Database& database) -> std::optional<Tokens> {
     prune(database);
     if (asked.grant_type == "authorization_code") return exchange_code(database, asked, issuer);
-    if (asked.grant_type == "refresh_token") return refresh(database, asked, issuer);
+    if (asked.grant_type == "refresh_token") return refresh(database, before, asked, issuer);
     throw Error("Unsupported grant type");
   });
   if (!tokens) throw Error("Refresh reuse revoked connection");
+  if (asked.grant_type == "refresh_token" && !before) renewals.add(asked, *tokens);
   return *tokens;
 }
 

@@ -39,7 +39,7 @@ Task<Credential> Caller::authorize(const Services& services, std::optional<std::
                                    oauth::Scope scope) const {
   co_return co_await blocking([&] {
     const Credential now = services.credentials.transaction(
-        [&](auto& database) { return oauth::authenticate(database, token); });
+        [&](auto& database) { return oauth::find_valid(database, credential.id); });
     oauth::require(now, scope, read_only);
     if (project) project = reached_project(services, now.grant, *project);
     if (now.grant.organizations.empty()) oauth::require_project(now, project);

@@ -10,11 +10,10 @@
 namespace kivo::mcp {
 
 struct Caller {
-  std::string token;
   oauth::Credential credential;  // as it was when the request came
   bool read_only = false;        // however much the credential allows
 
-  // Throws unless the token still counts, and reaches the project (or the installation) with this scope.
+  // Throws unless the credential still counts, and reaches the project (or the installation) with this scope.
   // Gives the credential as it is now.
   Task<oauth::Credential> authorize(const Services& services, std::optional<std::string> project,
                                     oauth::Scope scope) const;
