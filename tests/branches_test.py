@@ -120,8 +120,8 @@ class Branches(unittest.TestCase):
         with open(folder + version + "/source.json", "w") as file: json.dump([{"name": "index.ts", "content": ""}], file)
         with open(folder + "manifest.json", "w") as file: json.dump({"hello": {"slug": "hello", "generation": version}}, file)
         cost = self.call("confirm_cost", **self.call("get_cost", type="branch", organization_id="1"))["confirmation_id"]
-        self.assertIn("enable functions", self.call("create_branch", project_id=self.project, confirm_cost_id=cost))
-        branch = self.call("list_branches", project_id=self.project)["branches"][0]
+        branch = self.call("create_branch", project_id=self.project, confirm_cost_id=cost)
+        self.assertEqual(branch["status"], "MIGRATIONS_PASSED")  # the parent's functions are off
         self.assertEqual(branch["created_at"][:2], "20")
         self.migrate(branch["id"], "films", "create table films ()")
         for tool in "rebase_branch", "merge_branch": self.assertEqual(self.call(tool, branch_id=branch["id"]), {"success": True})

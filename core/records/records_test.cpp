@@ -146,8 +146,8 @@ TEST(StorageSettings, OnlyAMissingFileGivesDefaults) {
   try {
     read_storage_settings(project);
     FAIL();
-  } catch (const Error& error) {  // the project doesn't start with it, so people have to find it
-    EXPECT_EQ(error.message(), "Invalid storage settings in " + file.string());
+  } catch (const Error& error) {  // the project doesn't start with it, so people have to mend it
+    EXPECT_EQ(error.message(), "Invalid storage settings: missing field `fileSizeLimit`");
   }
 
   fs::rename(file, project / "elsewhere");

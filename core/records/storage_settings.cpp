@@ -19,10 +19,15 @@ fs::path settings_file(const fs::path& project_directory) {
 StorageSettings read_storage_settings(const fs::path& project_directory) {
   fs::path path = settings_file(project_directory);
   if (!fs::exists(path)) return {};
-  const std::string invalid = "Invalid storage settings in " + path.string();
   if (!fs::is_regular_file(fs::symlink_status(path)) || fs::file_size(path) > largest_file)
-    throw Error(invalid);
-  return within(invalid, [&] { return record::from_text<StorageSettings>(files::read(path, largest_file)); });
+    throw Error("Invalid storage settings");
+  const std::string text =
+      within("Can't read the storage settings", [&] { return files::read(path, largest_file); });
+  try {
+    return record::from_text<StorageSettings>(text);
+  } catch (const Error& error) {
+    throw Error("Invalid storage settings: " + error.message());
+  }
 }
 
 void validate_storage_settings(const StorageSettings& settings) {

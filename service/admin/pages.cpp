@@ -64,7 +64,16 @@ std::string time_now() {
   return text;
 }
 
-Task<Json> platform_answer(const App& app, const studio::Assets& assets, std::string path) {
+constexpr std::string_view integrations = "/api/platform/integrations/";
+
+ApiError unsupported(const Request& request) {
+  if (request.path().starts_with("/api/platform/") && !request.path().starts_with(integrations))
+    return no_platform_endpoint(request);
+  return {501, "This endpoint is not supported by the local runtime"};
+}
+
+Task<Json> platform_answer(const App& app, const studio::Assets& assets, const Request& request) {
+  const std::string path(request.path());
   const std::map<std::string, Json> answers = {
       {"/api/get-s3-keys", Json::object()},
       {"/api/get-utc-time", {{"utcTime", time_now()}}},
@@ -76,13 +85,12 @@ Task<Json> platform_answer(const App& app, const studio::Assets& assets, std::st
       {"/api/platform/integrations/github/authorization", nullptr}};
   if (const auto known = answers.find(path); known != answers.end()) co_return known->second;
 
-  constexpr std::string_view integrations = "/api/platform/integrations/";
   if (path.starts_with(integrations)) {
     const auto organizations = app.manager->installation()->registry.organizations();
     for (const auto& organization : organizations)
       if (path.substr(integrations.size()) == organization.slug) co_return Json::array();
   }
-  throw ApiError(501, "This endpoint is not supported by the local runtime");
+  throw unsupported(request);
 }
 
 Task<Response> serve(const App& app, Request& request) {
@@ -100,8 +108,8 @@ Task<Response> serve(const App& app, Request& request) {
     throw ApiError(503, "Studio assets are missing, corrupt or incompatible");
   if (!assets) co_return http::reply(503, unavailable, "text/html; charset=utf-8");
   if (!is_api) co_return co_await studio_page(*assets, request);
-  if (request.method != "GET") throw ApiError(501, "This endpoint is not supported by the local runtime");
-  co_return answer(co_await platform_answer(app, *assets, path));
+  if (request.method != "GET") throw unsupported(request);
+  co_return answer(co_await platform_answer(app, *assets, request));
 }
 
 }  // namespace

@@ -205,8 +205,7 @@ Task<Response> delete_organization(App& app, Request& request) {
 }
 
 Task<Response> refuse_other(Request& request) {
-  if (request.method == "GET") throw ApiError(404, "Unknown platform endpoint");
-  throw ApiError(405, "Unsupported platform operation");
+  throw no_platform_endpoint(request);
   co_return Response();
 }
 
@@ -249,8 +248,9 @@ void add_platform_routes(http::Router& router, App& app) {
 
   for (const std::string& pattern :
        {std::string("/api/enabled-features-overrides"), base + "profile", organizations, organization,
-        organization + "/projects", projects, project, auth, project + "/db-password", project + "/transfer",
-        project + "/restore", project + "/restart", project + "/pause"})
+        organization + "/projects", organization + "/{page}", projects, project, auth,
+        project + "/db-password", project + "/transfer", project + "/restore", project + "/restart",
+        project + "/pause", project + "/{action}"})
     router.on("*", pattern, api(refuse_other));
 }
 

@@ -33,6 +33,8 @@ TEST_F(AdminTest, ChangesProjectsAsTheStudioAsksForIt) {
   EXPECT_EQ(ask("DELETE", project, "", {{"x-kivo-project", std::string(32, 'a')}}).error(),
             "Project context does not match this request");
   EXPECT_EQ(ask("PATCH", project, std::string(65'537, ' ')).status, 413);
+  EXPECT_EQ(ask("POST", project + "/resume").status, 405);
+  EXPECT_EQ(ask("GET", project + "/invoices").status, 404);
   change("DELETE", project);
   change("DELETE", organizations + "/" + slug);
   EXPECT_EQ(ask("GET", platform + "projects").text, "[]");

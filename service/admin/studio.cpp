@@ -53,4 +53,9 @@ std::map<std::string, std::string> query_parameters(const http::Request& request
   return parameters;
 }
 
+ApiError no_platform_endpoint(const http::Request& request) {
+  if (request.method == "GET") return {404, "Unknown platform endpoint"};
+  return {405, "Unsupported platform operation"};
+}
+
 }  // namespace kivo::admin

@@ -31,4 +31,7 @@ Task<Json> parse_body(std::string body);
 // The parameters of the request's query; the last of each name counts.
 std::map<std::string, std::string> query_parameters(const http::Request& request);
 
+// For what the Studio asks of a platform that doesn't have it either.
+ApiError no_platform_endpoint(const http::Request& request);
+
 }  // namespace kivo::admin

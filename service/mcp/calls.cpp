@@ -96,7 +96,10 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
     if (tracked) co_await running->connection.caller.authorize(services_, project, entry->tool.scope);
     started = co_await runner_.start(id, "mcp:" + name, project, std::move(request), action);
   } catch (const std::exception&) {
-    throw Refusal(Refusal::invalid_params, Error::current().message());
+    std::string reason = Error::current().message();
+    if (const std::string_view key = "Idempotency-Key"; reason.starts_with(key))
+      reason.replace(0, key.size(), "operation_id");  // as assistants know it
+    throw Refusal(Refusal::invalid_params, reason);
   }
   if (!started) co_return co_await repeat(id);
 
@@ -169,8 +172,9 @@ Task<Json> Calls::authorize_and_run(Running& running) const {
   const auto branch = text_member(call.arguments, "branch_id");
   if (branch) {
     const auto parent = co_await blocking([&] { return services_.branches.parent(*branch); });
-    if (parent && bound && parent != bound) throw Error("Branch is outside this connection project");
-    if (parent) project = parent;
+    if (!parent) throw Error("Branch not found");
+    if (bound && parent != bound) throw Error("Branch is outside this connection project");
+    project = parent;
   }
   call.caller.credential =
       co_await call.caller.authorize(services_, project, call.writes ? *tool.write_scope : tool.scope);

@@ -26,7 +26,7 @@ Task<Json> list_branches(Call& call) {
                   })}};
 }
 
-constexpr const char* functions_failed = "FUNCTIONS_FAILED";
+constexpr const char *functions_arrived = "FUNCTIONS_DEPLOYED", *functions_failed = "FUNCTIONS_FAILED";
 
 Task<> set_status(Branches& branches, Branch& branch, const char* status) {
   branch.document["status"] = status;
@@ -54,8 +54,9 @@ Task<Json> create_branch(Call& call) {
         co_await projects.fingerprint(parent) != schema)
       throw Error(
           "Parent schema differs from its migrations or changed during branching. Record a complete "
-          "migration "
-          "baseline and retry.");
+          "migration baseline and retry. For that, give apply_migration the SQL for everything that was made "
+          "otherwise, so that it changes nothing here: create table if not exists, create or replace "
+          "function.");
   };
   if (const auto failure = co_await outcome(same(projects, id, parent, history, schema))) {
     co_await projects.remove(id);
@@ -77,17 +78,22 @@ Task<Json> create_branch(Call& call) {
     const auto turn = co_await call.services.manager->turn();
     co_await call.services.manager->keep_temporary(turn, id);
   }
+  const bool off = co_await blocking(
+      [&] { return !functions.empty() && !call.services.manager->functions(parent).settings().enabled; });
+  if (off) co_return branch.document;  // it gets none, as its parent has none that run
   const auto failure = co_await outcome(projects.copy_functions(
       {.from = parent, .to = id, .from_versions = functions, .to_versions = Json::object()}));
   const Json arrived = co_await projects.functions(id);  // the others aren't the branch's to delete
   co_await blocking([&] { branches.save_function_base(id, arrived); });
   if (failure) {
     co_await set_status(branches, branch, functions_failed);
-    throw *failure;
+    within("The branch was made and has the branch_id " + id +
+               ", but not all functions have arrived: " + failure->message(),
+           [&] { throw *failure; });
   }
   if (co_await projects.functions(parent) != functions)
     throw Error("Parent functions changed during branch creation; recreate the branch");
-  co_await set_status(branches, branch, "FUNCTIONS_DEPLOYED");
+  co_await set_status(branches, branch, functions_arrived);
   co_return branch.document;
 }
 
@@ -160,9 +166,8 @@ void compare_functions(Sides& sides, const Json& before) {
     if (branch == parent) continue;  // whoever has changed it
     if (branch == old) {
       if (parent.is_null()) throw Error("Parent function deletion requires explicit resolution");
-      if (old.is_null() && sides.stored.document["status"] == functions_failed)
-        sides.parent_functions.erase(
-            name);  // it didn't arrive before; the migrations go their way without it
+      if (old.is_null() && sides.stored.document["status"] != functions_arrived)
+        sides.parent_functions.erase(name);  // it never arrived; the migrations go their way without it
       else
         sides.from_parent.push_back(name);
     } else if (parent == old) {

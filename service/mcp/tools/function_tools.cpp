@@ -61,10 +61,16 @@ Task<Json> deploy_edge_function(Call& call) {
   Json upload = call.arguments;
   for (const char* ours : {"project_id", "operation_id", "expected_source_hash"}) upload.erase(ours);
   if (!upload.contains("entrypoint_path")) upload["entrypoint_path"] = "index.ts";
-  Json function = co_await projects::deploy_function(call.services.manager, call.project, std::move(upload),
-                                                     expected, client_of(call));
-  function["operation_id"] = call.operation.id;
-  co_return function;
+  try {
+    Json function = co_await projects::deploy_function(call.services.manager, call.project, std::move(upload),
+                                                       expected, client_of(call));
+    function["operation_id"] = call.operation.id;
+    co_return function;
+  } catch (const Error& error) {
+    if (error.chain().size() == 1) throw;  // it says all
+    throw Error::because(error.message() +
+                         ". What the function said is in the logs: get_logs with the service edge-function");
+  }
 }
 
 Task<Json> delete_edge_function(Call& call) {

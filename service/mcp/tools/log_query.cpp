@@ -7,6 +7,7 @@
 #include <cmath>
 #include <memory>
 #include <string_view>
+#include <unordered_set>
 
 #include "common/error.h"
 #include "common/sqlite.h"
@@ -60,10 +61,8 @@ bool is_readable(std::string_view table, std::string_view column) {
          std::ranges::any_of(views, [&](const auto& view) { return table == view.first; });
 }
 
-// To trim one long text of another's characters takes seconds, even of the longest ones that we allow.
 bool is_harmless(std::string_view function) {
-  constexpr std::string_view harmful[] = {"readfile", "writefile", "load_extension",
-                                          "trim",     "ltrim",     "rtrim"};
+  constexpr std::string_view harmful[] = {"readfile", "writefile", "load_extension"};
   return std::ranges::find(harmful, function) == std::end(harmful);
 }
 
@@ -75,14 +74,61 @@ int authorize(void* functions, int action, const char* first, const char* second
   return allowed ? SQLITE_OK : SQLITE_DENY;
 }
 
+// SQLite's own functions take seconds to trim one long text of another's characters, even of the longest ones
+// that we allow. These go through both once.
+struct Trim {
+  const char* name;
+  bool left, right;
+};
+constexpr Trim trims[] = {{"trim", true, true}, {"ltrim", true, false}, {"rtrim", false, true}};
+
+bool continues(char byte) { return (byte & 0xc0) == 0x80; }
+
+size_t first_character(std::string_view text) {
+  size_t size = 1;
+  while (size < text.size() && continues(text[size])) ++size;
+  return size;
+}
+
+size_t last_character(std::string_view text) {
+  size_t at = text.size() - 1;
+  while (at > 0 && continues(text[at])) --at;
+  return text.size() - at;
+}
+
+void trim(sqlite3_context* context, int count, sqlite3_value** values) {
+  const auto text_of = [](sqlite3_value* value) {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+    return std::string_view(text ? text : "", text ? size_t(sqlite3_value_bytes(value)) : 0);
+  };
+  for (int i = 0; i < count; ++i)
+    if (sqlite3_value_type(values[i]) == SQLITE_NULL) return;
+  const Trim& sides = *static_cast<const Trim*>(sqlite3_user_data(context));
+  std::unordered_set<std::string_view> characters;
+  for (std::string_view rest = count > 1 ? text_of(values[1]) : " "; !rest.empty();) {
+    characters.insert(rest.substr(0, first_character(rest)));
+    rest.remove_prefix(first_character(rest));
+  }
+  std::string_view text = text_of(values[0]);
+  while (sides.left && !text.empty() && characters.contains(text.substr(0, first_character(text))))
+    text.remove_prefix(first_character(text));
+  while (sides.right && !text.empty() && characters.contains(text.substr(text.size() - last_character(text))))
+    text.remove_suffix(last_character(text));
+  sqlite3_result_text(context, text.data(), int(text.size()), SQLITE_TRANSIENT);
+}
+
 struct Budget {
   std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::now() + 5s;
   sqlite3_int64 memory = sqlite3_memory_used() + most_memory;
+  const char* spent = nullptr;  // what it had too little of
 };
 
 int is_spent(void* data) {
-  const auto& budget = *static_cast<const Budget*>(data);
-  return std::chrono::steady_clock::now() > budget.deadline || sqlite3_memory_used() > budget.memory;
+  auto& budget = *static_cast<Budget*>(data);
+  if (sqlite3_memory_used() > budget.memory) budget.spent = "The log query needs more than 256 MB of memory";
+  if (std::chrono::steady_clock::now() > budget.deadline)
+    budget.spent = "The log query took longer than 5 seconds";
+  return budget.spent != nullptr;
 }
 
 Json read_value(SQLite::Column column) {
@@ -114,6 +160,21 @@ void require_reading(sqlite3* snapshot, const std::string& sql) {
   if (next()) throw Error("Log queries must be a single statement");
 }
 
+Json read_rows(SQLite::Database& snapshot, const std::string& sql) {
+  SQLite::Statement statement(snapshot, sql);
+  Json rows = Json::array();
+  for (size_t size = 0; statement.executeStep();) {
+    Json row = Json::object();
+    for (int i = 0; i < statement.getColumnCount(); ++i)
+      row[statement.getColumnName(i)] = read_value(statement.getColumn(i));
+    size += json::to_text(row).size();
+    if (size > largest_result || rows.size() == most_rows)
+      throw Error("Log result exceeds limit: at most 10,000 rows and 1 MiB");
+    rows.push_back(std::move(row));
+  }
+  return rows;
+}
+
 }  // namespace
 
 Json query_log_documents(const std::string& sql, const std::vector<std::string>& documents) {
@@ -125,6 +186,10 @@ Json query_log_documents(const std::string& sql, const std::vector<std::string>&
   sqlite3* handle = snapshot.getHandle();
   sqlite3_limit(handle, SQLITE_LIMIT_LENGTH, longest_value);
   sqlite3_limit(handle, SQLITE_LIMIT_LIKE_PATTERN_LENGTH, longest_pattern);
+  for (const Trim& each : trims)
+    for (const int count : {1, 2})
+      sqlite3_create_function(handle, each.name, count, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+                              const_cast<Trim*>(&each), trim, nullptr, nullptr);
   int functions = 0;
   sqlite3_set_authorizer(handle, authorize, &functions);
   Budget budget;
@@ -132,17 +197,12 @@ Json query_log_documents(const std::string& sql, const std::vector<std::string>&
 
   require_reading(handle, sql);
   functions = 0;  // they are counted once more
-  SQLite::Statement statement(snapshot, sql);
-  Json rows = Json::array();
-  for (size_t size = 0; statement.executeStep();) {
-    Json row = Json::object();
-    for (int i = 0; i < statement.getColumnCount(); ++i)
-      row[statement.getColumnName(i)] = read_value(statement.getColumn(i));
-    size += json::to_text(row).size();
-    if (size > largest_result || rows.size() == most_rows) throw Error("Log result exceeds limit");
-    rows.push_back(std::move(row));
+  try {
+    return read_rows(snapshot, sql);
+  } catch (const SQLite::Exception&) {
+    if (budget.spent) throw Error(budget.spent);
+    throw;
   }
-  return rows;
 }
 
 }  // namespace kivo::mcp

@@ -38,17 +38,22 @@ TEST(LogQuery, ReadsTheLogAndNothingElse) {
       {"select x'00' as b", "Binary log result unsupported"},
       {"with recursive c(x) as (select 1 union all select x + 1 from c where x < 50) "
        "select hex(zeroblob(20000)) as h from c",
-       "Log result exceeds limit"},
+       "Log result exceeds limit: at most 10,000 rows and 1 MiB"},
+      {"select trim('  a ') as a, trim('äbäcbü', 'bä') as b, ltrim('üüxü', 'ü') as c, rtrim(5.50, 0) as d, "
+       "trim(null) as e, trim('aa', 'a') as f, trim('a', '') as g",
+       R"([{"a":"a","b":"cbü","c":"xü","d":"5.5","e":null,"f":"","g":"a"}])"},
       // Would take an hour in a single step.
-      {"select trim(event_message, 'x') from logs", "not authorized to use function: trim"},
+      {"with t(x) as (select hex(zeroblob(32000))) select length(trim(replace(x, 0, 2) || 1, x || 2)) as l "
+       "from t",
+       R"([{"l":1}])"},
       {"select instr(hex(zeroblob(400000)), hex(zeroblob(200000)) || 1) as i", "string or blob too big"},
       // Would run for ever, or take all memory.
       {"with recursive c(x) as (select 1 union all select x + 1 from c) select count(*) from c",
-       "interrupted"},
+       "The log query took longer than 5 seconds"},
       {"with recursive c(x) as (select 1 union all select x + 1 from c) select hex(randomblob(9999)) as h "
        "from c order "
        "by h",
-       "interrupted"},
+       "The log query needs more than 256 MB of memory"},
   };
   for (const auto& [sql, expected] : cases) EXPECT_EQ(ask(sql), expected) << sql;
   EXPECT_EQ(ask(std::string(65'537, ' ')), "Log SQL exceeds 64 KiB");

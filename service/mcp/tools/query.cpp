@@ -6,14 +6,20 @@
 
 namespace kivo::mcp {
 
+static constexpr const char* too_slow =
+    "SQL query timed out: it has 30 seconds to run, once others that change the database are done";
+
 Task<std::string> query(const Call& call, std::string sql, studio::Access access) {
   try {
     co_return co_await call.services.queries.run(call.project, std::move(sql), access);
   } catch (const projects::DatabaseError& error) {
+    if (error.message() == "canceling statement due to statement timeout") throw Error(too_slow, "timed_out");
     throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
   } catch (const Error& error) {
-    if (error.message() != "result limit") throw;
-    throw Error("The result is larger than 32 MiB; select fewer rows or columns");
+    if (error.message() == "result limit")
+      throw Error("The result is larger than 32 MiB; select fewer rows or columns");
+    if (error.code() == "timed_out") throw Error(too_slow, error.code());
+    throw;
   }
 }
 

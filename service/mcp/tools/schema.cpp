@@ -27,17 +27,6 @@ bool has_type(const Json& value, const std::string& type) {
 
 Violation check(const Json& schema, const Json& value, const std::string& path);
 
-Violation check_type(const Json& type, const Json& value, const std::string& path) {
-  const Json types = type.is_array() ? type : Json::array({type});
-  std::string names;
-  for (const auto& each : types) {
-    const auto& name = each.get_ref<const std::string&>();
-    if (has_type(value, name)) return std::nullopt;
-    names += (names.empty() ? "" : " or ") + name;
-  }
-  return at(path) + " must be of the type " + names;
-}
-
 Violation check_object(const Json& schema, const Json& value, const std::string& path) {
   const std::string prefix = path.empty() ? "" : path + ".";
   for (const auto& name : schema.value("required", Json::array()))
@@ -71,14 +60,14 @@ Violation check_any(const Json& schemas, const Json& value, const std::string& p
   for (const Json& schema : schemas) {
     const Violation wrong = check(schema, value, path);
     if (!wrong) return std::nullopt;
-    if (is_of_kind(schema, value)) meant = wrong;
+    if (schema.value("type", "") != "null" && is_of_kind(schema, value)) meant = wrong;
   }
   return meant ? meant : at(path) + " is of no known type";
 }
 
 Violation check(const Json& schema, const Json& value, const std::string& path) {
-  if (const auto type = schema.find("type"); type != schema.end())
-    if (auto wrong = check_type(*type, value, path)) return wrong;
+  if (const auto type = schema.find("type"); type != schema.end() && !has_type(value, *type))
+    return at(path) + " must be of the type " + type->get<std::string>();
   for (const auto& [keyword, argument] : schema.items()) {
     Violation wrong;
     if (keyword == "enum") {
@@ -143,10 +132,8 @@ Json integer(std::int64_t lowest) { return {{"type", "integer"}, {"minimum", low
 Json number() { return {{"type", "number"}}; }
 Json anything() { return Json::object(); }
 
-Json nullable(Json schema) {
-  schema["type"] = {schema["type"], "null"};
-  return schema;
-}
+// Not by a list of types, which some models' programs refuse.
+Json nullable(Json schema) { return any_of({std::move(schema), {{"type", "null"}}}); }
 
 Json any_of(std::initializer_list<Json> schemas) { return {{"anyOf", std::vector<Json>(schemas)}}; }
 

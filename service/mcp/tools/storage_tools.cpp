@@ -29,9 +29,9 @@ Task<Json> update_storage_config(Call& call) {
   if (state != State::running && state != State::stopped)
     throw Error("Project must be stable to update Storage");
   const auto directory = manager.installation()->registry.project_directory(call.project);
-  // A project with damaged settings doesn't start, so they have to give way.
-  const StorageSettings before =
-      state == State::running ? records::read_storage_settings(directory) : settings;
+  // A project doesn't start with damaged settings, so they have to give way.
+  StorageSettings before = settings;
+  co_await outcome(blocking([&] { before = records::read_storage_settings(directory); }));
   const auto write = [&](const StorageSettings& settings) {
     return blocking([&] { records::write_storage_settings(directory, settings); });
   };

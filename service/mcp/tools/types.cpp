@@ -90,6 +90,7 @@ class Generator {
     const JSValue told = failed ? JS_GetException(context_.get()) : value;
     const auto text = text_of(told);
     JS_FreeValue(context_.get(), told);
+    if (failed && Clock::now() > deadline_) throw Error("Type generation timed out after 90 seconds");
     if (failed || !text) throw Error(trouble + text.value_or("no reason given"));
     return *text;
   }
@@ -108,7 +109,7 @@ class Generator {
     if (!sql) return JS_EXCEPTION;
     std::string answer;
     try {
-      if (is_over()) throw Error("Type generation timed out");
+      if (is_over()) throw Error("Type generation timed out after 90 seconds");
       answer = "{\"rows\":" + fetch(*sql) + "}";
     } catch (const std::exception&) {
       answer = json::to_text({{"error", Error::current().message()}});
