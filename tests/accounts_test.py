@@ -1,7 +1,7 @@
 #!/usr/bin/python3 -u
 """Signs up, in and out of a project as people's browsers do. Mails and sign-in providers are stand-ins that speak
 the same protocols. KIVO_WASM names the program."""
-import base64, hashlib, hmac, http.client, http.server, json, os, re, signal, socketserver, struct, subprocess
+import base64, concurrent.futures, hashlib, hmac, http.client, http.server, json, os, re, signal, socketserver, struct, subprocess
 import tempfile, threading, time, unittest, urllib.parse
 
 secret, site = "s" * 40, "http://app.test:3000"
@@ -411,8 +411,9 @@ class Accounts(unittest.TestCase):
         self.assertEqual([sign_in("198.51.100.2") for _ in range(11)], [400] * 10 + [429])
         self.assertEqual(sign_in("198.51.100.2", "secret1"), 429)
         self.assertEqual(sign_in("198.51.100.3", "secret1"), 200)
-        tries = [sign_in("192.0.2.%d" % (i // 9)) for i in range(99)]
-        self.assertEqual((tries.count(400), tries[-1]), (90, 429))
+        with concurrent.futures.ThreadPoolExecutor(9) as people:  # within a minute, on a slow machine too
+            tries = list(people.map(lambda i: sign_in("192.0.2.%d" % (i // 9)), range(99)))
+        self.assertEqual((tries.count(400), tries.count(429)), (90, 9))
         self.assertEqual([sign_in("198.51.100.%d" % place, "secret1") for place in (1, 3, 4)], [200, 200, 429])
 
     def test_an_address_changes_when_both_agree(self):

@@ -140,6 +140,18 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
       co_await database.run(std::move(reading));
       EXPECT_EQ(co_await state(), before) << "after reading 1" << end;
     }
+    std::vector<Batch> questions;
+    for (const char* sql :
+         {"select set_config('app.tenant', 'A', false)", "select current_setting('app.tenant', true)",
+          "select 1 / 0", "select 'x' from nowhere", "select current_user"})
+      questions.push_back(std::move(Batch(caller).add(sql)));
+    for (int round = 0; round < 2; ++round) {
+      const std::vector<Rows> answers = co_await database.run_each(questions);
+      std::string all;
+      for (const Rows& rows : answers) all += rows.code + rows.text(0) + " ";
+      EXPECT_EQ(all, "A  22012 42P01 anon ");
+    }
+    EXPECT_EQ(co_await state(), before);
     co_await database.ask("do $$ begin execute 'deallocate all'; end $$");
     EXPECT_EQ(co_await state(), before);
     co_await database.ask(caller, "select set_config('statement_timeout', '1', false)");

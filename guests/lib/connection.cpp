@@ -80,23 +80,27 @@ Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool agai
   co_return results_of(batch, exchange);
 }
 
-Task<std::vector<Rows>> Connection::run_each(const std::vector<Batch>& batches) {
+Task<std::vector<Rows>> Connection::run_each(std::vector<Batch> batches, bool again) {
   std::list<Exchange> exchanges;
   std::string messages;
-  for (const Batch& batch : batches) {
-    write(batch, exchanges.emplace_back(batch, false), messages);
-    say(renewal_, messages);
-  }
+  for (const Batch& batch : batches) write(batch, exchanges.emplace_back(batch, true), messages);
   if (!lost_ && co_await session_.send(messages)) co_await wait_for(exchanges.back(), nullptr);
   std::vector<Rows> rows;
   for (Exchange& exchange : exchanges) {
-    const Batch& batch = batches[rows.size()];
-    const bool again = is_outdated(exchange);
-    if (again) forget();
-    rows.push_back(
-        (again && co_await be_new() ? co_await run(batch, Part::whole, false) : results_of(batch, exchange))
-            .back());
+    const bool outdated = again && is_outdated(exchange);
+    if (outdated) forget();
+    if (!outdated) rows.push_back(results_of(batches[rows.size()], exchange).back());
+    if (!exchange.reader.failed()) continue;
+    // It has left a transaction open, in which those behind it have failed, too.
+    messages.clear();
+    say("rollback", messages);
+    say(renewal_, messages);
+    batches.erase(batches.begin(), batches.begin() + long(rows.size()));
+    if (co_await session_.send(messages) && co_await be_new() && !batches.empty())
+      for (Rows& row : co_await run_each(std::move(batches), !outdated)) rows.push_back(std::move(row));
+    break;
   }
+  rows.resize(exchanges.size(), Rows::refused("08006", "The database can't be reached"));
   co_return std::move(rows);
 }
 
@@ -129,7 +133,8 @@ bool Connection::is_outdated(const Exchange& exchange) const {
 std::vector<Rows> Connection::results_of(const Batch& batch, Exchange& exchange) {
   if (!exchange.ended) {
     lose();
-    std::fprintf(stderr, "the database is lost: %s\n", failure().empty() ? "no answer" : failure().c_str());
+    if (!std::exchange(reported_, true))
+      std::fprintf(stderr, "the database is lost: %s\n", failure().empty() ? "no answer" : failure().c_str());
     const bool large = failure() == Session::too_large;
     for (Rows& rows : exchange.results)
       rows = large ? Rows::refused("54000", "The answer is too large")

@@ -20,8 +20,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   enum class Part { whole, beginning, end };
   Task<std::vector<Rows>> run(const Batch& batch, Part part = Part::whole, bool again = true);
 
-  // Each is a transaction of its own, in a session as new. Gives the last rows of each.
-  Task<std::vector<Rows>> run_each(const std::vector<Batch>& batches);
+  // Each is a transaction of its own, of which nothing stays. Gives the last rows of each.
+  Task<std::vector<Rows>> run_each(std::vector<Batch> batches, bool again = true);
 
   // Waits until nothing is left of who has had the session. False if it can't serve anybody else.
   Task<bool> be_new();
@@ -67,7 +67,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   int last_ = 0;
   std::deque<Exchange*> asked_;  // not answered yet, in this order; null for a renewal
   Signal changed_;
-  bool lost_ = false;
+  bool lost_ = false, reported_ = false;
 };
 
 }  // namespace kivo::guests

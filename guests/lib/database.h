@@ -96,8 +96,8 @@ class Database {
   // Several, with the rows of each. When one fails, nothing was done, and all have its error.
   Task<std::vector<Rows>> run(Batch batch);
 
-  // Questions that have nothing to do with each other, in one round trip. Gives the last rows of each, or its
-  // error.
+  // Questions that have nothing to do with each other, in one round trip; what they write doesn't stay. Gives
+  // the last rows of each, or its error.
   Task<std::vector<Rows>> run_each(std::vector<Batch> batches);
 
  private:

@@ -128,7 +128,8 @@ const canGoOn = ({ canResume, error }: api.Move) =>
 export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
   const { act, busy, failure } = useAction();
   const { status, plan: planned } = move;
-  const error = move.error === "Application is shutting down" ? wasClosed : move.error; // it is back
+  const closed = /application (was quitting|is shutting down)/i.test(move.error ?? ""); // it is back
+  const error = closed ? wasClosed : move.error;
   if (status === "complete")
     return (
       <section className="card">
@@ -158,9 +159,9 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
       <section className="card">
         <Subtitle>
           The move to <bdi>{planned.target.name}</bdi>{" "}
-          {status === "cancelled" ? "was cancelled" : "wasn’t finished"}
+          {status === "cancelled" && !closed ? "was cancelled" : "wasn’t finished"}
         </Subtitle>
-        {error && status !== "cancelled" && (
+        {error && (closed || status !== "cancelled") && (
           <Notice tone="bad">
             <Reason text={error} project={project} />
           </Notice>
