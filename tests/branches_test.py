@@ -85,7 +85,8 @@ class Branches(unittest.TestCase):
         self.assertEqual(len(self.application.ask("GET", "projects")), 1)
         self.sql(self.project, "create table by_hand ()")
         cost = self.call("confirm_cost", **self.call("get_cost", type="branch", organization_id="1"))["confirmation_id"]
-        self.assertIn("complete migration baseline", self.call("create_branch", project_id=self.project, confirm_cost_id=cost))
+        refused = self.call("create_branch", project_id=self.project, confirm_cost_id=cost)
+        for part in "complete migration baseline", "relation public.by_hand": self.assertIn(part, refused)
         self.sql(self.project, "update voveraze_migrations.schema_migrations set statements = '{copy voveraze_migrations.schema_migrations from stdin}'")
         self.assertIn("can't copy data", self.call("create_branch", project_id=self.project))
 

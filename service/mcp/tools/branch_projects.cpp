@@ -1,5 +1,8 @@
 #include "service/mcp/tools/branch_projects.h"
 
+#include <map>
+#include <set>
+
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
@@ -19,8 +22,8 @@ const std::string history_sql =
     "select coalesce(jsonb_agg(jsonb_build_object('version',version,'name',name,'statements',statements)"
     " order by version),'[]') from voveraze_migrations.schema_migrations";
 
-// One row for each thing that a schema holds, of which all together make the fingerprint.
-const std::string fingerprint_sql = R"sql(
+// One row for each thing that a schema holds.
+const std::string objects_sql = R"sql(
 with namespaces as (
   select oid, nspname from pg_catalog.pg_namespace where nspname not like 'pg\_%' and nspname not in
     ('information_schema','auth','storage','realtime','_realtime','voveraze_migrations','voveraze_functions','extensions',
@@ -53,8 +56,10 @@ objects as (
       and not exists (select from pg_depend where classid='pg_trigger'::regclass and objid=t.oid and deptype='e')
   union all select jsonb_build_array('sequence',schemaname,sequencename,data_type::text,start_value,min_value,max_value,
       increment_by,cycle,cache_size)
-    from pg_sequences where schemaname in (select nspname from namespaces))
-select md5(coalesce(jsonb_agg(objects order by objects::text)::text,'')) from objects)sql";
+    from pg_sequences where schemaname in (select nspname from namespaces)))sql";
+
+const std::string fingerprint_sql =
+    objects_sql + " select md5(coalesce(jsonb_agg(objects order by objects::text)::text,'')) from objects";
 
 constexpr char moved[] = "Parent changed or has unrecorded schema changes; operation aborted";
 
@@ -81,7 +86,7 @@ std::string first_value(std::string_view row) {
   return size == UINT32_MAX ? "" : std::string(row.substr(std::min<size_t>(6, row.size()), size));
 }
 
-constexpr size_t largest_answer = 64 << 20;
+constexpr size_t largest_answer = 64 << 20, most_told = 20;
 
 // Long enough to build an index on a large table, but no migration may hold up all branches for good.
 constexpr auto longest_run = 10min;
@@ -140,6 +145,26 @@ Task<Json> BranchProjects::history(std::string project) const {
 
 Task<std::string> BranchProjects::fingerprint(std::string project) const {
   co_return co_await ask(std::move(project), "begin read only; " + system_only + fingerprint_sql);
+}
+
+Task<std::string> BranchProjects::differences(std::string one, std::string other) const {
+  const std::string text =
+      "begin read only; " + system_only + objects_sql + " select jsonb_agg(objects) from objects";
+  const std::string first = co_await ask(std::move(one), text), second = co_await ask(std::move(other), text);
+  co_return co_await blocking([&] {
+    std::map<Json, std::string> names;  // of what only one has
+    for (const std::string& objects : {first, second})
+      for (const Json& object : json::parse(objects)) {
+        std::string name = object.at(0).get<std::string>() + " " + object.at(1).get<std::string>();
+        if (object.size() > 2) name += "." + object[2].get<std::string>();
+        if (!names.emplace(object, name).second) names.erase(object);
+      }
+    std::set<std::string> told;
+    std::string list;
+    for (const auto& [object, name] : names)
+      if (told.size() < most_told && told.insert(name).second) list += (list.empty() ? "" : ", ") + name;
+    return list;
+  });
 }
 
 Task<> BranchProjects::apply(std::string project, Json migrations, std::optional<Expected> expected) const {

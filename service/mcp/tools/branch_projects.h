@@ -14,6 +14,9 @@ class BranchProjects {
   Task<Json> history(std::string project) const;
   Task<std::string> fingerprint(std::string project) const;  // of all that its own schemas hold
 
+  // What only one of the two has, or has otherwise, for people: "relation public.films, …".
+  Task<std::string> differences(std::string one, std::string other) const;
+
   // Repeats migrations in a project, together with their records. With an expectation, it refuses a project
   // that has changed meanwhile.
   struct Expected {

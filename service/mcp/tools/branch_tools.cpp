@@ -10,6 +10,7 @@
 #include "service/mcp/tools/account_tools.h"
 #include "service/mcp/tools/branch_projects.h"
 #include "service/mcp/tools/tool.h"
+#include "service/mcp/tools/untrusted.h"
 
 namespace kivo::mcp {
 namespace {
@@ -51,12 +52,15 @@ Task<Json> create_branch(Call& call) {
   const auto same = [](const BranchProjects& projects, std::string id, std::string parent, Json history,
                        std::string schema) -> Task<> {
     if (co_await projects.fingerprint(id) != schema || co_await projects.history(parent) != history ||
-        co_await projects.fingerprint(parent) != schema)
+        co_await projects.fingerprint(parent) != schema) {
+      const std::string differences = co_await projects.differences(id, parent);
       throw Error(
           "Parent schema differs from its migrations or changed during branching. Record a complete "
           "migration baseline and retry. For that, give apply_migration the SQL for everything that was made "
           "otherwise, so that it changes nothing here: create table if not exists, create or replace "
-          "function.");
+          "function. These differ. " +
+          untrusted_reason(differences));
+    }
   };
   if (const auto failure = co_await outcome(same(projects, id, parent, history, schema))) {
     co_await projects.remove(id);
@@ -209,7 +213,8 @@ Task<Proof> prove(const BranchProjects& projects, const Sides& sides) {
     co_await projects.apply(trial, sides.own);
     proof.after = co_await projects.fingerprint(trial);
     if (proof.after != co_await projects.fingerprint(sides.branch))
-      throw Error("Branch has unrecorded schema changes; create migrations before merging");
+      throw Error("Branch has unrecorded schema changes; create migrations before merging. These differ. " +
+                  untrusted_reason(co_await projects.differences(trial, sides.branch)));
   };
   const auto failure = co_await outcome(steps(projects, sides, trial, proof));
   co_await projects.remove(trial);

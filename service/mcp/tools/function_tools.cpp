@@ -57,7 +57,12 @@ std::string expected_version(const Call& call) {
 }
 
 Task<Json> deploy_edge_function(Call& call) {
-  const std::string expected = co_await blocking([&] { return expected_version(call); });
+  const std::string expected = co_await blocking([&] {
+    projects::Manager& manager = *call.services.manager;
+    if (manager.addon().ready() && !manager.runs_functions(call.project))
+      throw Error("addon_required: enable functions for this project first, by configure_edge_functions");
+    return expected_version(call);
+  });
   Json upload = call.arguments;
   for (const char* ours : {"project_id", "operation_id", "expected_source_hash"}) upload.erase(ours);
   if (!upload.contains("entrypoint_path")) upload["entrypoint_path"] = "index.ts";

@@ -19,6 +19,8 @@ Task<std::string> query(const Call& call, std::string sql, studio::Access access
     if (error.message() == "result limit")
       throw Error("The result is larger than 32 MiB; select fewer rows or columns");
     if (error.code() == "timed_out") throw Error(too_slow, error.code());
+    if (error.code() == "not_running")
+      throw Error("A running project is required; restore_project starts it", error.code());
     throw;
   }
 }
