@@ -198,7 +198,9 @@ void walk(const fs::path& folder, const Look& look) {
 
 void remove(const fs::path& given) {
   const fs::path path = given.has_filename() ? given : given.parent_path();  // of "a/b/"
-  const Fd parent = open_folder(path.has_parent_path() ? path.parent_path() : ".");
+  const fs::path above = path.has_parent_path() ? path.parent_path() : ".";
+  if (!fs::exists(above)) return;
+  const Fd parent = open_folder(above);
   const std::string name = path.filename();
   if (done(unlinkat(parent.get(), name.c_str(), 0))) return;
   if (errno != EISDIR) throw Error::system("cannot remove " + path.string());

@@ -137,7 +137,7 @@ TEST_F(BeneathTest, OurOwnCodeTakesOnlyFiles) {
   EXPECT_EQ(seen, (std::set<std::string>{"absolute", "dangling", "file", "fine", "out", "pipe", "round",
                                          "side", "stolen", "sub", "sub/secret"}));
   beneath::remove(inside / "out");
-  beneath::remove(inside / "none");
+  beneath::remove(inside / "none/at/all");
   beneath::remove(inside);
   EXPECT_FALSE(fs::exists(inside));
   EXPECT_EQ(files::read(top / "outside/secret", 100), "secret");
