@@ -131,6 +131,7 @@ class AssistantsTest : public AdminTest {
 TEST_F(AssistantsTest, MovesWithItsSettings) {
   const std::string token = issue(installation());
   EXPECT_EQ(ask("GET", api_path).json()["url"], "http://" + place + "/mcp");
+  EXPECT_FALSE(tools(token).contains("search_docs"));  // which this installation has no address for
   http::Listener taken(http::Address{});
   const auto change = [&](std::uint16_t to, const Json& more = Json::object()) {
     Json settings = {{"enabled", true}, {"port", to}};
