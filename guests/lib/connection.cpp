@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <list>
 
 namespace kivo::guests {
 namespace {
@@ -18,6 +17,16 @@ std::string renewal(const std::string& channel) {
 std::string name_of(int statement) { return "s" + std::to_string(statement); }
 
 }  // namespace
+
+Connection::Exchange::Exchange(std::span<const Batch> batches, bool undone)
+    : batches(batches), undone(undone) {
+  size_t size = 0;
+  for (const Batch& batch : batches) {
+    firsts.push_back(size + undone + !batch.settings_.empty());
+    size = firsts.back() + batch.statements_.size() + 2 * undone;
+  }
+  results.resize(size);
+}
 
 Connection::Connection(const Database::Options& options)
     : session_(options.login),
@@ -59,9 +68,9 @@ void Connection::lose() {
 // Asking ------------------------------------------------------------------------------------
 
 Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool again) {
-  Exchange exchange(batch, batch.read_only_ && part == Part::whole);
+  Exchange exchange({&batch, 1}, batch.read_only_ && part == Part::whole);
   std::string messages;
-  write(batch, exchange, messages);
+  write(exchange, messages);
   if (part != Part::beginning && !exchange.undone) say(renewal_, messages);
   bool wanted = true;
   if (!lost_ && co_await session_.send(messages)) wanted = co_await wait_for(exchange, batch.presence_.get());
@@ -77,30 +86,36 @@ Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool agai
     forget();
     if (again && part == Part::whole && co_await be_new()) co_return co_await run(batch, part, false);
   }
-  co_return results_of(batch, exchange);
+  co_return results_of(exchange);
 }
 
-Task<std::vector<Rows>> Connection::run_each(std::vector<Batch> batches, bool again) {
-  std::list<Exchange> exchanges;
-  std::string messages;
-  for (const Batch& batch : batches) write(batch, exchanges.emplace_back(batch, true), messages);
-  if (!lost_ && co_await session_.send(messages)) co_await wait_for(exchanges.back(), nullptr);
+Task<std::vector<Rows>> Connection::run_each(std::span<const Batch> batches, bool again) {
   std::vector<Rows> rows;
-  for (Exchange& exchange : exchanges) {
-    const bool outdated = again && is_outdated(exchange);
-    if (outdated) forget();
-    if (!outdated) rows.push_back(results_of(batches[rows.size()], exchange).back());
-    if (!exchange.reader.failed()) continue;
-    // It has left a transaction open, in which those behind it have failed, too.
-    messages.clear();
-    say("rollback", messages);
-    say(renewal_, messages);
-    batches.erase(batches.begin(), batches.begin() + long(rows.size()));
-    if (co_await session_.send(messages) && co_await be_new() && !batches.empty())
-      for (Rows& row : co_await run_each(std::move(batches), !outdated)) rows.push_back(std::move(row));
-    break;
+  if (batches.empty()) co_return rows;
+  Exchange exchange(batches, true);
+  std::string messages;
+  write(exchange, messages);
+  if (!lost_ && co_await session_.send(messages)) co_await wait_for(exchange, nullptr);
+  if (!exchange.ended || !exchange.reader.failed()) {
+    for (size_t i = 0; i < batches.size(); ++i) rows.push_back(results_of(exchange, i).back());
+    co_return std::move(rows);
   }
-  rows.resize(exchanges.size(), Rows::refused("08006", "The database can't be reached"));
+
+  messages.clear();
+  say("rollback", messages);
+  say(renewal_, messages);
+  co_await session_.send(messages);
+  co_await be_new();
+  if (again && is_outdated(exchange)) {
+    forget();
+    co_return co_await run_each(batches, false);
+  }
+  // The one that failed has taken the others with it.
+  size_t failed = batches.size() - 1;
+  while (exchange.firsts[failed] > exchange.reader.at + 1 + !batches[failed].settings_.empty()) --failed;
+  rows = co_await run_each(batches.first(failed), false);
+  rows.push_back(results_of(exchange, failed).back());
+  for (Rows& row : co_await run_each(batches.subspan(failed + 1), false)) rows.push_back(std::move(row));
   co_return std::move(rows);
 }
 
@@ -130,7 +145,7 @@ bool Connection::is_outdated(const Exchange& exchange) const {
   return exchange.knew && ((code.starts_with("42") && code != "42501") || code == "0A000" || code == "XX000");
 }
 
-std::vector<Rows> Connection::results_of(const Batch& batch, Exchange& exchange) {
+std::vector<Rows> Connection::results_of(Exchange& exchange, size_t batch) {
   if (!exchange.ended) {
     lose();
     if (!std::exchange(reported_, true))
@@ -140,11 +155,12 @@ std::vector<Rows> Connection::results_of(const Batch& batch, Exchange& exchange)
       rows = large ? Rows::refused("54000", "The answer is too large")
                    : Rows::refused("08006", "The database can't be reached");
   }
-  const auto first = exchange.results.begin() + long(exchange.first);
-  return {std::move_iterator(first), std::move_iterator(first + long(batch.statements_.size()))};
+  const auto first = exchange.results.begin() + long(exchange.firsts[batch]);
+  const long size = long(exchange.batches[batch].statements_.size());
+  return {std::move_iterator(first), std::move_iterator(first + size)};
 }
 
-void Connection::write(const Batch& batch, Exchange& exchange, std::string& messages) {
+void Connection::write(Exchange& exchange, std::string& messages) {
   asked_.push_back(&exchange);
   Writer out;
   for (const int statement : outdated_) {
@@ -155,53 +171,53 @@ void Connection::write(const Batch& batch, Exchange& exchange, std::string& mess
   outdated_.clear();
   if (prepared_.size() > 100) forget();
 
+  const int newest = last_;
   static const Batch around =
       std::move(Batch().add("begin").add("rollback").add("select pg_catalog.pg_advisory_unlock_all()"));
-  std::vector<const Batch::Statement*> statements;
-  Batch settings;
-  if (exchange.undone) statements.push_back(&around.statements_[0]);
-  if (!batch.settings_.empty()) {
-    std::string sql = "select ";
-    for (size_t i = 0; i < batch.settings_.size(); i += 2)
-      sql += std::string(i ? "," : "") + "set_config($" + std::to_string(i + 1) + ",$" +
-             std::to_string(i + 2) + ",true)";
-    settings.add(sql, batch.settings_);
-    statements.push_back(&settings.statements_[0]);
-  }
-  for (const Batch::Statement& statement : batch.statements_) statements.push_back(&statement);
-  if (exchange.undone)
-    for (const int i : {1, 2}) statements.push_back(&around.statements_[i]);
-
-  const int newest = last_;
-  for (size_t at = 0; at < statements.size(); ++at) {
-    const Batch::Statement* statement = statements[at];
-    const auto [found, fresh] = prepared_.try_emplace(statement->sql, last_ + 1);
-    if (fresh) {
-      ++last_;
-      exchange.prepared.push_back(statement->sql);
-      out.begin('P');
-      out.add_text(name_of(last_));
-      out.add_text(statement->sql);
-      out.add_number(0, 2);
-      out.end();
+  for (const Batch& batch : exchange.batches) {
+    if (exchange.undone) write(around.statements_[0], exchange, out);
+    if (!batch.settings_.empty()) {
+      std::string sql = "select ";
+      for (size_t i = 0; i < batch.settings_.size(); i += 2)
+        sql += std::string(i ? "," : "") + "set_config($" + std::to_string(i + 1) + ",$" +
+               std::to_string(i + 2) + ",true)";
+      const Batch settings = std::move(Batch().add(sql, batch.settings_));
+      write(settings.statements_[0], exchange, out);
     }
-    const bool is_ours = at < exchange.first || at >= exchange.first + batch.statements_.size();
-    exchange.knew |= !is_ours && found->second <= newest;
-    out.begin('B');
-    out.add_text("");
-    out.add_text(name_of(found->second));
-    out.add_number(0, 2);
-    out.add(statement->values);
-    out.add_number(0, 2);
-    out.end();
-    out.begin('E');
-    out.add_text("");
-    out.add_number(0, 4);
-    out.end();
+    for (const Batch::Statement& statement : batch.statements_)
+      exchange.knew |= write(statement, exchange, out) <= newest;
+    if (exchange.undone)
+      for (const int i : {1, 2}) write(around.statements_[i], exchange, out);
   }
   out.begin('S');
   out.end();
   messages += out.text;
+}
+
+// Gives the number under which it is prepared.
+int Connection::write(const Batch::Statement& statement, Exchange& exchange, Writer& out) {
+  const auto [found, fresh] = prepared_.try_emplace(statement.sql, last_ + 1);
+  if (fresh) {
+    ++last_;
+    exchange.prepared.push_back(statement.sql);
+    out.begin('P');
+    out.add_text(name_of(last_));
+    out.add_text(statement.sql);
+    out.add_number(0, 2);
+    out.end();
+  }
+  out.begin('B');
+  out.add_text("");
+  out.add_text(name_of(found->second));
+  out.add_number(0, 2);
+  out.add(statement.values);
+  out.add_number(0, 2);
+  out.end();
+  out.begin('E');
+  out.add_text("");
+  out.add_number(0, 4);
+  out.end();
+  return found->second;
 }
 
 void Connection::forget() {

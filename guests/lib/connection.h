@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <span>
 
 #include "guests/lib/database.h"
 
@@ -21,7 +22,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Task<std::vector<Rows>> run(const Batch& batch, Part part = Part::whole, bool again = true);
 
   // Each is a transaction of its own, of which nothing stays. Gives the last rows of each.
-  Task<std::vector<Rows>> run_each(std::vector<Batch> batches, bool again = true);
+  Task<std::vector<Rows>> run_each(std::span<const Batch> batches, bool again = true);
 
   // Waits until nothing is left of who has had the session. False if it can't serve anybody else.
   Task<bool> be_new();
@@ -29,29 +30,27 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Time since = 0;  // unused
 
  private:
-  // A transaction, or a part of one, that the server is asked for.
+  // What the server is asked for in one go.
   struct Exchange {
-    // `undone`: it ends with a rollback, which takes nearly everything away that somebody could have left.
-    Exchange(const Batch& batch, bool undone)
-        : undone(undone),
-          first(undone + !batch.settings_.empty()),
-          results(first + batch.statements_.size() + 2 * undone),
-          reader(results) {}
+    // `undone`: each batch ends with a rollback, which takes nearly everything away that it could have left.
+    Exchange(std::span<const Batch> batches, bool undone);
+    const std::span<const Batch> batches;
     const bool undone;
-    const size_t first;  // of the results that were asked for
+    std::vector<size_t> firsts;  // of each batch's own results
     std::vector<Rows> results;
-    Reader reader;
+    Reader reader{results};
     std::vector<std::string> prepared;  // what the server is asked to prepare, in this order
     size_t done = 0;                    // of these
-    bool knew = false;                  // it needs something that was prepared earlier
+    bool knew = false;                  // some was prepared earlier
     bool ended = false;
   };
 
-  void write(const Batch& batch, Exchange& exchange, std::string& messages);
+  void write(Exchange& exchange, std::string& messages);
+  int write(const Batch::Statement& statement, Exchange& exchange, Writer& out);
   void say(const std::string& sql, std::string& messages);
   Task<bool> wait_for(const Exchange& exchange, const Presence* client);
   bool is_outdated(const Exchange& exchange) const;
-  std::vector<Rows> results_of(const Batch& batch, Exchange& exchange);
+  std::vector<Rows> results_of(Exchange& exchange, size_t batch = 0);
   void forget();
   void lose();
 

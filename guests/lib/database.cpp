@@ -126,7 +126,7 @@ Task<std::vector<Rows>> Database::run_each(std::vector<Batch> batches) {
   Rows failure;
   auto connection = co_await take(failure);
   if (!connection) co_return std::vector<Rows>(batches.size(), failure);
-  auto results = co_await connection->run_each(std::move(batches));
+  auto results = co_await connection->run_each(batches);
   start(give_back(std::move(connection)));
   co_return std::move(results);
 }

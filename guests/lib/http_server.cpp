@@ -22,9 +22,11 @@ size_t held = 0;
 }  // namespace
 
 bool Presence::gone() const {
+  constexpr char farewell = char(0x88);  // of a WebSocket, which then waits for ours
   char byte;
   const ssize_t size = descriptor_ < 0 ? 0 : recv(descriptor_, &byte, 1, MSG_PEEK);
-  return size == 0 || (size < 0 && errno != EAGAIN && errno != EINTR);
+  return size == 0 || (size < 0 && errno != EAGAIN && errno != EINTR) ||
+         (size > 0 && upgraded_ && byte == farewell);
 }
 
 // Bodies ------------------------------------------------------------------------------------
@@ -165,7 +167,7 @@ class Talk {
   void hang_up() { stream_.hang_up(); }
 
   Time silent_since() const { return stream_.silent_since(); }
-  bool upgraded() const { return upgraded_; }
+  bool upgraded() const { return presence_->upgraded_; }
 
  private:
   Task<bool> one() {
@@ -184,7 +186,7 @@ class Talk {
     int refusal = size ? read_head(stream_.received().substr(0, size), request) : 431;
     stream_.use_up(size);
     if (!refusal) refusal = request.body_.begin(request.headers);
-    Response response(stream_, request.method == "HEAD", upgraded_);
+    Response response(stream_, request.method == "HEAD", presence_->upgraded_);
     if (refusal) {
       response.status = refusal;
       response.headers.add("Content-Type", "application/json");
@@ -209,7 +211,6 @@ class Talk {
 
   Stream stream_;
   const std::shared_ptr<Presence> presence_;
-  bool upgraded_ = false;
   const int listener_;
   const Handler& handle_;
 };

@@ -27,6 +27,7 @@ class Presence {
  private:
   friend class Talk;
   int descriptor_;
+  bool upgraded_ = false;  // to a WebSocket
 };
 
 class Request : public RequestHead {

@@ -41,6 +41,7 @@ struct Client {
   WebSocket& socket;
   Places::Place& place;
   std::string key;
+  std::shared_ptr<const Presence> presence;
   bool as_array;
   std::map<std::string, MemberPtr> members = {};  // by topic
 
@@ -175,6 +176,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   member->join = message.join;
   const std::string token = payload["access_token"].text().value_or(client.key);
   std::string wishes, why = set_caller(service, *member, token);
+  member->caller.presence = client.presence;
   if (why.empty()) why = read_config(service, payload["config"], *member, wishes);
   if (!why.empty()) co_return client.refuse(message, why);
   if (!co_await set_rights(service.database, member))
@@ -274,7 +276,7 @@ Task<> talk(Service& service, Request& request, Response& response,
     socket.close(1013, "Others need this connection's place");
     socket.hang_up();
   });
-  Client client{service, socket, place, key, version == "2.0.0"};
+  Client client{service, socket, place, key, request.presence, version == "2.0.0"};
   while (const auto text = co_await socket.read(minute)) {
     const auto message = read_message(*text);
     if (message) {

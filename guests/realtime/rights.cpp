@@ -18,6 +18,7 @@ Task<bool> may_read(Database& database, Caller caller, std::string topic, std::s
       {topic, kind});
   if (made.failed()) co_return false;
   Batch batch;
+  batch.while_there(caller);
   become(batch, caller, topic);
   batch.add("select from realtime.messages where id = $1", {made.text(0)});
   const Rows seen = co_await trial.run(std::move(batch));

@@ -84,7 +84,9 @@ void Telling::take(View& view, const Rows& answer) const {
 Task<> Telling::ask(Database& database) {
   // We may hear of a commit a moment before others see what it did: then all is asked again.
   const Batch pending = std::move(
-      Batch().add("select exists(select from pg_locks where transactionid = $1)", {change_.transaction}));
+      Batch()
+          .set("search_path", "pg_catalog")
+          .add("select exists(select from pg_locks where transactionid = $1)", {change_.transaction}));
   for (const Time until = now() + 10 * second;;) {
     std::vector<Batch> batches = {pending};
     for (auto& [name, view] : views_) {
