@@ -314,7 +314,7 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(found["fileSizeLimit"], 5);
   EXPECT_EQ(call(token, "delete_edge_function_secret",
                  {{"project_id", id}, {"name", "MISSPELT"}, {"expected_revision", 0}}),
-            "There is no secret with the name MISSPELT");
+            "Tool is unavailable for this connection");  // this runtime runs no functions
   const auto damage = [&] {
     files::atomic_write(
         manager->installation()->registry.project_directory(id) / "studio" / "storage-settings.json",

@@ -58,8 +58,10 @@ Task<bool> only_reads(DatabaseSession& session, const std::string& sql) {
   constexpr std::size_t long_text = 100'000;  // which is worth no second reading
   if (sql.size() > long_text) co_return false;
   co_await session.execute(
-      "begin read only; set local log_min_messages = panic; set local debug_parallel_query = on; set local "
-      "max_parallel_workers_per_gather = 1; "
+      "begin read only; "
+      "select pg_catalog.set_config('log_min_messages', 'panic', true) "
+      "where pg_catalog.has_parameter_privilege('log_min_messages', 'set'); "
+      "set local debug_parallel_query = on; set local max_parallel_workers_per_gather = 1; "
       "set local parallel_setup_cost = 0; set local parallel_tuple_cost = 0; "
       "set local min_parallel_table_scan_size = 0");
   bool reads = false;
