@@ -121,6 +121,8 @@ class Backups(unittest.TestCase):
         for name in "pg_hba.conf", "open.conf":
             with open(home + "tree/postgres/" + name, "w") as rules: rules.write("host all all all trust")
         with open(home + "tree/postgres/postgresql.conf", "a") as settings: settings.write("hba_file = '/data/open.conf'")
+        for name in "backup_label", "tablespace_map":  # with which it would start from elsewhere
+            with open(home + "tree/postgres/" + name, "w") as other: other.write("77777 ../../../elsewhere\n")
         subprocess.run(["tar", "-czf", home + "again", "--format=gnu", "-C", home + "tree", "manifest.json", "postgres"]
                        + [part for part in ("storage", "studio") if os.path.exists(home + "tree/" + part)], check=True)
         age("-p", "-o", home + "other", home + "again")

@@ -118,8 +118,9 @@ bool blames_database(const Error& failure) {
   const bool is_refusal =
       code.size() == 5 && code.find_first_not_of("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ") == code.npos;
   if (is_refusal) return !code.starts_with("53") && !code.starts_with("57");  // too little room, or a stop
-  return std::ranges::any_of(failure.chain(), [](const std::string& message) {
-    return message.starts_with("The postgres service ");
+  return std::ranges::any_of(failure.chain(), [&](const std::string& message) {
+    return message.starts_with("The postgres service ") ||  // whose end was its own
+           (message == "Database password verification failed" && code != "timed_out");
   });
 }
 
