@@ -206,6 +206,7 @@ Parsed parse_options(int count, const char* const* arguments) {
     if (*row.initial) row.read(options, row.initial);
     CLI::callback_t read = [&](const CLI::results_t& values) {
       if (wants_help(app)) return true;
+      if (std::ranges::count(values, "--help")) throw CLI::CallForHelp();  // in the place of a value
       try {
         for (const std::string& value : values) row.read(options, value);
       } catch (const Error& error) {

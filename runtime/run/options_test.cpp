@@ -71,7 +71,8 @@ TEST(Options, ExplainThemselves) {
   EXPECT_EQ(asked_for, commanded);
   for (const std::vector<const char*>& mistaken : {std::vector{"--listen", "nonsense", "--help"},
                                                    {"--help", "--compute-app", "x"},
-                                                   {"--listen", "x", "help"}}) {
+                                                   {"--listen", "x", "help"},
+                                                   {"--listen", "--help"}}) {
     std::string shown;
     EXPECT_EQ(parse(mistaken, &shown).status, 0);
     EXPECT_EQ(shown, asked_for);
