@@ -397,7 +397,19 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
           "create table parts (id int) partition by range (id); create table part_1 partition of parts "
           "for values from "
           "(0) to (10); insert into parts values (1); create materialized view counted as select "
-          "count(*) from notes; "
+          "count(*) from notes; delete from notes where id = 1; "
+          // What looks otherwise after a dump, and what needs the search path or is computed anew
+          "create table states (state varchar check (state in ('on', 'off'))); create view off as select * "
+          "from "
+          "states where state not in ('on', ''); insert into states values ('on'); "
+          "create function sum_of(text) returns text language plpgsql immutable as $$ begin return "
+          "digest($1, 'md5'); end $$; create table sums (name text, sum text generated always as "
+          "(sum_of(name)) "
+          "stored); insert into sums values ('a'); create or replace function sum_of(text) returns text "
+          "language "
+          "sql immutable as 'select $1'; "
+          // What requests may do with the platform's own tables
+          "grant select (id, email) on auth.users to anon; revoke all on storage.buckets from anon; "
           "create function noted() returns trigger language plpgsql as 'begin return new; end'; "
           "create trigger noted after insert on auth.users for each row execute function noted(); "
           "create policy \"it's \\\\ mine\" on storage.objects for select using (name <> '\\\\'); "
@@ -406,15 +418,13 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   app->loop.run(create_bucket(files, {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}}));
   app->loop.run(
       publish_bucket(files, {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}}));
-  const auto put = [&](const std::string& path, const std::string& content) {
+  const auto put = [&](const std::string& path, const std::string& content,
+                       const std::string& cache = "max-age=60") {
     http::Request request = {
         .method = "POST", .target = "/storage/v1/object/pictures/" + path, .body = content};
-    request.headers = {{"host", files.host},
-                       {"apikey", files.key},
-                       {"authorization", "Bearer " + files.key},
-                       {"content-type", "text/plain"},
-                       {"cache-control", "max-age=60"},
-                       {"x-metadata", "eyJhIjoxfQ=="}};
+    request.headers = {
+        {"host", files.host},           {"apikey", files.key},    {"authorization", "Bearer " + files.key},
+        {"content-type", "text/plain"}, {"cache-control", cache}, {"x-metadata", "eyJhIjoxfQ=="}};
     const auto send = [](http::Client client, std::uint16_t port, http::Request request) -> Task<int> {
       co_return (co_await client.send({"127.0.0.1", port}, std::move(request))).status;
     };
@@ -422,7 +432,7 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
   };
   put("a%20b/%C3%BC%252F.txt", "small");
   put("empty", "");
-  put("Large", std::string(7'000'000, 'x'));
+  put("Large", std::string(7'000'000, 'x'), "max-age=31536000, immutable");
   run_sql(source, "update storage.objects set owner_id = '" + owner + "' where name <> 'empty'");
 
   const std::string ref = "zzzzzzzzzz0123456789", project = "GET /projects/" + ref;
@@ -535,9 +545,13 @@ TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
 
   // What has arrived, what hasn't, and that the source is as it was.
   for (const std::string& id : {source, target}) {
-    EXPECT_EQ(run_sql(id, "select count(*), max(id) from notes"), R"([{"count":1000,"max":1000}])");
+    EXPECT_EQ(run_sql(id, "select count(*), max(id) from notes"), R"([{"count":999,"max":1000}])");
     EXPECT_EQ(run_sql(id, "select c from " + hostile + ".\"a\"\"b\""), R"([{"c":"\\! touch pwned\n$$"}])");
   }
+  EXPECT_EQ(run_sql(target,
+                    "select sum, has_column_privilege('anon', 'auth.users', 'email', 'select') as own, "
+                    "has_table_privilege('anon', 'storage.buckets', 'select') as taken from sums"),
+            R"([{"sum":"a","own":true,"taken":false}])");
   EXPECT_EQ(run_sql(target, "select encrypted_password, recovery_token from auth.users"),
             R"([{"encrypted_password":"\\.\thash","recovery_token":""}])");
   EXPECT_EQ(app->manager->get(source).state, records::State::running);

@@ -1,6 +1,5 @@
 #include "core/migrations/descriptions.h"
 
-#include "common/crypto.h"
 #include "common/error.h"
 #include "common/sql.h"
 #include "core/migrations/names.h"
@@ -28,31 +27,38 @@ std::string relations_of(const std::string& schema) {
          schema + " AND c.relkind IN ('r','p','v','m','S') AND " + is_own("pg_class", "c.oid");
 }
 
+// A digest of each definition, by a name for people: "constraint public.notes.notes_pkey".
 std::string definitions_of(const std::string& schema) {
   const std::string tables = " JOIN pg_namespace n ON n.oid=c.relnamespace ",
                     here = " WHERE n.nspname=" + schema;
-  return "SELECT json_build_object('columns',(SELECT "
-         "json_agg(json_build_array(c.relname,a.attname,format_type(a.atttypid,a.atttypmod),a.attnotnull,a."
-         "attidentity,a.attgenerated,pg_get_expr(d.adbin,d.adrelid)) ORDER BY c.relname,a.attnum) FROM "
-         "pg_attribute a JOIN pg_class c ON c.oid=a.attrelid" +
+  return "SELECT coalesce(json_object_agg(name,md5(definition::text)),'{}'::json) FROM (SELECT "
+         "format('column "
+         "%I.%I.%I',n.nspname,c.relname,a.attname),json_build_array(row_number() OVER (PARTITION BY c.oid "
+         "ORDER BY "
+         "a.attnum),format_type(a.atttypid,a.atttypmod),a.attnotnull,a.attidentity,a.attgenerated,"
+         "pg_get_expr(d.adbin,d.adrelid)) FROM pg_attribute a JOIN pg_class c ON c.oid=a.attrelid" +
          tables + "LEFT JOIN pg_attrdef d ON d.adrelid=c.oid AND d.adnum=a.attnum" + here +
-         " AND a.attnum>0 AND NOT a.attisdropped AND c.relkind IN ('r','p','v','m')),'constraints',(SELECT "
-         "json_agg(json_build_array(c.relname,k.conname,pg_get_constraintdef(k.oid),k.convalidated) ORDER BY "
-         "c.relname,k.conname) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid" +
+         " AND a.attnum>0 AND NOT a.attisdropped AND c.relkind IN ('r','p','v','m') UNION ALL SELECT "
+         "format('constraint "
+         "%I.%I.%I',n.nspname,c.relname,k.conname),json_build_array(pg_get_constraintdef(k.oid),"
+         "k.convalidated) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid" +
          tables + here +
-         "),'policies',(SELECT json_agg(row_to_json(p) ORDER BY tablename,policyname) FROM pg_policies p "
-         "WHERE schemaname=" +
+         " UNION ALL SELECT format('policy %I.%I.%I',schemaname,tablename,policyname),row_to_json(p) FROM "
+         "pg_policies p WHERE schemaname=" +
          schema +
-         "),'indexes',(SELECT json_agg(json_build_array(tablename,indexname,indexdef) ORDER BY "
-         "tablename,indexname) FROM pg_indexes WHERE schemaname=" +
+         " UNION ALL SELECT format('index %I.%I',schemaname,indexname),to_json(indexdef) FROM pg_indexes "
+         "WHERE "
+         "schemaname=" +
          schema +
-         "),'views',(SELECT json_agg(json_build_array(c.relname,pg_get_viewdef(c.oid)) ORDER BY c.relname) "
-         "FROM pg_class c" +
+         " UNION ALL SELECT format('view %I.%I',n.nspname,c.relname),to_json(pg_get_viewdef(c.oid)) FROM "
+         "pg_class c" +
          tables + here +
-         " AND c.relkind IN ('v','m')),'functions',(SELECT json_agg(pg_get_functiondef(p.oid) ORDER BY "
-         "p.proname,pg_get_function_identity_arguments(p.oid) COLLATE \"C\") FROM pg_proc p JOIN "
-         "pg_namespace n ON n.oid=p.pronamespace" +
-         here + " AND p.prokind IN ('f','p') AND " + is_own("pg_proc", "p.oid") + "))";
+         " AND c.relkind IN ('v','m') UNION ALL SELECT format('function "
+         "%I.%I(%s)',n.nspname,p.proname,pg_get_function_identity_arguments(p.oid)),to_json(pg_get_"
+         "functiondef(p."
+         "oid)) FROM pg_proc p JOIN pg_namespace n ON n.oid=p.pronamespace" +
+         here + " AND p.prokind IN ('f','p') AND " + is_own("pg_proc", "p.oid") +
+         ") objects(name,definition)";
 }
 
 // Who a request may act as. Others have no say in the project's API.
@@ -221,10 +227,9 @@ Task<Json> describe_schemas(const Reader& reader) {
   for (const std::string& schema : co_await list_schemas(reader)) {
     const std::string name = sql::literal(schema);
     Json relations = co_await reader.ask(relations_of(name));
-    const Json definitions = co_await reader.ask(definitions_of(name));
-    all.push_back({{"schema", schema},
-                   {"relations", std::move(relations)},
-                   {"definitions", crypto::to_hex(crypto::sha256(json::to_text(definitions)))}});
+    Json definitions = co_await reader.ask(definitions_of(name));
+    all.push_back(
+        {{"schema", schema}, {"relations", std::move(relations)}, {"definitions", std::move(definitions)}});
   }
   co_return all;
 }

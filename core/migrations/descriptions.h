@@ -13,7 +13,7 @@ namespace kivo::migrations {
 // The schemas of the application, in order.
 Task<std::vector<std::string>> list_schemas(const Reader& reader);
 
-// Its relations, and a digest of how each schema is defined.
+// Of each: its relations, and digests of all that is defined in it, by names for people.
 Task<Json> describe_schemas(const Reader& reader);
 
 // For SQL: the number of a relation's rows, and a digest that is the same for the same rows in whatever

@@ -132,7 +132,8 @@ std::string write_entries(const std::vector<std::string>& statements) {
       crypto::to_hex(crypto::random_bytes(16));  // psql takes nothing for an order to itself
   std::string script = "\\restrict " + key + "\n";
   for (std::size_t i = 0; i < statements.size(); i++) {
-    std::string name = statements[i].substr(0, std::min(statements[i].find('('), statements[i].find(';')));
+    std::string name = statements[i].substr(0, statements[i].find_first_of("(;"));
+    while (name.ends_with(' ')) name.pop_back();
     std::ranges::replace_if(
         name, [](char sign) { return sign == '\n' || sign == '\r'; }, ' ');
     script += "-- TOC entry " + std::to_string(i) + "\n-- Name: " + name +

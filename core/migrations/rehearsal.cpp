@@ -8,6 +8,7 @@
 #include "common/files.h"
 #include "common/sql.h"
 #include "core/migrations/descriptions.h"
+#include "core/migrations/names.h"
 #include "core/migrations/refusals.h"
 #include "core/migrations/storage.h"
 #include "core/migrations/tools.h"
@@ -148,6 +149,46 @@ Task<std::vector<std::string>> try_statements(const Import& import, std::vector<
   co_return co_await blocking([&] { return explain_refusals(script, said); });
 }
 
+// Tables of the platform on which the destination's owner can't make the policies and triggers that the
+// project has there. Platforms let their owners do more than roles tell, so it is tried, and taken back at
+// once.
+Task<std::vector<std::string>> find_closed_tables(const Reader& source, Database destination) {
+  const Json used = co_await source.ask(
+      "SELECT coalesce(json_agg(DISTINCT ARRAY[kind,place]),'[]'::json) FROM (SELECT "
+      "'policies',format('%I.%I',"
+      "schemaname,tablename) FROM pg_policies WHERE schemaname='auth' OR (schemaname,tablename) IN "
+      "(('storage','objects'),('storage','buckets'),('realtime','messages')) UNION ALL SELECT "
+      "'triggers',format('%I.%I',n.nspname,c.relname) FROM pg_trigger t JOIN pg_class c ON c.oid=t.tgrelid "
+      "JOIN "
+      "pg_namespace n ON n.oid=c.relnamespace JOIN pg_proc p ON p.oid=t.tgfoid JOIN pg_namespace pn ON "
+      "pn.oid=p.pronamespace WHERE NOT t.tgisinternal AND n.nspname IN ('auth','storage','realtime') AND " +
+      is_application("pn.nspname") + ") found(kind,place)");
+  std::vector<std::string> closed;
+  for (const Json& one : used) {
+    const std::string kind = one.at(0), place = one.at(1);
+    const std::string trial = kind == "policies"
+                                  ? "CREATE POLICY kivo_trial ON " + place + " USING (false)"
+                                  : "CREATE TRIGGER kivo_trial BEFORE UPDATE ON " + place +
+                                        " FOR EACH ROW EXECUTE FUNCTION suppress_redundant_updates_trigger()";
+    const auto failure = co_await outcome(change(destination, trial + "; ROLLBACK;"));
+    if (failure && failure->message() == database_error("42501").message())
+      closed.push_back("The project's own " + kind + " on " + place +
+                       " can't be made by a hosted project's owner. Remove them, or do without");
+  }
+  co_return closed;
+}
+
+// Names what differs, or isn't there.
+std::vector<std::string> compare_definitions(const Json& ours, const Json& theirs) {
+  Json arrived = Json::object();
+  for (const Json& schema : theirs) arrived.update(schema.at("definitions"));
+  std::vector<std::string> names;
+  for (const Json& schema : ours)
+    for (const auto& [name, digest] : schema.at("definitions").items())
+      if (arrived.value(name, Json()) != digest) names.push_back(name);
+  return names;
+}
+
 }  // namespace
 
 Task<Rehearsal> rehearse(std::shared_ptr<projects::Manager> manager, Import import, Selection selection,
@@ -163,14 +204,21 @@ Task<Rehearsal> rehearse(std::shared_ptr<projects::Manager> manager, Import impo
     co_await bring_accounts_and_buckets(import, source, stage.database, stage.above);
   result.refused = co_await try_import(import, selection, stage.database);
   if (result.refused.empty()) {  // else much of this would fail for the same reasons
-    std::vector<std::string> statements = co_await read_permissions(source);
+    std::vector<std::string> statements = co_await read_permissions(source), above;
     for (const auto& more : {result.rights.statements(), co_await read_customizations(source)})
-      statements.insert(statements.end(), more.begin(), more.end());
-    result.refused = co_await try_statements(import, std::move(statements), stage.database);
+      for (const std::string& statement : more)
+        (statement.starts_with("CREATE ") ? above : statements).push_back(statement);
+    for (std::string& refusal : co_await try_statements(import, std::move(above), stage.above))
+      result.refused.push_back(std::move(refusal));
+    for (std::string& refusal : co_await try_statements(import, std::move(statements), stage.database))
+      result.refused.push_back(std::move(refusal));
+    for (std::string& refusal : co_await find_closed_tables(source, destination))
+      result.refused.push_back(std::move(refusal));
   }
   {
     const Reader arrived = co_await Reader::open(stage.above);
     result.schemas = co_await describe_schemas(arrived);
+    result.reworded = compare_definitions(co_await describe_schemas(source), result.schemas);
     result.customizations = co_await read_customizations(arrived);
   }
   co_await manager->remove(stage.project);

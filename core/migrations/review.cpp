@@ -78,6 +78,13 @@ Task<> rehearse_import(Runtime& threads, projects::Manager& manager, Database so
          "The hosted database would refuse these parts of the project, as a rehearsal of the "
          "move has shown.",
          rehearsal->refused});
+  shorten(rehearsal->reworded);
+  if (rehearsal->refused.empty() && !rehearsal->reworded.empty())
+    plan.warnings.push_back(
+        {"reworded_definitions",
+         "PostgreSQL will write these definitions otherwise in the hosted project, or name them "
+         "otherwise. They mean the same.",
+         rehearsal->reworded});
   if (!rehearsal->rights.refused.empty())
     plan.warnings.push_back(
         {"platform_rights",

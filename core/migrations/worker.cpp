@@ -21,7 +21,7 @@ fs::path workers(Manager& manager) { return manager.installation()->administrati
 fs::path make_folder(Manager& manager) {
   files::private_dir(workers(manager));
   std::string name = workers(manager) / "worker-XXXXXX";
-  if (!::mkdtemp(name.data())) throw Error::system("cannot make a folder for the captured project");
+  if (!::mkdtemp(name.data())) throw Error::system("cannot make a folder for a move");
   return name;
 }
 

@@ -279,6 +279,7 @@ class Client(http.server.BaseHTTPRequestHandler):
         answer = connection.getresponse()
         content = answer.read()
         kept = {name: text for name, text in answer.getheaders() if name.lower() not in ("transfer-encoding", "connection")}
+        if "Location" in kept: kept["Location"] = "https://%s:443%s" % (self.headers["Host"], kept["Location"])  # as some write it
         self.answer(content, answer.status, {"Content-Length": str(len(content)), **kept})
         connection.close()
 
