@@ -105,6 +105,20 @@ TEST(Rest, RefusesByNameWhatItDoesNotUnderstand) {
   EXPECT_EQ(sql("a=%zz"), "malformed");
 }
 
+// The database refuses values that a statement doesn't speak of.
+TEST(Rest, EstimatesWithAllOfItsValues) {
+  for (const bool function : {false, true}) {
+    Query query;
+    ASSERT_EQ(read_query(*read_parameters("id=eq.5&select=id,roles!inner()"), {}, query), "");
+    Statement statement(schema, "public");
+    const Statement::Source source = function ? Statement::Source{"f()", films} : statement.table("films");
+    const std::string made = statement.estimate(query, source, 1001);
+    for (size_t i = 1; i <= statement.values.size(); ++i)
+      EXPECT_THAT(made, HasSubstr("$" + std::to_string(i)));
+    EXPECT_EQ(made.find("row_security_active") == made.npos, function);
+  }
+}
+
 // Outside of quotation marks, a statement has no word of anybody else's.
 TEST(Rest, NeverTakesTextFromOutsideForSql) {
   const std::string hostile = "zq\"'; zq--/*$zq*/\\";

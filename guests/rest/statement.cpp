@@ -53,6 +53,8 @@ std::string sql_name(const Table& table) { return quoted_name(table.schema) + '.
 
 }  // namespace
 
+bool Statement::Source::is_table() const { return sql == sql_name(table); }
+
 std::string quoted_names(const Names& names, const std::string& prefix) {
   std::string text;
   for (const std::string& name : names) text += (text.empty() ? "" : ",") + prefix + quoted_name(name);
@@ -237,13 +239,13 @@ std::string Statement::find(const Query& query, const Source& source) {
 std::string Statement::estimate(const Query& query, const Source& source, int least) {
   const size_t before = joined_.size();
   const std::string found = find(query, source), limit = std::to_string(least);
-  std::string tables = value(sql_name(source.table));
-  for (size_t i = before; i < joined_.size(); ++i) tables += ", " + value(sql_name(joined_[i]));
-  const std::string chosen =
-      source.sql != sql_name(source.table)
-          ? "true"
-          : "exists (select from pg_catalog.pg_class where oid = any(array[" + tables +
-                "]::regclass[]::oid[]) and (relkind = 'v' or pg_catalog.row_security_active(oid)))";
+  std::string chosen = "true";
+  if (source.is_table()) {
+    std::string tables = value(sql_name(source.table));
+    for (size_t i = before; i < joined_.size(); ++i) tables += ", " + value(sql_name(joined_[i]));
+    chosen = "exists (select from pg_catalog.pg_class where oid = any(array[" + tables +
+             "]::regclass[]::oid[]) and (relkind = 'v' or pg_catalog.row_security_active(oid)))";
+  }
   return "select case when chosen or number < " + limit + " then number end from (select " + chosen +
          " as chosen) s, lateral (select count(*) as number from (" + found +
          " limit case when chosen then 100000 else " + limit + " end) f) c";

@@ -28,6 +28,7 @@ class Statement {
   struct Source {
     std::string sql;
     Table table;
+    bool is_table() const;  // or a view, and not what a function gives
   };
   Source table(const std::string& name) const;
 

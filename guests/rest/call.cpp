@@ -1,0 +1,198 @@
+#include "guests/rest/call.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace kivo::guests {
+
+// Refusals ----------------------------------------------------------------------------------
+
+void refuse(Response& response, int status, const Rows& why) {
+  response.status = status;
+  response.headers.set("Content-Type", std::string(json_type));
+  auto text = [](const std::string& value) {
+    return value.empty() ? json::Value(nullptr) : json::Value(value);
+  };
+  response.body = json::object({{"code", why.code},
+                                {"details", text(why.detail)},
+                                {"hint", text(why.hint)},
+                                {"message", why.message}});
+}
+
+void refuse(Response& response, int status, std::string code, std::string message) {
+  refuse(response, status, Rows::refused(std::move(code), std::move(message)));
+}
+
+void refuse_parameter(Call& call, const std::string& name) {
+  static constexpr std::pair<std::string_view, std::string_view> forms[] = {
+      {"select", "id,title,other_table(name)"},
+      {"order", "year.desc,title"},
+      {"limit", "10"},
+      {"offset", "20"},
+      {"or", "(id.eq.1,year.gt.1930)"},
+      {"and", "(id.eq.1,year.gt.1930)"},
+      {"columns", "id,title"},
+      {"on_conflict", "id,title"}};
+  const size_t dot = name.rfind('.');
+  std::string_view form = "eq.5";
+  for (const auto& [word, usual] : forms)
+    if (name.substr(dot + 1) == word) form = usual;
+  Rows why = Rows::refused("PGRST100", "The parameter \"" + name + "\" is not understood");
+  why.hint = "It looks like " + name + "=" + std::string(form);
+  if (dot != name.npos) why.hint += ", and \"select\" has to embed \"" + name.substr(0, dot) + "\"";
+  refuse(call.response, 400, why);
+}
+
+void refuse(Call& call, const Missing& missing) {
+  Rows why = Rows::refused(missing.code, missing.message);
+  why.detail = missing.details;
+  refuse(call.response, missing.code == "PGRST129" ? 404 : 400, why);
+  call.missed = true;
+}
+
+void refuse_rows(Response& response, const Rows& rows, const Caller& caller) {
+  static constexpr struct {
+    std::string_view code;  // the beginning of it
+    int status;
+  } statuses[] = {{"08", 503},    {"53", 503},    {"57", 503},    {"23503", 409},
+                  {"23505", 409}, {"40", 409},    {"25006", 405}, {"55P03", 503},
+                  {"42P01", 404}, {"3F000", 404}, {"54", 413},    {"XX", 500}};
+  int status = 400;
+  for (const auto& known : statuses)
+    if (rows.code.starts_with(known.code)) status = known.status;
+  if (rows.code == "42501") status = caller.role == "anon" ? 401 : 403;
+  if (rows.code.starts_with("PT"))
+    if (const auto chosen = whole_number(rows.code.substr(2), 599); chosen && *chosen >= 200)
+      status = int(*chosen);
+  refuse(response, status, rows);
+}
+
+// Headers -----------------------------------------------------------------------------------
+
+bool read_accept(Call& call) {
+  const std::string* accept = call.request.headers.find("accept");
+  if (!accept) return true;
+  for (std::string_view list = *accept; !list.empty();) {
+    std::string_view one = cut(list, ',');
+    const std::string type = lower_case(trim(cut(one, ';')));
+    if (type == object_type) return call.wishes.one = true;
+    if (type == "application/json" || type == "*/*" || type == "application/*" ||
+        type == "application/openapi+json")
+      return true;
+  }
+  refuse(call.response, 406, "PGRST127", "There is no answer as " + *accept);
+  return false;
+}
+
+bool read_preferences(Call& call) {
+  const std::string preferences = call.request.headers.get("prefer");
+  for (std::string_view list = preferences; !list.empty();) {
+    const std::string_view one = trim(cut(list, ','));
+    std::string_view value = one;
+    const std::string_view name = trim(cut(value, '='));
+    value = trim(value);
+    auto is = [&](std::string_view wanted, std::initializer_list<std::string_view> values) {
+      return name == wanted && std::find(values.begin(), values.end(), value) != values.end();
+    };
+    Wishes& wishes = call.wishes;
+    if (is("return", {"minimal", "representation"}))
+      wishes.representation = value == "representation";
+    else if (is("count", {"exact", "planned", "estimated", "none"}))
+      wishes.count = value == "none" ? "" : value;
+    else if (is("resolution", {"merge-duplicates", "ignore-duplicates"}))
+      wishes.resolution = value;
+    else if (is("missing", {"default", "null"}))
+      wishes.defaults = value == "default";
+    else if (!one.empty()) {
+      refuse(call.response, 400, "PGRST100", "The preference \"" + std::string(one) + "\" is not understood");
+      return false;
+    }
+  }
+  return true;
+}
+
+// "0-24", or "10-" for all from there on.
+bool read_range(Call& call) {
+  const std::string* header = call.request.headers.find("range");
+  if (!header) return true;
+  std::string_view last = *header;
+  const auto first = whole_number(cut(last, '-')), end = whole_number(last, INT64_MAX - 1);
+  const bool fine = first && header->find('-') != std::string::npos &&
+                    (last.empty() || (end && *end >= *first)) && !call.query.limit && !call.query.offset;
+  if (fine) {
+    if (*first) call.query.offset = first;
+    if (end) call.query.limit = *end - *first + 1;
+  } else {
+    refuse(call.response, 400, "PGRST100",
+           "The range \"" + *header + "\" is not understood, or stands beside another");
+  }
+  return fine;
+}
+
+// Bodies ------------------------------------------------------------------------------------
+
+constexpr size_t largest_body = 20 << 20;
+
+// The members that the body's objects have, each once. None if it has something else. With more than any
+// table has columns, the first ones are enough to be refused.
+static std::optional<Names> members_of(Json body) {
+  constexpr size_t most = 1600;
+  Names names;
+  std::unordered_map<std::string, size_t> places;
+  auto add = [&](Json row) {
+    if (!row.is_object()) return false;
+    size_t place = 0;  // most rows have the same members in the same order
+    for (const auto& [name, value] : row.members()) {
+      if (names.size() > most) break;
+      if (place >= names.size() || names[place] != name) {
+        const auto [known, fresh] = places.try_emplace(name, names.size());
+        if (fresh) names.push_back(name);
+        place = known->second;
+      }
+      ++place;
+    }
+    return true;
+  };
+  if (body.is_object()) return add(body) ? std::optional(names) : std::nullopt;
+  if (!body.is_array()) return {};
+  for (Json row : body)
+    if (!add(row)) return {};
+  return names;
+}
+
+Task<bool> read_body(Call& call, std::string& text, Names& names) {
+  const std::string type = lower_case(call.request.headers.get("content-type"));
+  if (!type.empty() && !type.starts_with("application/json")) {
+    refuse(call.response, 415, "PGRST127", "The body must be JSON, not " + type);
+    co_return false;
+  }
+  if (!call.body) call.body = co_await call.request.text(largest_body);
+  if (!call.body) {
+    refuse(call.response, call.request.trouble(), "PGRST102", status_name(call.request.trouble()));
+    co_return false;
+  }
+  text = *call.body;
+  const auto json = Json::read(text);
+  const auto members = json ? members_of(*json) : std::nullopt;
+  if (!members) {
+    refuse(call.response, 400, "PGRST102", "The body must be JSON: an object, or an array of them");
+    co_return false;
+  }
+  names = *members;
+  if (const std::string* columns = find(call.parameters, "columns")) {
+    const auto chosen = read_names(*columns);
+    if (!chosen) {
+      refuse_parameter(call, "columns");
+      co_return false;
+    }
+    for (const std::string& name : *chosen)
+      if (call.request.method == "PATCH" && std::find(names.begin(), names.end(), name) == names.end()) {
+        refuse(call.response, 400, "PGRST102", "The body lacks \"" + name + "\", which \"columns\" names");
+        co_return false;
+      }
+    names = *chosen;
+  }
+  co_return true;
+}
+
+}  // namespace kivo::guests

@@ -1,0 +1,169 @@
+#include <algorithm>
+
+#include "guests/rest/answers.h"
+
+namespace kivo::guests {
+namespace {
+
+// What columns have that nobody gives a value: "now()", by their names.
+Task<std::optional<std::vector<std::string>>> defaults_of(Call& call, const Statement::Source& table,
+                                                          const Names& names) {
+  Rows rows = co_await call.database.look_up(
+      call.caller,
+      "select coalesce((select case when attidentity <> '' then format('nextval(%L)', "
+      "pg_get_serial_sequence($1, attname))"
+      "  else pg_get_expr(adbin, adrelid) end from pg_attribute left join pg_attrdef on adrelid = attrelid "
+      "and adnum = attnum"
+      "  where attrelid = $1::regclass and attname = name and attgenerated = ''), 'null')"
+      " from unnest($2::text[]) with ordinality n(name, place) order by place",
+      {table.sql, array_value(names)});
+  if (rows.failed()) {
+    call.failure = std::move(rows);
+    co_return std::nullopt;
+  }
+  std::vector<std::string> defaults;
+  for (size_t i = 0; i < rows.count(); ++i) defaults.push_back(rows.text(i));
+  co_return std::move(defaults);
+}
+
+// " on conflict (...) do ...", or a refusal.
+std::optional<std::string> on_conflict(Call& call, const Table& table, const Names& names) {
+  if (call.wishes.resolution.empty()) return "";
+  Names unique;
+  if (const std::string* chosen = find(call.parameters, "on_conflict")) {
+    unique = read_names(*chosen).value_or(Names());
+    if (unique.empty()) {
+      refuse_parameter(call, "on_conflict");
+      return {};
+    }
+  } else {
+    for (const PrimaryKey& key : call.schema->primary_keys)
+      if (key.table == table) unique = key.columns;
+    if (unique.empty()) {
+      refuse(call,
+             Missing{"PGRST100",
+                     "An upsert needs \"on_conflict\", as \"" + table.name + "\" has no primary key", ""});
+      return {};
+    }
+  }
+  std::string text = " on conflict (" + quoted_names(unique) + ") do ";
+  if (call.wishes.resolution == "ignore-duplicates") return text + "nothing";
+  text += "update set ";
+  const char* comma = "";
+  for (const std::string& name : names.empty() ? unique : names) {
+    text += comma + quoted_name(name) + " = excluded." + quoted_name(name);
+    comma = ", ";
+  }
+  return text;
+}
+
+Task<std::optional<std::string>> insertion(Call& call, Statement& statement, const Statement::Source& table) {
+  std::string body;
+  Names names;
+  if (!co_await read_body(call, body, names)) co_return std::nullopt;
+  if (trim(body).starts_with('{')) body = '[' + body + ']';
+  const auto conflict = on_conflict(call, table.table, names);
+  if (!conflict) co_return std::nullopt;
+  std::string text = "insert into " + table.sql + " as t";
+  if (names.empty()) {
+    const auto rows = Json::read(body);
+    size_t count = 0;
+    for ([[maybe_unused]] Json row : *rows) ++count;
+    // Each of defaults alone. Without any there is nothing to do, with rights all the same.
+    co_return text + " select from generate_series(1, " + std::to_string(count) + ")" + *conflict;
+  }
+  text += " (" + quoted_names(names) + ") select ";
+  const std::string rows = statement.value(std::move(body)) + "::json";
+  if (!call.wishes.defaults)
+    co_return text + quoted_names(names, "v.") +
+        " from pg_catalog.json_populate_recordset(null::" + table.sql + ", " + rows + ") v" + *conflict;
+
+  const auto defaults = co_await defaults_of(call, table, names);
+  if (!defaults) co_return std::nullopt;
+  for (size_t i = 0; i < names.size(); ++i)
+    text += (i ? ", " : "") + ("case when e->" + statement.value(names[i])) + "::text is null then " +
+            (*defaults)[i] + " else v." + quoted_name(names[i]) + " end";
+  co_return text + " from pg_catalog.json_array_elements(" + rows +
+      ") e, pg_catalog.json_populate_record(null::" + table.sql + ", e) v" + *conflict;
+}
+
+Task<std::optional<std::string>> change(Call& call, Statement& statement, const Statement::Source& table) {
+  std::string body;
+  Names names;
+  if (!co_await read_body(call, body, names)) co_return std::nullopt;
+  if (!trim(body).starts_with('{') || names.empty()) {
+    refuse(call.response, 400, "PGRST102", "The body must be an object with what is to change");
+    co_return std::nullopt;
+  }
+  const std::string row = statement.value(std::move(body)) + "::json";
+  co_return "update " + table.sql + " t set (" + quoted_names(names) + ") = (select " +
+      quoted_names(names, "v.") + " from pg_catalog.json_populate_record(null::" + table.sql + ", " + row +
+      ") v)" + statement.where(call.query, table, "t");
+}
+
+// What a change is asked for and wouldn't do, as its message has it. "" if there is nothing.
+std::string without_effect(const Call& call, bool insert, bool remove) {
+  auto given = [&](const char* name) { return find(call.parameters, name) != nullptr; };
+  const Wishes& wishes = call.wishes;
+  if (call.query.limit || call.query.offset || !call.query.order.empty() ||
+      call.request.headers.find("range"))
+    return "\"order\", \"limit\", \"offset\" and ranges are for reading";
+  if (insert && !call.query.filters.empty()) return "New rows can't be filtered";
+  if (!wishes.representation && given("select"))
+    return "\"select\" takes the preference return=representation";
+  if (!insert && (!wishes.resolution.empty() || wishes.defaults))
+    return "\"resolution\" and \"missing\" are for new rows";
+  if (wishes.resolution.empty() && given("on_conflict"))
+    return "\"on_conflict\" takes the preference resolution=...";
+  return remove && given("columns") ? "\"columns\" is for rows that are written" : "";
+}
+
+}  // namespace
+
+Task<> change_rows(Call& call, const std::string& name) {
+  const bool insert = call.request.method == "POST", remove = call.request.method == "DELETE";
+  Statement statement(*call.schema, call.chosen);
+  const Statement::Source table = statement.table(name);
+  if (const std::string why = without_effect(call, insert, remove); !why.empty())
+    co_return refuse(call.response, 400, "PGRST100", why);
+  if (!insert && call.query.filters.empty())
+    co_return refuse(call.response, 400, "PGRST100", "Changing all rows takes a filter that finds them");
+
+  std::optional<std::string> text;
+  if (remove)
+    text = "delete from " + table.sql + " t" + statement.where(call.query, table, "t");
+  else if (insert)
+    text = co_await insertion(call, statement, table);
+  else
+    text = co_await change(call, statement, table);
+  if (!text) co_return;
+  if (statement.missing) co_return refuse(call, *statement.missing);
+
+  call.response.status = insert ? 201 : 200;
+  if (call.wishes.representation) {
+    // Whoever writes rows may be allowed to read only a part of them.
+    const std::string rows = statement.rows(call.query, {"changed", table.table}, false);
+    if (statement.missing) co_return refuse(call, *statement.missing);
+    std::string returned = statement.columns().empty() ? "t.*" : "";
+    for (const std::string& column : statement.columns())
+      returned += (returned.empty() ? "t." : ", t.") + quoted_name(column);
+    const std::string total = call.wishes.count.empty() ? "null" : "select count(*) from changed";
+    co_return co_await answer_rows(call,
+                                   std::move(batch_for(call, statement)
+                                                 .add("with changed as (" + *text + " returning " + returned +
+                                                          ") " + list_of(call.wishes, rows, total),
+                                                      statement.values)),
+                                   true);
+  }
+  Batch batch = std::move(batch_for(call, statement).add(*text, statement.values));
+  Transaction one(call.database, call.caller);
+  call.failure = call.wishes.one ? co_await one.run(std::move(batch))
+                                 : std::move((co_await call.database.run(std::move(batch)))[0]);
+  if (call.failure.failed()) co_return;
+  const std::int64_t affected = call.failure.affected;
+  if (call.wishes.one && !co_await commit_one(call, one, affected)) co_return;
+  if (!insert) call.response.status = 204;
+  if (!call.wishes.count.empty()) call.response.headers.set("Content-Range", "*/" + std::to_string(affected));
+}
+
+}  // namespace kivo::guests
