@@ -33,9 +33,11 @@ struct Notes {
   std::mutex mutex;
   std::vector<double> reads;  // milliseconds
   std::map<std::string, int> done, errors;
+  bool over = false;  // what ends now ends with the benchmark
 
   void add(const std::string& kind, bool well, const std::string& what = "") {
     std::lock_guard lock(mutex);
+    if (over) return;
     if (well)
       ++done[kind];
     else
@@ -118,7 +120,8 @@ Task<> listen(const Visitor& visitor, int) {
                                  {"sec-websocket-version", "13"},
                                  {"sec-websocket-key", "dGhlIHNhbXBsZSBub25jZQ=="}};
   auto [response, stream] = co_await visitor.client.upgrade(
-      visitor.project.gateway, visitor.request("GET", "/realtime/v1/websocket?vsn=2.0.0", "", upgrade));
+      visitor.project.gateway,
+      visitor.request("GET", "/realtime/v1/websocket?vsn=2.0.0&apikey=" + visitor.project.key, "", upgrade));
   visitor.notes.add("listeners", bool(stream), std::to_string(response.status));
   if (!stream) co_return;
   const std::string join =
@@ -203,6 +206,7 @@ int run(int seconds) {
         clients.start(crowd.next(), "client", keep_on({projects[number % 2], number, notes}, step));
     crowd.run(sleep_for(std::chrono::seconds(seconds)));
     std::lock_guard lock(notes.mutex);
+    notes.over = true;
     clients.abort();
   }
   std::erase_if(notes.errors, [](const auto& error) { return error.first.starts_with("ignored"); });
