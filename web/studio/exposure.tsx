@@ -37,7 +37,7 @@ export function Exposure({ table }: { table: Table }) {
   const { guarded, policies, open, reads, writes } = value;
   if (table.kind === "table" && guarded)
     return policies ? null : (
-      <p className="hint">
+      <p className="hint tools">
         The API shows these rows only to the service key, as there are no policies yet.{" "}
         <button onClick={() => begin(policy(table))}>Add a policy…</button>
       </p>
@@ -45,7 +45,7 @@ export function Exposure({ table }: { table: Table }) {
   if (!reads && !writes) return null;
   const can = reads && writes && table.kind === "table" ? "read and change" : reads ? "read" : "change";
   return (
-    <p className="hint">
+    <p className="hint tools">
       Anyone with the anonymous key, which web pages contain, can {can} these rows
       {open && ", whatever the policies of the tables behind them say"}.{" "}
       {table.kind === "table" && (

@@ -196,7 +196,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
   return (
     <div
       ref={box}
-      className="grid"
+      className="grid wide"
       role="grid"
       aria-label={label}
       aria-rowcount={rows.length + 1}

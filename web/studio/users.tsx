@@ -59,7 +59,9 @@ type Done = (changed: boolean) => void;
 const MailFailure = ({ text }: { text: string }) =>
   text.includes("no mail server") ? (
     <Notice tone="bad" title="This project can’t send email yet.">
-      <a target="_blank" href={"/" + linkTo(project, "settings") + "/smtp.enabled"}>Set up an SMTP server</a>
+      <a target="_blank" href={"/" + linkTo(project, "settings") + "/smtp.enabled"}>
+        Set up an SMTP server
+      </a>
     </Notice>
   ) : (
     <Failure text={text} />
