@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -23,6 +24,7 @@ namespace {
 
 constexpr size_t most_files = 253;  // in one message
 constexpr size_t sockets_at_once = 16;
+constexpr std::chrono::milliseconds look_interval(100);  // at the memory in use
 
 [[noreturn]] void run_app(const ContainerPlan& plan) {
   const std::string memory = "MEMORY_MB=" + std::to_string(plan.memory_mb),
@@ -69,15 +71,18 @@ void wait_for_ends(pid_t app) {
   send_files(link_inside, doors);
   doors.clear();  // nobody in here may take what comes
   MemoryInUse memory;
+  auto next_look = std::chrono::steady_clock::now();
   while (true) {
     pollfd request{link_inside, POLLIN, 0};
-    poll(&request, 1, 100);
+    poll(&request, 1, int(look_interval.count()));
     if (request.revents) {
       char byte;
       if (read(link_inside, &byte, 1) != 1) _exit(0);
       answer(byte);
     }
     wait_for_ends(app);
+    if (std::chrono::steady_clock::now() < next_look) continue;
+    next_look = std::chrono::steady_clock::now() + look_interval;
     if (memory.measure() > std::uint64_t(plan.memory_mb) << 20) {
       dprintf(2, "more than %u MB of memory in use\n", plan.memory_mb);
       _exit(137);

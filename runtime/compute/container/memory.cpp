@@ -100,7 +100,7 @@ std::uint64_t ask(const Fd& sockets, const Question& question, unsigned short me
 
 MemoryInUse::MemoryInUse() : sockets_(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG)) {}
 
-std::uint64_t MemoryInUse::in_sockets() const {
+std::uint64_t MemoryInUse::in_sockets() {
   // Here what was sent counts for the sender. After its end only the receiver tells of it.
   std::uint64_t total = ask<unix_diag_msg>(
       sockets_,
@@ -112,15 +112,23 @@ std::uint64_t MemoryInUse::in_sockets() const {
       netlink_diag_req{
           .sdiag_family = AF_NETLINK, .sdiag_protocol = NDIAG_PROTO_ALL, .ndiag_show = NDIAG_SHOW_MEMINFO},
       NETLINK_DIAG_MEMINFO);
-  for (unsigned char family : {AF_INET, AF_INET6})
-    for (unsigned char protocol : {IPPROTO_TCP, IPPROTO_UDP})
-      total += ask<inet_diag_msg>(sockets_,
-                                  inet_diag_req_v2{.sdiag_family = family,
-                                                   .sdiag_protocol = protocol,
-                                                   .idiag_ext = 1 << (INET_DIAG_SKMEMINFO - 1),
-                                                   .idiag_states = ~0U},
-                                  INET_DIAG_SKMEMINFO);
-  return total;
+  // The kernel goes through those of the whole machine for this, which takes milliseconds. Few hold little.
+  if (const auto now = Clock::now(); now >= next_look_at_network_) {
+    next_look_at_network_ = now + std::chrono::seconds(2);
+    in_network_ = 0;
+    int used = 0;
+    std::sscanf(read_all("/proc/net/sockstat").c_str(), "sockets: used %d", &used);
+    if (used <= 64) return total;
+    for (unsigned char family : {AF_INET, AF_INET6})
+      for (unsigned char protocol : {IPPROTO_TCP, IPPROTO_UDP})
+        in_network_ += ask<inet_diag_msg>(sockets_,
+                                          inet_diag_req_v2{.sdiag_family = family,
+                                                           .sdiag_protocol = protocol,
+                                                           .idiag_ext = 1 << (INET_DIAG_SKMEMINFO - 1),
+                                                           .idiag_states = ~0U},
+                                          INET_DIAG_SKMEMINFO);
+  }
+  return total + in_network_;
 }
 
 std::uint64_t MemoryInUse::measure() {

@@ -1,6 +1,7 @@
 // How much memory a container has taken, wherever the kernel keeps it. For this room.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 
@@ -18,8 +19,11 @@ class MemoryInUse {
   std::uint64_t measure();
 
  private:
-  std::uint64_t in_sockets() const;
+  using Clock = std::chrono::steady_clock;
+  std::uint64_t in_sockets();
 
+  std::uint64_t in_network_ = 0;
+  Clock::time_point next_look_at_network_{};
   Fd sockets_;                                    // tells about all of them
   std::map<std::uint64_t, std::uint64_t> areas_;  // sizes by number: a part that nobody maps any more stays
 };
