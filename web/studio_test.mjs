@@ -246,8 +246,9 @@ test("a migration is stopped, and applied in the end", async () => {
   await see("None yet.");
   await editor.fill("create table halls ()");
   await press("Apply migration");
-  await see("Untitled");
+  await page.getByText("Untitled").click();
   assert.equal((await editor.innerText()).trim(), "");
+  await see("create table halls ()"); // in its record
 });
 
 test("users are created, banned and deleted", async () => {

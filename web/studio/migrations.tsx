@@ -4,7 +4,7 @@ import { useEffect, useRef, useState, type FormEvent } from "react";
 import { Button, Field, Icon, Title } from "../src/parts";
 import { Progress } from "../src/state";
 import { readCatalogue } from "./catalogue";
-import { literal, look, refusal, type Refusal } from "./database";
+import { literal, refusal, run, type Refusal } from "./database";
 import { send } from "../src/request";
 import { Editor, markFault, takeText } from "./editor";
 import { Failure, Fault, Time } from "./parts";
@@ -28,14 +28,19 @@ function timeOf({ version }: Migration) {
 
 function Applied({ migration }: { migration: Migration }) {
   const [open, setOpen] = useState(false);
-  const { value, failure } = useLoaded(async () => {
-    if (!open) return null;
-    const found = await look(
-      "select array_to_string(statements, e'\\n') as text from voveraze_migrations.schema_migrations " +
-        `where version = ${literal(migration.version)}`,
-    );
-    return (found.rows[0]?.text as string) ?? "";
-  }, [open]);
+  const { value, failure } = useLoaded(
+    async (signal) => {
+      if (!open) return null;
+      const found = await run(
+        "select array_to_string(statements, e'\\n') as text from voveraze_migrations.schema_migrations " +
+          `where version = ${literal(migration.version)}`,
+        signal,
+        { read_only: true, table: { schema: "voveraze_migrations", name: "schema_migrations" } },
+      );
+      return (found.rows[0]?.text as string) ?? "";
+    },
+    [open],
+  );
   const time = timeOf(migration);
   return (
     <li>
