@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 
+#include <boost/asio/this_coro.hpp>
+
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
@@ -106,7 +108,7 @@ Task<> capture(Move& move, fs::path file) {
 
 // -------------------------------------------------------------------------------------------- Snapshot
 
-Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path capture) {
+Task<std::string> open_capture(Move& move, std::shared_ptr<Manager> worker, fs::path capture) {
   backups::RestoreRequest request = {
       .organization_id = {},
       .name = "Migration snapshot",
@@ -125,6 +127,11 @@ Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path c
     throw Error::because("Cannot open captured migration source");
   }
   co_await worker->start(captured);
+  co_return captured;
+}
+
+Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path capture) {
+  const std::string captured = co_await move.promptly(open_capture(move, worker, capture));
   co_await move.begin("inspecting_capture");
   co_await transfer(move, worker, captured);
 }
@@ -188,6 +195,8 @@ Task<Run> execute(Runtime& threads, Move move) {
   co_await move.save();
 
   auto failure = co_await outcome(attempt(threads, move));
+  // Aborted or not, the record says how it ended.
+  co_await boost::asio::this_coro::throw_if_cancelled(false);
   if (failure) {  // whatever broke off when the move was to stop did so because of that
     try {
       move.check_stop();
