@@ -5,7 +5,7 @@ import json, os, signal, sqlite3, threading, time, unittest, urllib.request, uui
 from backups_test import Application, password
 from ports import free_port
 
-scopes = "database_read database_write branches_read branches_write project_read".split()
+scopes = "database_read database_write branches_read branches_write functions_write project_read".split()
 
 
 class Branches(unittest.TestCase):
@@ -53,7 +53,8 @@ class Branches(unittest.TestCase):
     def test_changes_go_from_a_branch_into_its_parent(self):
         self.migrate(self.project, "films", """set search_path = ''; create table public.films (id int primary key, title text);
                      create type public.mood as enum ('good')""")
-        self.sql(self.project, "insert into films values (1, 'kept')")
+        told = self.call("execute_sql", project_id=self.project, query="insert into films values (1, 'kept')")
+        self.assertIn("Rows of INSERT: 1.", told["result"])
         branch = self.branch()
         self.assertEqual([one["name"] for one in self.call("list_branches", project_id=self.project)["branches"]], ["develop"])
         self.assertEqual(self.sql(branch, "select count(*) from films"), "0")
@@ -100,6 +101,9 @@ class Branches(unittest.TestCase):
         do("PUT", functions % self.project + "/settings", {"enabled": True, "revision": 0})
         do("POST", functions % self.project, {"name": "hello", "entrypoint_path": "index.ts", "files": [
             {"name": "index.ts", "content": "Deno.serve(() => new Response('hi'))"}]})
+        told = self.call("deploy_edge_function", project_id=self.project, name="bad", files=[
+            {"name": "index.ts", "content": "throw new Error('no key')"}])
+        self.assertIn("Error: no key", told)  # what the function printed
         branch = self.branch()
         self.assertEqual(self.application.function({"id": branch}), "hi")
         do("POST", functions % branch, {"name": "new", "entrypoint_path": "index.ts", "files": [

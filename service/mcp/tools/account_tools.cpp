@@ -190,7 +190,8 @@ std::vector<Tool> account_tools() {
                       "resources are still used.",
        .project = "",
        .input = schema::object(
-           {{"type", type}, {"organization_id", schema::text("The organization that it would belong to.")}}),
+           {{"type", type},
+            {"organization_id", schema::text("The id of an organization, by list_organizations.")}}),
        .output = cost_schema,
        .run = get_cost},
       {.name = "confirm_cost",
@@ -210,11 +211,12 @@ std::vector<Tool> account_tools() {
        .description = "Create a local Voveraze project. Use region local. Get and confirm the zero Voveraze "
                       "hosting cost before creation. The machine supplies compute and storage.",
        .project = "",
-       .input = schema::object({{"name", schema::text("What people call the project.")},
-                                {"region", schema::described(schema::choice({"local"}),
-                                                             "This installation runs projects locally.")},
-                                {"organization_id", schema::text()},
-                                {"confirm_cost_id", schema::text("What confirm_cost gave.")}}),
+       .input = schema::object(
+           {{"name", schema::text("What people call the project.")},
+            {"region",
+             schema::described(schema::choice({"local"}), "This installation runs projects locally.")},
+            {"organization_id", schema::text("The id of an organization, by list_organizations.")},
+            {"confirm_cost_id", schema::text("What confirm_cost gave.")}}),
        .output = project_schema,
        .run = create_project},
       {.name = "pause_project",

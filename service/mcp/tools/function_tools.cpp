@@ -1,14 +1,18 @@
 // A project's edge functions: what they are, how they come and go, and how far a deployment is.
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
+#include "common/clock.h"
 #include "common/error.h"
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
 #include "service/mcp/tools/tool.h"
+#include "service/mcp/tools/untrusted.h"
 
 namespace kivo::mcp {
 namespace {
 
 using functions::Tree;
+using namespace nlohmann::literals;
 using projects::Client;
 
 constexpr const char* deployment_kind = "mcp:deploy_edge_function";
@@ -56,6 +60,26 @@ std::string expected_version(const Call& call) {
                                                 : projects::no_function;
 }
 
+// The last that the function's program has printed since then, in a sentence; "" where it hasn't.
+std::string last_words(const Call& call, const std::string& function, std::int64_t since) {
+  constexpr size_t most_lines = 12;
+  const auto documents = call.services.manager->installation()->telemetry->logs().read(
+      call.project, since, std::int64_t(unix_microseconds()), "functions");
+  std::vector<std::string> lines;
+  for (const std::string& document : documents) {
+    const Json entry = json::parse(document);
+    if (entry.value("/metadata/function"_json_pointer, "") == function && lines.size() < most_lines)
+      lines.push_back(entry.value("event_message", ""));
+  }
+  std::string text;
+  for (auto line = lines.rbegin(); line != lines.rend(); ++line) text += *line + "\n";
+  if (text.empty()) return "";
+  const std::string where = " The reason is in the logs: get_logs with the service edge-function.";
+  // By some words the journal tells failures apart, and nobody else's may count there.
+  return operations::error_code(text) == operations::error_code("") ? where + " " + untrusted_reason(text)
+                                                                    : where;
+}
+
 Task<Json> deploy_edge_function(Call& call) {
   const std::string expected = co_await blocking([&] {
     projects::Manager& manager = *call.services.manager;
@@ -66,16 +90,23 @@ Task<Json> deploy_edge_function(Call& call) {
   Json upload = call.arguments;
   for (const char* ours : {"project_id", "operation_id", "expected_source_hash"}) upload.erase(ours);
   if (!upload.contains("entrypoint_path")) upload["entrypoint_path"] = "index.ts";
-  try {
-    Json function = co_await projects::deploy_function(call.services.manager, call.project, std::move(upload),
-                                                       expected, client_of(call));
-    function["operation_id"] = call.operation.id;
-    co_return function;
-  } catch (const Error& error) {
-    if (error.chain().size() == 1) throw;  // it says all
-    throw Error::because(error.message() +
-                         ". What the function said is in the logs: get_logs with the service edge-function");
+  const auto start = std::int64_t(unix_microseconds());
+  std::optional<Json> function;
+  const auto failure =
+      co_await outcome(store(projects::deploy_function(call.services.manager, call.project, std::move(upload),
+                                                       expected, client_of(call)),
+                             function));
+  if (failure) {
+    if (failure->message().starts_with("Function changed"))
+      throw Error("Function changed: its source_hash isn't the expected one; see get_edge_function");
+    const bool says_all = failure->chain().size() == 1 && !failure->message().ends_with("logs");
+    const std::string reason =
+        says_all ? "" : co_await blocking([&] { return last_words(call, call.text("name"), start); });
+    if (reason.empty()) throw *failure;
+    within(failure->message() + "." + reason, [&] { throw *failure; });
   }
+  (*function)["operation_id"] = call.operation.id;
+  co_return *function;
 }
 
 Task<Json> delete_edge_function(Call& call) {

@@ -9,9 +9,9 @@ namespace kivo::mcp {
 static constexpr const char* too_slow =
     "SQL query timed out: it has 30 seconds to run, once others that change the database are done";
 
-Task<std::string> query(const Call& call, std::string sql, studio::Access access) {
+Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access) {
   try {
-    co_return co_await call.services.queries.run(call.project, std::move(sql), access);
+    co_return co_await call.services.queries.answer(call.project, std::move(sql), access);
   } catch (const projects::DatabaseError& error) {
     if (error.message() == "canceling statement due to statement timeout") throw Error(too_slow, "timed_out");
     throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
@@ -23,6 +23,10 @@ Task<std::string> query(const Call& call, std::string sql, studio::Access access
       throw Error("A running project is required; restore_project starts it", error.code());
     throw;
   }
+}
+
+Task<std::string> query(const Call& call, std::string sql, studio::Access access) {
+  co_return (co_await answer(call, std::move(sql), access)).rows;
 }
 
 Task<Json> rows(const Call& call, std::string sql) {

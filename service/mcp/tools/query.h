@@ -5,11 +5,14 @@
 
 namespace kivo::mcp {
 
-// The rows as the text of a JSON array. What the database refuses is an error whose message begins with the
-// database's code, which code() gives too. Its words follow, marked as those of others.
+// What the database answers. What it refuses is an error whose message begins with its code, which code()
+// gives too. Its words follow, marked as those of others.
+Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access);
+
+// The rows alone, as the text of a JSON array.
 Task<std::string> query(const Call& call, std::string sql, studio::Access access = studio::Access::read_only);
 
-// The same, read.
+// The same, parsed.
 Task<Json> rows(const Call& call, std::string sql);
 
 }  // namespace kivo::mcp
