@@ -13,7 +13,10 @@ namespace {
 
 class GuestDatabase : public testing::Test {
  public:
-  ~GuestDatabase() override { EXPECT_EQ(program.end(), 0); }
+  ~GuestDatabase() override {
+    end_tasks();
+    EXPECT_EQ(program.end(), 0);
+  }
 
   Temporary folder;
   Program program{{"--data-dir", folder / "db", "--cache-dir", folder / "cache", "--storage-dir",
@@ -34,8 +37,8 @@ TEST_F(GuestDatabase, AsksAsManyQuestionsAsThereAre) {
                 "insert into things select i, 'thing ' || i from generate_series(1, 1000) i"),
             "");
   run([](GuestDatabase& test) -> Task<int> {
-    static int notified = 0;
-    static Database database({.login = test.login, .channel = "news", .notified = [] { ++notified; }});
+    int notified = 0;
+    Database database({.login = test.login, .channel = "news", .notified = [&] { ++notified; }});
     const Caller caller{"service_role", R"({"sub":"x"})"};
 
     // Values, and the rights of the caller for one question only
@@ -106,8 +109,8 @@ TEST_F(GuestDatabase, AsksAsManyQuestionsAsThereAre) {
 
 TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
   run([](GuestDatabase& test) -> Task<int> {
-    static Database database({.login = test.login, .usual = 1, .most = 1, .channel = "news"});
-    const auto state = []() -> Task<std::string> {
+    Database database({.login = test.login, .usual = 1, .most = 1, .channel = "news"});
+    const auto state = [&]() -> Task<std::string> {
       co_return (co_await database.ask(R"(
         select json_build_object('session', pg_backend_pid(), 'user', current_user, 'settings',
             (select json_agg(name || '=' || setting order by name) from pg_settings where source = 'session'),
@@ -169,7 +172,7 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
 
 TEST_F(GuestDatabase, EndsQuestionsWithTheirCaller) {
   run([](GuestDatabase& test) -> Task<int> {
-    static Database database({.login = test.login, .usual = 1, .most = 1});
+    Database database({.login = test.login, .usual = 1, .most = 1});
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
     const Caller caller{"anon", "{}", std::make_shared<Presence>(ends[0])};

@@ -236,10 +236,15 @@ struct Server {
 
   Task<> talk(int socket, int listener) {
     clients.emplace_front(socket, listener, handle);
-    const auto client = clients.begin();
-    co_await client->run();
-    clients.erase(client);
-    left.raise();
+    struct Place {
+      Server& server;
+      const std::list<Talk>::iterator client;
+      ~Place() {
+        server.clients.erase(client);
+        server.left.raise();
+      }
+    } place{*this, clients.begin()};
+    co_await place.client->run();
   }
 
   Task<> greet(int listener, int number) {

@@ -90,6 +90,18 @@ Loop loop;
 // A task that belongs to nobody.
 struct Detached {
   struct promise_type {
+    static inline promise_type* newest = nullptr;
+    promise_type *older = newest, *newer = nullptr;
+    promise_type() {
+      if (older) older->newer = this;
+      newest = this;
+    }
+    promise_type(const promise_type&) = delete;
+    ~promise_type() {
+      if (older) older->newer = newer;
+      (newer ? newer->older : newest) = older;
+    }
+
     Detached get_return_object() { return {}; }
     std::suspend_never initial_suspend() noexcept { return {}; }
     std::suspend_never final_suspend() noexcept { return {}; }
@@ -122,6 +134,12 @@ int run(Task<int> program, int unfinished) {
 }
 
 void start(Task<> task) { let_go(std::move(task)); }
+
+void end_tasks() {
+  using Promise = Detached::promise_type;
+  while (Promise::newest) std::coroutine_handle<Promise>::from_promise(*Promise::newest).destroy();
+  loop.ready.clear();
+}
 
 void resume_soon(std::coroutine_handle<> waiting) { loop.ready.push_back(waiting); }
 

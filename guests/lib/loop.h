@@ -22,6 +22,9 @@ int run(Task<int> program, int unfinished = 0);
 // Lets a task go on beside its caller.
 void start(Task<> task);
 
+// After run(): ends the tasks that still wait. For tests, which run one program after another.
+void end_tasks();
+
 // Something that is waited for. Awaiting it gives false if the time was up first.
 class Wait {
  public:

@@ -55,7 +55,9 @@ class Service : public testing::Test {
 
   int run_with_service(std::function<Task<int>()> test) {
     start([](int listener) -> Task<> { co_await serve({listener}, handle); }(listener));
-    return run(test());
+    const int code = run(test());
+    end_tasks();
+    return code;
   }
 
   const int listener = sys::listen(0), port = port_of(listener);
