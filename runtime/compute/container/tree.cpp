@@ -46,40 +46,47 @@ class Unpacking {
  public:
   Unpacking(fs::path blobs, fs::path store) : blobs_(std::move(blobs)), store_(std::move(store)) {}
 
-  void directory(const fs::path& path, unsigned mode, const Json& children) const {
+  // What the folder holds may lie in the store only if `shared`.
+  void directory(const fs::path& path, unsigned mode, const Json& children, bool shared = true) const {
     if (mkdir(path.c_str(), 0700) < 0) fail(path);
     for (const Json& entry : children) {
       const std::string name = entry.at(0);
       check_name(name);
-      add(path / name, entry);
+      add(path / name, entry, is_foreign(name) || (shared && name != "app"));
     }
     own(path);
     if (chmod(path.c_str(), mode & 0777) < 0) fail(path);
   }
 
  private:
-  void add(const fs::path& path, const Json& entry) const {
+  // Packages are nobody's secret, but what somebody wrote himself may hold some: /app, and its translation in
+  // /app/.kivo-deps/gen/file/app.
+  static bool is_foreign(const std::string& name) { return name == "node_modules" || name == ".kivo-deps"; }
+
+  void add(const fs::path& path, const Json& entry, bool shared) const {
     const unsigned mode = entry.at(3);
     if (S_ISDIR(mode)) {
-      directory(path, mode, entry.at(6));
+      directory(path, mode, entry.at(6), shared);
     } else if (S_ISLNK(mode)) {
       if (symlink(entry.at(6).get<std::string>().c_str(), path.c_str()) < 0) fail(path);
       own(path);
     } else if (S_ISREG(mode)) {
-      file(path, entry.at(6), entry.at(1), mode & 0777);
+      file(path, entry.at(6), entry.at(1), mode & 0777, shared);
     } else {
       throw Error("fs.json has neither file, folder nor link: " + path.filename().string());
     }
   }
 
-  void file(const fs::path& path, const std::string& blob, std::uint64_t size, unsigned mode) const {
+  void file(const fs::path& path, const std::string& blob, std::uint64_t size, unsigned mode,
+            bool shared) const {
     if (!is_blob_name(blob)) throw Error("fs.json has a bad name of a blob: " + json::to_text(blob));
-    const fs::path shared = store_ / (blob + "-" + std::to_string(mode));
-    if (link(shared.c_str(), path.c_str()) == 0) return;
+    const fs::path known = store_ / (blob + "-" + std::to_string(mode));
+    if (shared && link(known.c_str(), path.c_str()) == 0) return;
     // Shared is only what is called by its content: no app may slip its own files to others.
-    if (blob == blob_name(unpack(blobs_ / blob, path, size, mode)) &&
-        link(path.c_str(), shared.c_str()) < 0 && errno != EXDEV && errno != EPERM)
-      fail(shared);
+    const bool is_named_by_content = blob == blob_name(unpack(blobs_ / blob, path, size, mode));
+    if (shared && is_named_by_content && link(path.c_str(), known.c_str()) < 0 && errno != EXDEV &&
+        errno != EPERM)
+      fail(known);
   }
 
   // Returns the content's digest.
