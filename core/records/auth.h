@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "common/record_rules.h"
+#include "common/sign_in_providers.h"
 #include "core/secrets/secrets.h"
 
 namespace kivo::records {
@@ -96,10 +97,11 @@ struct AuthUpdate {
 };
 BOOST_DESCRIBE_STRUCT(AuthUpdate, (), (smtp, confirm_email, secure_email_change, redirect_urls, providers))
 
-inline constexpr std::array<std::string_view, 21> supported_providers = {
-    "google", "github",  "gitlab", "apple",    "azure",         "bitbucket", "discord",    "facebook",
-    "figma",  "fly",     "kakao",  "keycloak", "linkedin_oidc", "notion",    "slack_oidc", "spotify",
-    "twitch", "twitter", "workos", "x",        "zoom"};
+inline constexpr auto supported_providers = [] {
+  std::array<std::string_view, std::size(sign_in_providers)> names;
+  for (std::size_t i = 0; i < names.size(); ++i) names[i] = sign_in_providers[i].name;
+  return names;
+}();
 
 // Applies the update to both the settings and the secrets, or, when it throws, to neither.
 void apply(const AuthUpdate& update, AuthConfig& config, secrets::Secrets& secrets);

@@ -13,6 +13,7 @@ import { SignIn } from "./sign_in";
 import { backend, show, useView } from "./store";
 import { Shown } from "./tasks";
 import { inWindow } from "./window";
+import { isAbout } from "./failures";
 
 function Page({ projects }: { projects: Project[] }) {
   const route = useRoute();
@@ -31,7 +32,7 @@ function Page({ projects }: { projects: Project[] }) {
 
 // Before the projects could be read for the first time.
 function Opening({ trouble }: { trouble: string | null }) {
-  const starting = !trouble || trouble.startsWith("Starting");
+  const starting = !trouble || isAbout(trouble, "starting");
   return (
     <main className="sign-in" aria-busy={starting}>
       <Logo size={64} />

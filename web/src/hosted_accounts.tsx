@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useState, type ReactNode } from "react";
 import * as api from "./hosted_api";
 import { Button, Notice, Reason, dateOf } from "./parts";
+import { isAbout } from "./failures";
 
 export const platform = "Voveraze";
 
@@ -29,7 +30,7 @@ interface Waiting {
 }
 
 // A sign-in is over when it can't succeed any more. Whatever else goes wrong may pass.
-const isOver = (message: string) => /^(Sign-in expired|Account sign-in not found|Invalid )/.test(message);
+const isOver = (message: string) => isAbout(message, "signInOver");
 
 export function useAccounts() {
   const [accounts, setAccounts] = useState<Known[] | null>(null);

@@ -1,6 +1,7 @@
 // The hosted platform's side of the administration API: accounts there, projects there, and moves to them.
 import { ask, pause, run } from "./browser";
 import { Unavailable } from "./request";
+import { isAbout } from "./failures";
 
 export const possible = async () => (await ask<{ known: boolean }>("GET", "hosted/platform")).known;
 
@@ -27,8 +28,7 @@ export interface Account {
 export type Access = { oauthAccountId: string } | { accessToken: string };
 
 // Whether a failure means that the platform has to be given another account or token.
-export const isAccess = (failure: string) =>
-  /access token|Voveraze account (disconnected|credentials|sign-in)|refresh Voveraze account/.test(failure);
+export const isAccess = (failure: string) => isAbout(failure, "access");
 
 export interface Reach {
   organizations: { slug: string; name: string | null }[];

@@ -6,6 +6,7 @@ import { Button, Choice, Notice, Reason, Subtitle, Switch } from "./parts";
 import type { Project } from "./records";
 import { Progress } from "./state";
 import { useAction, useLoaded } from "./tasks";
+import { isAbout } from "./failures";
 
 export const usual: api.Choice = {
   selection: {
@@ -248,7 +249,7 @@ export function ChoiceForm(props: ChoiceFormProps) {
       {failure && (
         <Notice tone="bad" title="The move couldn’t be reviewed.">
           <Reason text={failure} project={project} />
-          {failure.includes("database connection") && (
+          {isAbout(failure, "databaseAddress") && (
             <button type="button" onClick={addDestination}>
               Enter its password again
             </button>

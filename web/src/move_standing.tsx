@@ -8,6 +8,7 @@ import { Button, Notice, Reason, Subtitle, saveFile } from "./parts";
 import type { Project } from "./records";
 import { Progress } from "./state";
 import { useAction, useLoaded } from "./tasks";
+import { isAbout } from "./failures";
 
 type Applies = (selection: api.Selection) => boolean;
 
@@ -122,13 +123,12 @@ interface EndedProps {
 const wasClosed = "Application stopped during migration";
 
 // Some failures need another review, or another project over there.
-const canGoOn = ({ canResume, error }: api.Move) =>
-  canResume && !/prepare a new|already exists|connection not found/i.test(error ?? "");
+const canGoOn = ({ canResume, error }: api.Move) => canResume && !isAbout(error, "review");
 
 export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
   const { act, busy, failure } = useAction();
   const { status, plan: planned } = move;
-  const closed = /application (was quitting|is shutting down)/i.test(move.error ?? ""); // it is back
+  const closed = isAbout(move.error, "quit"); // it is back
   const error = closed ? wasClosed : move.error;
   if (status === "complete")
     return (
@@ -178,7 +178,7 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
               Resume
             </Button>
           )}
-          {goesOn && error?.includes("database connection") && (
+          {goesOn && isAbout(error, "databaseAddress") && (
             <button onClick={reconnect}>Enter its password again</button>
           )}
           <button className={goesOn ? "" : "primary"} onClick={plan}>

@@ -123,8 +123,8 @@ export function SecretEntry({ id }: { id: string }) {
   return (
     <Page title={`A secret for ${found.projectName}`}>
       <p>
-        Your assistant asks for it on behalf of the project’s functions, and isn’t shown what you type here. But
-        each function can read it, also one that the assistant writes.
+        Your assistant asks for it on behalf of the project’s functions, and isn’t shown what you type here.
+        But each function can read it, also one that the assistant writes.
       </p>
       <form onSubmit={store}>
         <Field

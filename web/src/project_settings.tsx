@@ -15,6 +15,7 @@ import type { Project } from "./records";
 import { goOn, linkTo } from "./route";
 import { SignInSettings } from "./sign_in_settings";
 import { backend, changeDraft, draftOf, isBusy, refresh, useView } from "./store";
+import { isAbout } from "./failures";
 
 // Begins at the setting named `field`.
 export function ProjectSettings({ project, field }: { project: Project; field?: string }) {
@@ -72,7 +73,7 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
     } catch (error) {
       await refresh();
       const { message } = error as Error;
-      const shown = message.startsWith("Settings changed in another tab"); // by the new settings themselves
+      const shown = isAbout(message, "otherTab"); // by the new settings themselves
       changeDraft(project, { saving: false, failure: shown ? undefined : message });
     }
   };

@@ -23,7 +23,10 @@ export const rights: Right[] = [
   { scope: "storage_read", words: "see the file storage’s buckets and settings", usual: true },
   { scope: "storage_write", words: "change the file storage’s settings" },
   { scope: "functions_read", words: "read edge functions, and the names of their secrets", usual: true },
-  { scope: "functions_write", words: "deploy edge functions, which can read and change everything in the project, its secrets included" },
+  {
+    scope: "functions_write",
+    words: "deploy edge functions, which can read and change everything in the project, its secrets included",
+  },
   { scope: "branches_read", words: "see branches", usual: true },
   { scope: "branches_write", words: "create and delete branches, and merge them into the project" },
   { scope: "project_read", words: "see all projects and organizations", everywhere: true, usual: true },

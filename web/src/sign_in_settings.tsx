@@ -1,36 +1,18 @@
 // Settings of the sign-in that a project offers to its own users.
+import list from "../../common/sign_in_providers.h?raw";
 import type { Bind } from "./edits";
 import { Copy, Field, Section, Switch } from "./parts";
 import type { Project } from "./records";
 
-export const providers: Record<string, string> = {
-  apple: "Apple",
-  azure: "Azure",
-  bitbucket: "Bitbucket",
-  discord: "Discord",
-  facebook: "Facebook",
-  figma: "Figma",
-  fly: "Fly.io",
-  github: "GitHub",
-  gitlab: "GitLab",
-  google: "Google",
-  kakao: "Kakao",
-  keycloak: "Keycloak",
-  linkedin_oidc: "LinkedIn",
-  notion: "Notion",
-  slack_oidc: "Slack",
-  spotify: "Spotify",
-  twitch: "Twitch",
-  twitter: "Twitter",
-  workos: "WorkOS",
-  x: "X",
-  zoom: "Zoom",
-};
-export const ownUrls: Record<string, string> = {
-  azure: "Tenant URL (optional)",
-  gitlab: "URL of your own GitLab (optional)",
-  keycloak: "Realm URL",
-};
+// Each by its name in the settings; the second list has those who may have an address of their own.
+const rows = [...list.matchAll(/\.name = "(\w+)", \.title = "([^"]+)",(?: \.own_url = "([^"]+)")?/g)];
+const titled = (column: number) =>
+  Object.fromEntries(rows.flatMap((row) => (row[column] ? [[row[1]!, row[column]]] : [])).sort()) as Record<
+    string,
+    string
+  >;
+export const providers = titled(2);
+export const ownUrls = titled(3);
 
 // Secrets are replaced or forgotten, never shown.
 function SecretField({

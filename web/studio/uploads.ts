@@ -2,6 +2,7 @@
 import { Unavailable, reasonIn, send } from "../src/request";
 import { project } from "./place";
 import { shared, signedIn } from "./tasks";
+import { isAbout } from "../src/failures";
 
 export const gateway = `/api/admin/v1/projects/${project}/gateway`;
 export const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");
@@ -123,7 +124,7 @@ async function sendOne(upload: Upload, replaces: boolean) {
     change(id, {
       state: "failed",
       failure: (error as Error).message,
-      exists: (error as Error).message.includes("already exists"),
+      exists: isAbout((error as Error).message, "exists"),
     });
   }
 }

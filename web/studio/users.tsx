@@ -6,6 +6,7 @@ import { literal, look } from "./database";
 import { Choice, DialogEnd, Failure, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
+import { isAbout } from "../src/failures";
 
 const address = `/api/platform/auth/${project}/`;
 
@@ -57,7 +58,7 @@ function stateOf({ banned, confirmed, invited }: User) {
 type Done = (changed: boolean) => void;
 
 const MailFailure = ({ text }: { text: string }) =>
-  text.includes("no mail server") ? (
+  isAbout(text, "mailServer") ? (
     <Notice tone="bad" title="This project can’t send email yet.">
       <a target="_blank" href={"/" + linkTo(project, "settings") + "/smtp.enabled"}>
         Set up an SMTP server

@@ -1,0 +1,22 @@
+// By what the pages tell one failure from another: pieces of the application's sentences. plain_words.ts has what
+// they mean to people, and words_test.mjs finds all of them where they are told.
+const pieces = {
+  access: [
+    "access token",
+    "Voveraze account disconnected",
+    "Voveraze account credentials",
+    "Voveraze account sign-in",
+    "refresh Voveraze account",
+  ],
+  databaseAddress: ["database connection"],
+  exists: ["already exists"],
+  mailServer: ["no mail server"],
+  otherTab: ["Settings changed in another tab"],
+  quit: ["application was quitting", "Application is shutting down"],
+  review: ["prepare a new", "already exists", "connection not found"],
+  signInOver: ["Sign-in expired", "Account sign-in not found", "Invalid "],
+  starting: ["Starting the local runtime"],
+};
+
+export const isAbout = (failure: string | null | undefined, what: keyof typeof pieces) =>
+  pieces[what].some((piece) => failure?.includes(piece));

@@ -1,0 +1,35 @@
+// The application tells failures apart by their sentences: each piece that the pages look for has to be in one.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { test } from "node:test";
+
+const root = new URL("..", import.meta.url).pathname;
+const read = (file) => readFileSync(root + file, "utf8");
+const list = read("web/src/plain_words.ts").split("const meanings")[1].split("\n];")[0];
+const pieces = [
+  ...list.matchAll(/^  \[(?:\n    )?"((?:[^"\\]|\\.)*)"/gm),
+  ...read("web/src/failures.ts").matchAll(/"([^"]+ [^"]*)"/g),
+].map(([, piece]) => piece);
+const ofOthers = ["database or disk is full"]; // SQLite's own
+// Some are put together, of these.
+const parts = (piece) => (piece.startsWith("(SQLSTATE ") ? ["(SQLSTATE "] : piece.split(/(?<=^service )/));
+
+test("each failure that has plain words is told somewhere", () => {
+  const files = execFileSync("git", ["ls-files", "common", "core", "runtime", "service", "shell", "guests"], {
+    cwd: root,
+    encoding: "utf8",
+  });
+  const sources = files
+    .split("\n")
+    .filter((file) => /(?<!_test)\.(cpp|h|ts|sql)$/.test(file))
+    .map((file) => read(file).replace(/"\s*\n\s*"/g, "")) // sentences of several lines
+    .join("\n");
+  assert(pieces.length > 100);
+  assert.deepEqual(
+    pieces.filter(
+      (piece) => !ofOthers.includes(piece) && !parts(piece).every((part) => sources.includes(part)),
+    ),
+    [],
+  );
+});
