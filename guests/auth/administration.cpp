@@ -137,7 +137,8 @@ Task<> list_people(Call& call) {
   const auto page = read("page", 1, 1000000000), size = read("per_page", 50, 1000);
   if (!page || !size || !*page || !*size)
     co_return call.refuse("validation_failed", "page begins with 1, and per_page is 1000 at most");
-  const Rows rows = co_await call.service.database.ask(
+  const Rows rows = co_await call.service.database.read(
+      {.presence = call.request.presence},
       "select coalesce(jsonb_agg(" + shown_person +
           " order by u.created_at desc, u.id), '[]'),"
           " (select count(*) from auth.users where deleted_at is null) from (select * from auth.users"
@@ -259,7 +260,8 @@ Task<> generate_link(Call& call) {
 }
 
 Task<> list_factors(Call& call) {
-  Rows rows = co_await call.service.database.ask(
+  Rows rows = co_await call.service.database.read(
+      {.presence = call.request.presence},
       "select coalesce(jsonb_agg(jsonb_build_object('id', id, 'factor_type', factor_type, 'friendly_name',"
       " friendly_name, 'status', status, 'created_at', created_at, 'updated_at', updated_at)"
       " order by created_at), '[]') from auth.mfa_factors where user_id = $1",
