@@ -32,30 +32,24 @@ std::string list_left_out() {
            "n.nspname IN ('auth','storage','realtime') AND pg_get_userbyid(c.relowner)='postgres'",
        "lies in a schema of the platform's. Move it into one of your own"},
       {"format('Publication %I of %s',p.pubname,r.prrelid::regclass) FROM pg_publication_rel r JOIN "
-       "pg_publication p "
-       "ON p.oid=r.prpubid WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
+       "pg_publication p ON p.oid=r.prpubid WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
        "p.pubname<>'voveraze_realtime_messages_publication'",
        "chooses rows or columns, which doesn't move. Publish the whole table"},
       {"format('Publication %I',pubname) FROM pg_publication WHERE puballtables",
        "has all tables, which doesn't move. Name the tables"},
       {"format('Cast from %s to %s',format_type(castsource,NULL),format_type(casttarget,NULL)) FROM pg_cast "
-       "c WHERE "
-       "oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='pg_cast'::regclass AND "
-       "d.objid=c.oid "
-       "AND d.deptype IN ('e','i'))",
+       "c WHERE oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='pg_cast'::regclass AND "
+       "d.objid=c.oid AND d.deptype IN ('e','i'))",
        "lies in no schema and doesn't move. Drop it here and make it there by hand"},
       {"format('Subscription %I',subname) FROM pg_subscription",
        "doesn't move. Drop it here and make it there by hand"},
       {"'The record of migrations (schema voveraze_migrations)' WHERE EXISTS(SELECT 1" + relations +
            "n.nspname='voveraze_migrations')",
        "doesn't move. Your tables don't need it: remove it with DROP SCHEMA voveraze_migrations CASCADE. "
-       "From then "
-       "on this project can have no branches, and those that it has can't be merged"},
+       "From then on this project can have no branches, and those that it has can't be merged"},
       {"format('Table %I.%I, which inherits from %s,',n.nspname,c.relname,i.inhparent::regclass) FROM "
-       "pg_inherits i "
-       "JOIN pg_class c ON c.oid=i.inhrelid JOIN pg_namespace n ON n.oid=c.relnamespace WHERE NOT "
-       "c.relispartition "
-       "AND c.relkind='r' AND " +
+       "pg_inherits i JOIN pg_class c ON c.oid=i.inhrelid JOIN pg_namespace n ON n.oid=c.relnamespace WHERE "
+       "NOT c.relispartition AND c.relkind='r' AND " +
            is_application(),
        "can't be moved as such. Cut it off with ALTER TABLE ... NO INHERIT, or make partitions"},
   };

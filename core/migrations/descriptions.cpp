@@ -32,31 +32,28 @@ std::string definitions_of(const std::string& schema) {
   const std::string tables = " JOIN pg_namespace n ON n.oid=c.relnamespace ",
                     here = " WHERE n.nspname=" + schema;
   return "SELECT coalesce(json_object_agg(name,md5(definition::text)),'{}'::json) FROM (SELECT "
-         "format('column "
-         "%I.%I.%I',n.nspname,c.relname,a.attname),json_build_array(row_number() OVER (PARTITION BY c.oid "
-         "ORDER BY "
-         "a.attnum),format_type(a.atttypid,a.atttypmod),a.attnotnull,a.attidentity,a.attgenerated,"
-         "pg_get_expr(d.adbin,d.adrelid)) FROM pg_attribute a JOIN pg_class c ON c.oid=a.attrelid" +
+         "format('column %I.%I.%I',n.nspname,c.relname,a.attname),json_build_array(row_number() OVER "
+         "(PARTITION BY c.oid ORDER BY "
+         "a.attnum),format_type(a.atttypid,a.atttypmod),a.attnotnull,a.attidentity,a.attgenerated,pg_get_"
+         "expr(d.adbin,d.adrelid)) FROM pg_attribute a JOIN pg_class c ON c.oid=a.attrelid" +
          tables + "LEFT JOIN pg_attrdef d ON d.adrelid=c.oid AND d.adnum=a.attnum" + here +
          " AND a.attnum>0 AND NOT a.attisdropped AND c.relkind IN ('r','p','v','m') UNION ALL SELECT "
          "format('constraint "
-         "%I.%I.%I',n.nspname,c.relname,k.conname),json_build_array(pg_get_constraintdef(k.oid),"
-         "k.convalidated) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid" +
+         "%I.%I.%I',n.nspname,c.relname,k.conname),json_build_array(pg_get_constraintdef(k.oid),k."
+         "convalidated) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid" +
          tables + here +
          " UNION ALL SELECT format('policy %I.%I.%I',schemaname,tablename,policyname),row_to_json(p) FROM "
          "pg_policies p WHERE schemaname=" +
          schema +
          " UNION ALL SELECT format('index %I.%I',schemaname,indexname),to_json(indexdef) FROM pg_indexes "
-         "WHERE "
-         "schemaname=" +
+         "WHERE schemaname=" +
          schema +
          " UNION ALL SELECT format('view %I.%I',n.nspname,c.relname),to_json(pg_get_viewdef(c.oid)) FROM "
          "pg_class c" +
          tables + here +
          " AND c.relkind IN ('v','m') UNION ALL SELECT format('function "
          "%I.%I(%s)',n.nspname,p.proname,pg_get_function_identity_arguments(p.oid)),to_json(pg_get_"
-         "functiondef(p."
-         "oid)) FROM pg_proc p JOIN pg_namespace n ON n.oid=p.pronamespace" +
+         "functiondef(p.oid)) FROM pg_proc p JOIN pg_namespace n ON n.oid=p.pronamespace" +
          here + " AND p.prokind IN ('f','p') AND " + is_own("pg_proc", "p.oid") +
          ") objects(name,definition)";
 }

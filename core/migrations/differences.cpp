@@ -92,10 +92,9 @@ Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const
 Task<std::vector<std::string>> list_left_behind(const Reader& source) {
   const Json found = co_await source.ask(
       "SELECT coalesce(json_agg(label ORDER BY label),'[]'::json) FROM (SELECT format('Database %I',datname) "
-      "FROM "
-      "pg_database WHERE NOT datistemplate AND datname<>current_database() UNION SELECT format('ALTER SYSTEM "
-      "SET "
-      "%s',name) FROM pg_file_settings WHERE sourcefile LIKE '%/postgresql.auto.conf') found(label)");
+      "FROM pg_database WHERE NOT datistemplate AND datname<>current_database() UNION SELECT format('ALTER "
+      "SYSTEM SET %s',name) FROM pg_file_settings WHERE sourcefile LIKE '%/postgresql.auto.conf') "
+      "found(label)");
   co_return record::from_json<std::vector<std::string>>(found);
 }
 

@@ -40,8 +40,7 @@ Task<std::set<std::string>> find_own_objects(const Reader& reader) {
   const Json found = co_await reader.ask(
       "SELECT coalesce(json_agg(object),'[]'::json) FROM (SELECT CASE relkind WHEN 'S' THEN 'SEQUENCE ' ELSE "
       "'TABLE ' END||format('%I.%I',n.nspname,relname),relowner,relacl FROM pg_class c JOIN pg_namespace n "
-      "ON "
-      "n.oid=relnamespace" +
+      "ON n.oid=relnamespace" +
       there +
       " UNION ALL SELECT CASE prokind WHEN 'p' THEN 'PROCEDURE ' ELSE 'FUNCTION ' "
       "END||format('%I.%I(%s)',n.nspname,proname,pg_get_function_identity_arguments(p.oid)),proowner,proacl "
@@ -49,8 +48,7 @@ Task<std::set<std::string>> find_own_objects(const Reader& reader) {
       there + " UNION ALL SELECT 'SCHEMA '||quote_ident(nspname),nspowner,nspacl FROM pg_namespace n" +
       there +
       ") objects(object,owner,acl) WHERE pg_has_role(owner,'USAGE') AND NOT EXISTS(SELECT 1 FROM "
-      "aclexplode(acl) "
-      "a WHERE a.grantor<>owner AND (a.grantee=0 OR pg_get_userbyid(a.grantee) IN "
+      "aclexplode(acl) a WHERE a.grantor<>owner AND (a.grantee=0 OR pg_get_userbyid(a.grantee) IN "
       "('anon','authenticated','service_role')))");
   co_return record::from_json<std::set<std::string>>(found);
 }

@@ -71,23 +71,19 @@ std::string explain(const std::string& code) {
   const std::pair<const char*, const char*> reasons[] = {
       {"42883",
        "needs a function that isn't found while the project arrives. Let functions name the schemas of what "
-       "they "
-       "use, as in extensions.digest()"},
+       "they use, as in extensions.digest()"},
       {"42P01",
        "needs a table that isn't found while the project arrives. Let functions name the schemas of what "
-       "they "
-       "use, and let conditions and generated columns read no other table"},
+       "they use, and let conditions and generated columns read no other table"},
       {"42501",
        "takes rights that only a superuser has, and hosted projects don't give. Remove it or do without"},
       {"42P13", "is defined in a way that only a superuser may use. Remove it or define it otherwise"},
       {"42P17",
        "has a definition that doesn't hold there. Hosted databases sort texts by language, not by bytes: "
-       "where a "
-       "partition's bounds are texts, choose others, or give the column COLLATE \"C\""},
+       "where a partition's bounds are texts, choose others, or give the column COLLATE \"C\""},
       {"23514",
        "break a condition, or belong to another partition in the order of the hosted database. Look for rows "
-       "that "
-       "are older than the condition or than a function in it, and correct them"},
+       "that are older than the condition or than a function in it, and correct them"},
       {"23503",
        "refers to rows that aren't there, or that no move takes along. Correct or remove what refers to "
        "them"},

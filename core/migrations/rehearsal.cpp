@@ -19,7 +19,7 @@ namespace {
 // What decides over there whether something can be made, and how it sorts.
 struct Surroundings {
   bool is_superuser = false;
-  std::string attributes;  // of the owner's role, for SQL
+  std::vector<std::string> attributes;  // of the owner's role
   std::vector<std::string> memberships,
       settings;                       // the latter are a superuser's, but the owner may change them
   std::optional<std::string> locale;  // by which texts are sorted, where it isn't by their bytes
@@ -30,19 +30,15 @@ BOOST_DESCRIBE_STRUCT(Surroundings, (), (is_superuser, attributes, memberships, 
 Task<Surroundings> look_around(Database destination) {
   const Reader reader = co_await Reader::open(std::move(destination));
   const Json found = co_await reader.ask(
-      "SELECT json_build_object('isSuperuser',r.rolsuper,'attributes',concat_ws(' ',CASE WHEN rolcreatedb "
-      "THEN "
-      "'CREATEDB' END,CASE WHEN rolcreaterole THEN 'CREATEROLE' END,CASE WHEN rolreplication THEN "
-      "'REPLICATION' "
-      "END,CASE WHEN rolbypassrls THEN 'BYPASSRLS' END),'memberships',coalesce((SELECT json_agg(g.rolname) "
-      "FROM "
-      "pg_auth_members m JOIN pg_roles g ON g.oid=m.roleid WHERE "
-      "m.member=r.oid),'[]'::json),'settings',coalesce("
-      "(SELECT json_agg(parname) FROM pg_parameter_acl WHERE "
-      "has_parameter_privilege(parname,'SET')),'[]'::json),'locale',CASE d.datlocprovider WHEN 'i' THEN "
-      "coalesce(to_jsonb(d)->>'datlocale',to_jsonb(d)->>'daticulocale') WHEN 'c' THEN (SELECT "
-      "replace(language,'_','-') FROM split_part(datcollate,'.',1) language WHERE language NOT IN "
-      "('C','POSIX')) END) FROM pg_roles r,pg_database d WHERE r.rolname=current_user AND "
+      "SELECT json_build_object('isSuperuser',r.rolsuper,'attributes',json_build_array(CASE WHEN rolcreatedb "
+      "THEN 'CREATEDB' ELSE '' END,CASE WHEN rolcreaterole THEN 'CREATEROLE' ELSE '' END,CASE WHEN "
+      "rolreplication THEN 'REPLICATION' ELSE '' END,CASE WHEN rolbypassrls THEN 'BYPASSRLS' ELSE '' "
+      "END),'memberships',coalesce((SELECT json_agg(g.rolname) FROM pg_auth_members m JOIN pg_roles g ON "
+      "g.oid=m.roleid WHERE m.member=r.oid),'[]'::json),'settings',coalesce((SELECT json_agg(parname) FROM "
+      "pg_parameter_acl WHERE has_parameter_privilege(parname,'SET')),'[]'::json),'locale',CASE "
+      "d.datlocprovider WHEN 'i' THEN coalesce(to_jsonb(d)->>'datlocale',to_jsonb(d)->>'daticulocale') WHEN "
+      "'c' THEN (SELECT replace(language,'_','-') FROM split_part(datcollate,'.',1) language WHERE language "
+      "NOT IN ('C','POSIX')) END) FROM pg_roles r,pg_database d WHERE r.rolname=current_user AND "
       "d.datname=current_database()");
   co_return record::from_json<Surroundings>(found);
 }
@@ -84,9 +80,12 @@ Task<std::string> bring_extensions(const Reader& source, const Reader& stage) {
 }
 
 std::string demote_owner(const Surroundings& there, const std::string& password) {
+  std::string attributes;
+  for (const std::string known : {"CREATEDB", "CREATEROLE", "REPLICATION", "BYPASSRLS"})
+    if (std::ranges::count(there.attributes, known)) attributes += known + " ";
   std::string statements =
-      "ALTER ROLE postgres RENAME TO kivo_former; CREATE ROLE postgres LOGIN " + there.attributes +
-      " PASSWORD " + sql::literal(password) +
+      "ALTER ROLE postgres RENAME TO kivo_former; CREATE ROLE postgres LOGIN " + attributes + "PASSWORD " +
+      sql::literal(password) +
       "; ALTER DATABASE postgres OWNER TO postgres; ALTER PUBLICATION voveraze_realtime OWNER TO postgres;";
   for (const std::string& role : there.memberships)
     statements +=
@@ -95,7 +94,7 @@ std::string demote_owner(const Surroundings& there, const std::string& password)
                      " TO postgres WITH ADMIN OPTION; EXCEPTION WHEN undefined_object THEN NULL; END") +
         ";";
   for (const std::string& setting : there.settings)
-    statements += "GRANT SET ON PARAMETER " + setting + " TO postgres;";
+    statements += "GRANT SET ON PARAMETER " + sql::name(setting) + " TO postgres;";
   return statements;
 }
 
@@ -155,13 +154,12 @@ Task<std::vector<std::string>> try_statements(const Import& import, std::vector<
 Task<std::vector<std::string>> find_closed_tables(const Reader& source, Database destination) {
   const Json used = co_await source.ask(
       "SELECT coalesce(json_agg(DISTINCT ARRAY[kind,place]),'[]'::json) FROM (SELECT "
-      "'policies',format('%I.%I',"
-      "schemaname,tablename) FROM pg_policies WHERE schemaname='auth' OR (schemaname,tablename) IN "
-      "(('storage','objects'),('storage','buckets'),('realtime','messages')) UNION ALL SELECT "
-      "'triggers',format('%I.%I',n.nspname,c.relname) FROM pg_trigger t JOIN pg_class c ON c.oid=t.tgrelid "
-      "JOIN "
-      "pg_namespace n ON n.oid=c.relnamespace JOIN pg_proc p ON p.oid=t.tgfoid JOIN pg_namespace pn ON "
-      "pn.oid=p.pronamespace WHERE NOT t.tgisinternal AND n.nspname IN ('auth','storage','realtime') AND " +
+      "'policies',format('%I.%I',schemaname,tablename) FROM pg_policies WHERE schemaname='auth' OR "
+      "(schemaname,tablename) IN (('storage','objects'),('storage','buckets'),('realtime','messages')) UNION "
+      "ALL SELECT 'triggers',format('%I.%I',n.nspname,c.relname) FROM pg_trigger t JOIN pg_class c ON "
+      "c.oid=t.tgrelid JOIN pg_namespace n ON n.oid=c.relnamespace JOIN pg_proc p ON p.oid=t.tgfoid JOIN "
+      "pg_namespace pn ON pn.oid=p.pronamespace WHERE NOT t.tgisinternal AND n.nspname IN "
+      "('auth','storage','realtime') AND " +
       is_application("pn.nspname") + ") found(kind,place)");
   std::vector<std::string> closed;
   for (const Json& one : used) {

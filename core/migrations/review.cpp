@@ -75,22 +75,19 @@ Task<> rehearse_import(Runtime& threads, projects::Manager& manager, Database so
   if (!rehearsal->refused.empty())
     plan.blockers.push_back(
         {"refused_objects",
-         "The hosted database would refuse these parts of the project, as a rehearsal of the "
-         "move has shown.",
+         "The hosted database would refuse these parts of the project, as a rehearsal of the move has shown.",
          rehearsal->refused});
   shorten(rehearsal->reworded);
   if (rehearsal->refused.empty() && !rehearsal->reworded.empty())
-    plan.warnings.push_back(
-        {"reworded_definitions",
-         "PostgreSQL will write these definitions otherwise in the hosted project, or name them "
-         "otherwise. They mean the same.",
-         rehearsal->reworded});
+    plan.warnings.push_back({"reworded_definitions",
+                             "PostgreSQL will write these definitions otherwise in the hosted project, or "
+                             "name them otherwise. They mean the same.",
+                             rehearsal->reworded});
   if (!rehearsal->rights.refused.empty())
-    plan.warnings.push_back(
-        {"platform_rights",
-         "These rights on the platform's own tables stay behind, as the hosted project's owner "
-         "may not change them.",
-         rehearsal->rights.refused});
+    plan.warnings.push_back({"platform_rights",
+                             "These rights on the platform's own tables stay behind, as the hosted project's "
+                             "owner may not change them.",
+                             rehearsal->rights.refused});
 }
 
 // ---------------------------------------------------------------------------------------- Contents
@@ -251,8 +248,7 @@ void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vec
   if (!left_behind.empty())
     warn("outside_database",
          "Only the database postgres moves, with the settings that lie in it. What else your application "
-         "relies on "
-         "has to be brought there by hand.",
+         "relies on has to be brought there by hand.",
          std::move(left_behind));
 }
 

@@ -121,16 +121,16 @@ Task<> Transfer::import_database(const Database& target) {
   co_await take_step([&] { return import.run(target, script, permissions); },
                      [&]() -> Task<bool> {
                        const Reader theirs = co_await Reader::open(target);
-                       co_return co_await read_permissions(theirs) ==
-                           permissions&& co_await describe_schemas(theirs) == rehearsal.schemas;
+                       if (co_await read_permissions(theirs) != permissions) co_return false;
+                       co_return co_await describe_schemas(theirs) == rehearsal.schemas;
                      });
   run().database_done = true;
   co_await move.save();
 }
 
 Task<bool> Transfer::is_complete(const Reader& theirs) {
-  co_return co_await describe_schemas(theirs) ==
-      rehearsal.schemas&& co_await digest_contents(theirs, selection(), false) == contents;
+  if (co_await describe_schemas(theirs) != rehearsal.schemas) co_return false;
+  co_return co_await digest_contents(theirs, selection(), false) == contents;
 }
 
 Task<> Transfer::verify_database(const Database& target) {
@@ -150,8 +150,8 @@ Task<> Transfer::verify_database(const Database& target) {
 }
 
 Task<bool> Transfer::is_customized(const Reader& theirs) {
-  co_return co_await read_customizations(theirs) ==
-      rehearsal.customizations&& co_await rehearsal.rights.hold(theirs);
+  if (co_await read_customizations(theirs) != rehearsal.customizations) co_return false;
+  co_return co_await rehearsal.rights.hold(theirs);
 }
 
 Task<> Transfer::customize(const Database& target) {
