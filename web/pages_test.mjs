@@ -5,7 +5,7 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { call, startAssistant } from "./stand_in_assistant.mjs";
 import { startPlatform } from "./stand_in_platform.mjs";
-import { freePort, startApplication } from "./test_application.mjs";
+import { freePort, obstacles, startApplication } from "./test_application.mjs";
 
 let browser, page, base, data, launchAddress, stop, platform;
 before(async () => ({ browser, page, base, data, launchAddress, stop } = await startApplication()));
@@ -490,6 +490,7 @@ test("every page fits a small screen and a dark desktop", async () => {
     }));
     assert(width <= 320, `${address} is ${width} wide`);
     assert(Number(/\d+/.exec(back)[0]) < 64, `${address} has the background ${back}`);
+    assert.deepEqual(await obstacles(page), [], address);
   }
 });
 

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
-import { startApplication } from "./test_application.mjs";
+import { obstacles, startApplication } from "./test_application.mjs";
 
 let browser, page, launchAddress, restart, stop;
 before(async () => ({ browser, page, launchAddress, restart, stop } = await startApplication()));
@@ -347,5 +347,6 @@ test("every page fits a small screen and a dark desktop", async () => {
     }));
     assert(width <= 320, `${place} is ${width} wide`);
     assert(Number(/\d+/.exec(back)[0]) < 64, `${place} has the background ${back}`);
+    assert.deepEqual(await obstacles(page), [], place);
   }
 });

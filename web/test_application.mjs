@@ -4,7 +4,7 @@ import assert from "node:assert/strict";
 import { execFile, execFileSync, spawn } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { promisify } from "node:util";
@@ -19,6 +19,26 @@ export async function freePort() {
     if (free) await new Promise((resolve) => server.close(resolve));
     if (free) return port;
   }
+}
+
+const axe = readFileSync(new URL("node_modules/axe-core/axe.min.js", import.meta.url), "utf8");
+
+// What keeps people from using the page as it is now, by sight, by keyboard or by ear: on a desk and on a
+// phone, in both themes. Leaves it in the dark one.
+export async function obstacles(page) {
+  const found = [];
+  const before = page.viewportSize();
+  await page.evaluate(axe + "; 0");
+  for (const width of [1440, 390])
+    for (const colorScheme of ["light", "dark"]) {
+      await page.setViewportSize({ width, height: 900 });
+      await page.emulateMedia({ colorScheme });
+      const { violations } = await page.evaluate(() => axe.run({ resultTypes: ["violations"] }));
+      for (const { help, nodes } of violations)
+        found.push(`${width} wide, ${colorScheme}: ${help}: ${nodes[0].html}`);
+    }
+  await page.setViewportSize(before);
+  return found;
 }
 
 export async function startApplication() {
