@@ -537,14 +537,15 @@ TEST_F(SignInTest, ACodeServesItsOwnerOnce) {
 TEST_F(SignInTest, AStolenRefreshTokenEndsTheConnection) {
   const Json first = exchange(allow(authorize())).json();
   EXPECT_EQ(refresh(first, {{"client_id", register_client("https://evil.example/")}}).status, 400);
-  const Json second = refresh(first).json(), third = refresh(second).json();
-  EXPECT_EQ(refresh(first).json(), third);  // a call beside the one that renewed
-  EXPECT_TRUE(works(third));
+  const Json second = refresh(first).json();
+  EXPECT_EQ(refresh(first).json(), second);   // for a call beside the first one
+  EXPECT_EQ(refresh(second).json(), second);  // for one that came a moment later
+  EXPECT_TRUE(works(second));
   change(false);
   change(true);                           // forgets what was answered just now
   EXPECT_EQ(refresh(first).status, 400);  // somebody else has it, too
-  EXPECT_FALSE(works(third));
-  EXPECT_EQ(refresh(third).status, 400);
+  EXPECT_FALSE(works(second));
+  EXPECT_EQ(refresh(second).status, 400);
 
   // What was set up for one address counts at no other.
   const std::string pending = authorize();

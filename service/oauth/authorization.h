@@ -134,16 +134,15 @@ struct Tokens {
 BOOST_DESCRIBE_STRUCT(Tokens, (), (access_token, token_type, expires_in, refresh_token, scope))
 
 // What renewals were answered in the last seconds. A program that calls tools side by side renews for each of
-// the calls, with the same refresh token; all of them get the same new one.
+// the calls, with the old refresh token or already with the new one. All of them get the same answer, since
+// each other one would end the access that the calls before have just got.
 class Renewals {
  public:
   using Clock = std::chrono::steady_clock;
   static constexpr std::chrono::seconds life{20};
 
-  void add(const TokenRequest& asked, const Tokens& tokens);
-
-  // The newest tokens, where the answer itself has been used to renew since.
-  std::optional<Tokens> find(TokenRequest asked) const;
+  void add(TokenRequest asked, const Tokens& tokens);
+  std::optional<Tokens> find(const TokenRequest& asked) const;
 
   std::mutex mutex;  // held by exchange()
 

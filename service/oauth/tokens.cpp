@@ -60,14 +60,19 @@ Tokens exchange_code(SQLite::Database& database, const TokenRequest& asked, cons
   return issue_tokens(database, asked, issuer, allowed.credential, allowed.profile);
 }
 
-// `before` is what the same request got just now. Nothing when the token was used earlier: then the
-// connection is over.
+// `before` is what such a request got just now. Nothing when the token was used earlier: then the connection
+// is over.
 std::optional<Tokens> refresh(SQLite::Database& database, const std::optional<Tokens>& before,
                               const TokenRequest& asked, const std::string& issuer) {
   const std::string token = digest(given(asked.refresh_token, "Missing refresh token"));
+  if (before) {
+    const auto credential =
+        sqlite::find(database, "SELECT credential FROM mcp_oauth_sessions WHERE refresh=?1",
+                     digest(before->refresh_token));
+    if (credential && !find_credential(database, *credential).revoked) return before;
+  }
   if (const auto credential =
           sqlite::find(database, "SELECT credential FROM mcp_oauth_spent WHERE digest=?1", token)) {
-    if (before && !find_credential(database, *credential).revoked) return before;
     revoke(database, *credential);
     return std::nullopt;
   }
@@ -92,20 +97,19 @@ std::optional<Tokens> refresh(SQLite::Database& database, const std::optional<To
 
 }  // namespace
 
-void Renewals::add(const TokenRequest& asked, const Tokens& tokens) {
+void Renewals::add(TokenRequest asked, const Tokens& tokens) {
   const auto time = Clock::now();
   std::erase_if(answers_, [&](const auto& entry) { return entry.second.end <= time; });
-  answers_[digest(record::to_text(asked))] = {tokens, time + life};
+  for (const auto& token : {*asked.refresh_token, tokens.refresh_token}) {
+    asked.refresh_token = token;
+    answers_[digest(record::to_text(asked))] = {tokens, time + life};
+  }
 }
 
-std::optional<Tokens> Renewals::find(TokenRequest asked) const {
-  std::optional<Tokens> found;
-  while (true) {
-    const auto answer = answers_.find(digest(record::to_text(asked)));
-    if (answer == answers_.end() || answer->second.end <= Clock::now()) return found;
-    found = answer->second.tokens;
-    asked.refresh_token = found->refresh_token;
-  }
+std::optional<Tokens> Renewals::find(const TokenRequest& asked) const {
+  const auto answer = answers_.find(digest(record::to_text(asked)));
+  if (answer == answers_.end() || answer->second.end <= Clock::now()) return std::nullopt;
+  return answer->second.tokens;
 }
 
 Tokens exchange(Store& store, Renewals& renewals, const TokenRequest& asked, const std::string& issuer) {

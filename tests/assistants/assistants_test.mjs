@@ -133,7 +133,7 @@ for (const [name, library, options] of [
 
     const before = memory.kept;
     memory.kept = { ...before, access_token: before.access_token.slice(0, -1) + "!" }; // as if it had expired
-    await client.listTools();
+    await Promise.all(["a", "b", "c", "d"].map(() => client.listTools())); // each call renews it
     assert.notEqual(memory.kept.refresh_token, before.refresh_token);
     await client.close();
   });
