@@ -6,10 +6,10 @@ import { test } from "node:test";
 
 const root = new URL("..", import.meta.url).pathname;
 const read = (file) => readFileSync(root + file, "utf8");
-const list = read("web/src/plain_words.ts").split("const meanings")[1].split("\n];")[0];
+const list = read("web/src/parts/plain_words.ts").split("const meanings")[1].split("\n];")[0];
 const pieces = [
   ...list.matchAll(/^  \[(?:\n    )?"((?:[^"\\]|\\.)*)"/gm),
-  ...read("web/src/failures.ts").matchAll(/"([^"]+ [^"]*)"/g),
+  ...read("web/src/parts/failures.ts").matchAll(/"([^"]+ [^"]*)"/g),
 ].map(([, piece]) => piece);
 const ofOthers = ["database or disk is full"]; // SQLite's own
 // Some are put together, of these.

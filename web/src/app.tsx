@@ -1,19 +1,19 @@
 import { Application } from "./application";
-import { Assistants } from "./assistants";
-import { Restore } from "./backups";
-import { Contained } from "./contained";
-import { NewProject } from "./new_project";
-import { Icon, Logo, Notice, Reason, Title } from "./parts";
-import { questionOf } from "./permission";
-import { Gone, ProjectPage } from "./project";
-import { Projects } from "./projects";
-import type { Project } from "./records";
-import { useRoute } from "./route";
+import { Assistants } from "./assistants/assistants";
+import { Restore } from "./projects/backups";
+import { Contained } from "./parts/contained";
+import { NewProject } from "./projects/new_project";
+import { Icon, Logo, Notice, Reason, Title } from "./parts/parts";
+import { questionOf } from "./assistants/permission";
+import { Gone, ProjectPage } from "./projects/project";
+import { Projects } from "./projects/projects";
+import type { Project } from "./backend/records";
+import { useRoute } from "./backend/route";
 import { SignIn } from "./sign_in";
-import { backend, show, useView } from "./store";
-import { Shown } from "./tasks";
-import { inWindow } from "./window";
-import { isAbout } from "./failures";
+import { backend, show, useView } from "./backend/store";
+import { Shown } from "./parts/tasks";
+import { inWindow } from "./backend/window";
+import { isAbout } from "./parts/failures";
 
 function Page({ projects }: { projects: Project[] }) {
   const route = useRoute();

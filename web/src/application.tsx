@@ -1,13 +1,13 @@
 // Settings of the application itself.
 import { useEffect, useState, type FormEvent } from "react";
-import { possible } from "./hosted_api";
-import { HostedPlatform } from "./hosted_settings";
-import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts";
-import type { Metrics, Settings } from "./records";
-import { SignedOut } from "./request";
-import { backend, show } from "./store";
-import { useLoaded } from "./tasks";
-import { inWindow } from "./window";
+import { possible } from "./moves/hosted_api";
+import { HostedPlatform } from "./moves/hosted_settings";
+import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts/parts";
+import type { Metrics, Settings } from "./backend/records";
+import { SignedOut } from "./backend/request";
+import { backend, show } from "./backend/store";
+import { useLoaded } from "./parts/tasks";
+import { inWindow } from "./backend/window";
 
 function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metrics) => void }) {
   const [port, setPort] = useState(String(stored.port));

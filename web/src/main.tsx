@@ -1,10 +1,10 @@
 import { createRoot } from "react-dom/client";
 import { App } from "./app";
-import { go, linkOf } from "./route";
-import { enter, followLinks } from "./session";
-import { refresh, show } from "./store";
+import { go, linkOf } from "./backend/route";
+import { enter, followLinks } from "./backend/session";
+import { refresh, show } from "./backend/store";
 import "./style.css";
-import { inWindow } from "./window";
+import { inWindow } from "./backend/window";
 
 const detail = (event: Event) => (event as CustomEvent<string>).detail;
 addEventListener("select-project", (event) => go(linkOf(detail(event))));

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
-import { Logo, Title } from "./parts";
-import { enter } from "./session";
-import { useView } from "./store";
+import { Logo, Title } from "./parts/parts";
+import { enter } from "./backend/session";
+import { useView } from "./backend/store";
 
 // Waits for a session: a launch link that is opened in another tab signs this one in, too.
 export function SignIn() {

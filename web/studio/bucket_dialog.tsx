@@ -1,6 +1,6 @@
 // A bucket, and the rules for its files.
 import { useState, type FormEvent } from "react";
-import { Button, Dialog, Field, Switch } from "../src/parts";
+import { Button, Dialog, Field, Switch } from "../src/parts/parts";
 import { DialogEnd, Failure, sizeText } from "./parts";
 import { project } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";

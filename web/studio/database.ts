@@ -1,5 +1,5 @@
 // SQL for the project's database.
-import { reasonIn, send } from "../src/request";
+import { reasonIn, send } from "../src/backend/request";
 import { project } from "./place";
 import { signedIn } from "./tasks";
 

@@ -1,7 +1,7 @@
 // One file: looked at, linked to, moved and deleted.
 import { useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Field, Icon } from "../src/parts";
-import { useView } from "../src/store";
+import { Button, Copy, Dialog, Field, Icon } from "../src/parts/parts";
+import { useView } from "../src/backend/store";
 import { buckets, type Bucket } from "./bucket_dialog";
 import { Choice, DialogEnd, Failure, sizeText } from "./parts";
 import { project } from "./place";

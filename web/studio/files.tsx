@@ -1,7 +1,7 @@
 // The files that the project's storage keeps, in buckets and folders.
 import { useState, type DragEvent } from "react";
-import { Button, Icon, Notice, Title } from "../src/parts";
-import { inPlainWords } from "../src/plain_words";
+import { Button, Icon, Notice, Title } from "../src/parts/parts";
+import { inPlainWords } from "../src/parts/plain_words";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, type Entry } from "./file_dialog";
 import { Failure, Split, Time, sizeText } from "./parts";

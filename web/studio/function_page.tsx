@@ -2,9 +2,9 @@
 import { javascript } from "@codemirror/lang-javascript";
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Field, Icon, Notice, Reason, Switch, Title } from "../src/parts";
-import { send } from "../src/request";
-import { useView } from "../src/store";
+import { Button, Copy, Dialog, Field, Icon, Notice, Reason, Switch, Title } from "../src/parts/parts";
+import { send } from "../src/backend/request";
+import { useView } from "../src/backend/store";
 import { Editor } from "./editor";
 import {
   cancel,

@@ -1,6 +1,6 @@
 // The project's edge functions, the secrets that they get, and what they run on.
 import { useEffect, useState, type FormEvent } from "react";
-import { Button, Field, Icon, Notice, Title } from "../src/parts";
+import { Button, Field, Icon, Notice, Title } from "../src/parts/parts";
 import {
   cancelAddon,
   change,

@@ -11,7 +11,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
 } from "react";
-import { Copy, Dialog, Icon, sizeText } from "../src/parts";
+import { Copy, Dialog, Icon, sizeText } from "../src/parts/parts";
 import { csvOf, textOf, type Row } from "./database";
 
 export interface GridColumn {

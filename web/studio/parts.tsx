@@ -1,10 +1,10 @@
 // What the sections of the Studio have in common.
 import { useState, type ReactNode } from "react";
-import { Button, Dialog, Icon, Notice, Reason } from "../src/parts";
-import { useAction } from "../src/tasks";
+import { Button, Dialog, Icon, Notice, Reason } from "../src/parts/parts";
+import { useAction } from "../src/parts/tasks";
 import type { Refusal } from "./database";
 
-export { Choice, saveFile, sizeText } from "../src/parts";
+export { Choice, saveFile, sizeText } from "../src/parts/parts";
 
 interface SplitProps {
   title: string;

@@ -1,6 +1,6 @@
 // One row of a table, to be changed, added or deleted.
 import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent, type MouseEvent } from "react";
-import { Button, Copy, Dialog, Field, Icon, sizeText } from "../src/parts";
+import { Button, Copy, Dialog, Field, Icon, sizeText } from "../src/parts/parts";
 import { isKey, referencesOf, typeOf, type Column, type Table } from "./catalogue";
 import type { Refusal, Row } from "./database";
 import { readable } from "./grid";

@@ -1,6 +1,6 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
 import type { ReactNode } from "react";
-import { Icon, Section } from "../src/parts";
+import { Icon, Section } from "../src/parts/parts";
 import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import { database, look } from "./database";
 import { Failure, Loading } from "./parts";

@@ -1,6 +1,6 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useEffect, useMemo, useState } from "react";
-import { Icon } from "../src/parts";
+import { Icon } from "../src/parts/parts";
 import { isKey, readCatalogue, referencesOf, typeOf, type Table } from "./catalogue";
 import type { Row } from "./database";
 import { Exposure } from "./exposure";

@@ -1,6 +1,6 @@
 // The tables and views of the project's database.
 import { useEffect, useState, type KeyboardEvent } from "react";
-import { Icon, Notice, Title } from "../src/parts";
+import { Icon, Notice, Title } from "../src/parts/parts";
 import { readCatalogue, useCatalogue, type Table } from "./catalogue";
 import { Failure, Loading, Split } from "./parts";
 import { link, type SectionProps } from "./place";

@@ -1,9 +1,9 @@
 // What the pages ask of the application, and how it goes.
 import { useSyncExternalStore } from "react";
-import { SignedOut, request } from "../src/request";
-import { show } from "../src/store";
+import { SignedOut, request } from "../src/backend/request";
+import { show } from "../src/backend/store";
 
-export { useAction, useLoaded } from "../src/tasks";
+export { useAction, useLoaded } from "../src/parts/tasks";
 
 // Whoever isn't signed in any more is asked to sign in again, with all that he typed still there.
 export async function signedIn<T>(answer: Promise<T>): Promise<T> {

@@ -1,8 +1,8 @@
 // Files on their way into the project's storage. They go on while the user looks at other pages.
-import { Unavailable, reasonIn, send } from "../src/request";
+import { Unavailable, reasonIn, send } from "../src/backend/request";
 import { project } from "./place";
 import { shared, signedIn } from "./tasks";
-import { isAbout } from "../src/failures";
+import { isAbout } from "../src/parts/failures";
 
 export const gateway = `/api/admin/v1/projects/${project}/gateway`;
 export const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");

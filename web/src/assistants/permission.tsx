@@ -1,0 +1,156 @@
+// Questions that assistants have for a person. Their programs open these pages in the browser.
+import { useEffect, useState, type FormEvent, type ReactNode } from "react";
+import * as api from "./assistant_api";
+import { Button, Field, Logo, Notice, Reason, Title } from "../parts/parts";
+import { wordsOf } from "./rights";
+
+const Page = ({ title, children }: { title: string; children?: ReactNode }) => (
+  <main className="sign-in">
+    <Logo size={64} />
+    <Title>{title}</Title>
+    {children}
+  </main>
+);
+
+const Failure = ({ text }: { text: string }) => (
+  <Notice tone="bad">
+    <Reason text={text} />
+  </Notice>
+);
+
+// Nothing until it is known whether there is such a request.
+const Closed = ({ reason }: { reason: string }) =>
+  reason && (
+    <Page title="This request is no longer open">
+      <Failure text={reason} />
+    </Page>
+  );
+
+// Reads what the page is about, and keeps what went wrong with it.
+function useAnswer<T>(read: () => Promise<T>) {
+  const [found, setFound] = useState<T | null>(null);
+  const [failure, setFailure] = useState("");
+  useEffect(() => void read().then(setFound, (error: Error) => setFailure(error.message)), []);
+  return { found, failure, setFailure };
+}
+
+const here = ["127.0.0.1", "localhost", "[::1]"];
+
+export function Permission({ id }: { id: string }) {
+  const { found, failure, setFailure } = useAnswer(() => api.question(id));
+  const [decided, setDecided] = useState(false);
+  if (decided)
+    return (
+      <Page title="Done">
+        <p>Go back to your assistant. You can close this page.</p>
+      </Page>
+    );
+  if (!found) return <Closed reason={failure} />;
+
+  const { clientName, redirectUri, profile, targets } = found;
+  const { hostname, host } = new URL(redirectUri);
+  const decide = (allow: boolean) =>
+    api.answer(id, allow).then(
+      ({ redirect }) => {
+        setDecided(true);
+        location.assign(redirect);
+      },
+      (error: Error) => setFailure(error.message),
+    );
+  return (
+    <Page title={`Connect ${profile.label}?`}>
+      <p>
+        A program that calls itself{" "}
+        <strong>
+          <bdi>{clientName}</bdi>
+        </strong>{" "}
+        wants to use the connection you set up.
+      </p>
+      <h2>It can work on</h2>
+      <ul className="plain">
+        {profile.grant.installation && <li>All projects and organizations, including new ones</li>}
+        {targets.map((target) => (
+          <li key={target}>{target}</li>
+        ))}
+      </ul>
+      <h2>It can</h2>
+      <ul className="plain">
+        {wordsOf(profile.grant).map((words) => (
+          <li key={words}>{words}</li>
+        ))}
+      </ul>
+      <p className="hint">
+        {here.includes(hostname)
+          ? "Your answer goes to a program on this computer."
+          : `Your answer goes to ${host}. Allow this only if that address belongs to your assistant.`}{" "}
+        You can disconnect it at any time under Assistants.
+      </p>
+      {failure && <Failure text={failure} />}
+      <footer>
+        <button className="primary" onClick={() => decide(true)}>
+          Allow
+        </button>
+        <button onClick={() => decide(false)}>Don’t allow</button>
+      </footer>
+    </Page>
+  );
+}
+
+export function SecretEntry({ id }: { id: string }) {
+  const { found, failure, setFailure } = useAnswer(() => api.secretRequest(id));
+  const [value, setValue] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [stored, setStored] = useState(false);
+  if (stored || found?.completed)
+    return (
+      <Page title="The secret is saved">
+        <p>Tell your assistant to continue. You can close this page.</p>
+      </Page>
+    );
+  if (!found) return <Closed reason={failure} />;
+
+  const store = async (event: FormEvent) => {
+    event.preventDefault();
+    if (busy) return;
+    setBusy(true);
+    setFailure("");
+    await api.storeSecret(id, value).then(
+      () => setStored(true),
+      (error: Error) => setFailure(error.message),
+    );
+    setBusy(false);
+  };
+  return (
+    <Page title={`A secret for ${found.projectName}`}>
+      <p>
+        Your assistant asks for it on behalf of the project’s functions, and isn’t shown what you type here.
+        But each function can read it, also one that the assistant writes.
+      </p>
+      <form onSubmit={store}>
+        <Field
+          label={found.name}
+          type="password"
+          required
+          maxLength={4096}
+          value={value}
+          onChange={setValue}
+          autoFocus
+        />
+        {failure && <Failure text={failure} />}
+        <Button className="primary" busy={busy}>
+          Save
+        </Button>
+      </form>
+    </Page>
+  );
+}
+
+// The page of /recovery that the address asks for; none where it asks for nothing.
+export function questionOf(address: Location) {
+  if (address.pathname !== "/recovery") return null;
+  const asked = new URLSearchParams(address.search);
+  const authorization = asked.get("mcpAuthorize");
+  const secret = asked.get("mcpSecret");
+  if (authorization) return <Permission id={authorization} />;
+  return secret && <SecretEntry id={secret} />;
+}

@@ -1,0 +1,328 @@
+// What failures mean to people who don't know how Kivo Desktop works inside.
+import type { Project } from "../backend/records";
+
+const again = "Try again in a moment.";
+const broken = "A part of Kivo Desktop is missing or belongs to another version. Install Kivo Desktop again.";
+const closing = "The project’s database is still shutting down. " + again;
+const repairs = "Its database repairs itself at the next start.";
+
+const different = "What has arrived differs from what is here, so don’t use the hosted project.";
+const disturbed = "Somebody has changed the hosted project during the move, so don’t use it.";
+
+const damaged = ({ dataDirectory }: Project) =>
+  `A part of the project failed. Start it again. If that doesn’t help, its files in ${dataDirectory} may be damaged.`;
+
+const meanings: [part: string, meaning: string | ((project: Project) => string)][] = [
+  [
+    "configured local port is already in use",
+    ({ sqlPort }) =>
+      `Another program is using port ${sqlPort}, which this project’s database needs. Close that program, then start the project again.`,
+  ],
+  ["run out of disk space", "The disk is full. Free up some space, then try again."],
+  ["No space left on device", "The disk is full. Free up some space, then try again."],
+  ["database or disk is full", "The disk is full. Free up some space, then try again."],
+  [
+    "cannot access a required file",
+    ({ dataDirectory }) =>
+      `Kivo Desktop isn’t allowed to read or write some of the project’s files in ${dataDirectory}.`,
+  ],
+  ["still holds this project's database lock", closing],
+  ["still owns this project's data", closing],
+  ["did not shut down cleanly", "The project ended unexpectedly. " + repairs],
+  [
+    "exceeded its shutdown deadline",
+    "The project didn’t stop by itself, so Kivo Desktop ended it. " + repairs,
+  ],
+  ["exited before it was ready", damaged],
+  ["service exited with code", damaged],
+  ["service failed during shutdown", damaged],
+  [
+    "Credential store unavailable",
+    "The project’s password and keys are in this desktop’s keyring, which can’t be read. Restart Kivo Desktop, and unlock the keyring when asked.",
+  ],
+  ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
+  ["runtime ended unexpectedly", "The project ended unexpectedly. Start it again."],
+  ["Runtime binary not found", broken],
+  ["runtime missing", broken],
+  ["Runtime is missing", broken],
+  ["Runtime lacks", broken],
+  ["Runtime build/protocol", broken],
+  ["runtime handshake", broken],
+  ["Invalid runtime", broken],
+  ["Migration tools are not installed", broken],
+  [
+    "requires a different runtime",
+    "This project was created by another version of Kivo Desktop, and only that version can start it.",
+  ],
+  [
+    "previous settings were restored",
+    "The project didn’t start with the new settings, so the old ones were restored.",
+  ],
+  [
+    "service restarted before the outcome",
+    "Kivo Desktop was closed before this was finished. Check the project, then try again if necessary.",
+  ],
+  [
+    "Operation failed unexpectedly",
+    "Something went wrong in Kivo Desktop. Check the project, then try again.",
+  ],
+  ["Enter a valid site URL", "The site URL must be complete, such as http://localhost:3000."],
+  [
+    "HTTP or HTTPS origin",
+    "Allowed origins must begin with http:// or https://, such as http://localhost:3000.",
+  ],
+  [
+    "exact HTTPS origin",
+    "The public URL must begin with https:// and have nothing after the host name, such as https://api.example.com.",
+  ],
+  [
+    "another application may be using it",
+    "Another program is using the port that the projects’ APIs need. Close it, then start Kivo Desktop again.",
+  ],
+  [
+    "instance owns this data directory",
+    "Kivo Desktop is already running, perhaps for another user session on this computer.",
+  ],
+  [
+    "Cannot bind administration port",
+    "Another program is using the port that these pages need in a browser. Everything works in this window, too.",
+  ],
+  ["expected u16", "A port is a number between 1 and 65535."],
+  ["Metrics requires", "Choose a port between 1 and 65535."],
+  ["Cannot bind metrics port", "Another program is using this port. Choose a different one."],
+  ["Cannot bind MCP port", "Another program is using the port for assistants. Choose a different one below."],
+  ["Choose an unused MCP port", "Kivo Desktop itself is using this port. Choose a different one."],
+  [
+    "Remote MCP origin requires",
+    "The public URL must begin with https:// and have nothing after the host name, such as https://kivo.example.com.",
+  ],
+  [
+    "Endpoint changed",
+    "The server’s address has changed since you connected this assistant. Connect it again under Assistants.",
+  ],
+  [
+    "Request not found",
+    "It may already have been answered, or it took too long. Have your assistant ask again.",
+  ],
+  ["OAuth capacity reached", "Too many programs are asking for a connection. Try again in a few minutes."],
+  [
+    "previous deployment restored",
+    "The new version didn’t start. The log says why. If there was a previous version, it’s running again.",
+  ],
+  [
+    "previous runtime could not be restored",
+    "The new version didn’t start, and then the project didn’t either. Start it again.",
+  ],
+  ["Dependency preparation failed", "What the function imports couldn’t be fetched. The log says why."],
+  ["exceeded five minutes", "Fetching what the function imports took more than five minutes. " + again],
+  ["operation_cancelled", "You cancelled it. Everything is as it was."],
+  [
+    "functions_capacity",
+    "Only four functions can run at a time, in all projects together. Stop another project, or delete a function.",
+  ],
+  [
+    "Function changed",
+    "This function was changed elsewhere since you opened it. Copy what you need, then discard your changes to see the new version.",
+  ],
+  ["Damaged prepared dependency", "Files of this function are damaged. Deploy it again."],
+  ["never prepared", "This function can’t run yet. Deploy it again."],
+  ["before changing the runtime", "Other projects use the functions’ runtime. Stop them, then try again."],
+  ["addon_incompatible", "The functions’ runtime doesn’t work on this computer."],
+  [
+    "Settings changed in another tab",
+    "The project’s settings were changed elsewhere. Reload the page, then try again.",
+  ],
+  [
+    "Invalid function name",
+    "A function’s name can only have lowercase letters, digits and hyphens. It must begin with a letter, and can’t end with a hyphen.",
+  ],
+  ["reserved function secret name", "This name can’t be used for a secret. Choose a different one."],
+  ["Too many pending operations", "Kivo Desktop is busy. " + again],
+  ["Application is shutting down", "Kivo Desktop is quitting."],
+  ["Sign in to Kivo Desktop", "You were signed out. Try again."],
+  ["Use a backup passphrase", "A passphrase needs at least 12 characters, and 256 at most."],
+  ["Cannot decrypt backup", "This passphrase doesn’t open the backup. Check it and try again."],
+  ["Invalid encrypted backup", "This file isn’t a backup of a project, or it’s damaged."],
+  ["passphrase-encrypted backup is required", "This file isn’t a backup of a project."],
+  ["The backup is damaged", "The backup’s file is damaged, or a part of it is missing."],
+  [
+    "Backup requires a different runtime",
+    "This backup was made by another version of Kivo Desktop, and only that version can restore it.",
+  ],
+  [
+    "Start this project once",
+    "This project has never run, so there is nothing to back up yet. Start it first.",
+  ],
+  ["Two backup transfers", "Two backups are already on their way. Try again when they have arrived."],
+  [
+    "existing transfers first",
+    "Four backups are waiting to be downloaded or restored. Each is removed after an hour.",
+  ],
+  [
+    "between 12 and 256 bytes",
+    "The database password must have 12 to 256 characters. Accented letters count as two or more.",
+  ],
+  [
+    "Enabled SMTP requires",
+    "To send email through an SMTP server, fill in all of its fields: server, port, username, password, and the sender’s address and name.",
+  ],
+  ["A running project is required", "The project isn’t running."],
+  ["The resource already exists", "This name is already taken."],
+  ["object can't have this name", "A file can’t have this name."],
+  ["exceeded the maximum allowed size", "The file is larger than the bucket allows."],
+  ["file_size_limit is a number", "Enter the maximum size as a number with its unit, such as 20 MB."],
+  [
+    "A bucket's name has",
+    "A bucket’s name can have up to 100 letters, digits and common symbols, such as hyphens.",
+  ],
+  // ------------------------------------------------------------- The hosted platform and its sign-in
+  [
+    "access token expired or invalid",
+    "Your access to Voveraze has ended, or the access token is wrong. Sign in again, or use a new token.",
+  ],
+  ["Invalid account access token", "This isn’t an access token. Copy it again."],
+  ["access token lacks permission", "Voveraze doesn’t let this account or access token do that."],
+  ["Voveraze account disconnected", "You have signed out of the account that this needs. Sign in again."],
+  ["Voveraze account credentials", "The account’s credentials can’t be read. Sign in again."],
+  [
+    "Invalid Voveraze account credentials",
+    "What Voveraze answered can’t be used. Check that this computer’s date and time are right, then sign in again.",
+  ],
+  ["Cannot refresh Voveraze account", "Your access to Voveraze has ended. Sign in again."],
+  [
+    "unused Voveraze account",
+    "You have started too many sign-ins. Sign out of an account under Preferences first.",
+  ],
+  ["sign-in service is unreachable", "Voveraze can’t be reached. Check your internet connection."],
+  ["sign-in response interrupted", "The connection to Voveraze was lost. " + again],
+  ["sign-in service could not complete", "Voveraze couldn’t complete the sign-in. " + again],
+  ["Sign-in expired", "The sign-in was declined or took too long. Try again."],
+  ["Wait for active migrations before", "A project is being moved. Try again when that has ended."],
+  ["Wait for the active migration", "A project is being moved. Try again when that has ended."],
+  ["check network connectivity", "Voveraze can’t be reached. Check your internet connection."],
+  ["Hosted response interrupted", "The connection to Voveraze was lost. " + again],
+  ["rate limit reached", "Voveraze is getting too many requests. Try again in a few minutes."],
+  ["requires a different hosted plan", "The organization’s plan on Voveraze doesn’t include this."],
+  ["Hosted request was rejected", "Voveraze refused this, or has trouble itself. Try again in a moment."],
+  [
+    "Hosted project is not ready",
+    "The hosted project isn’t running. Start it on Voveraze first, or wait until it has.",
+  ],
+  ["Pooler is not ready yet", "The hosted project’s database isn’t ready yet. Try again in a few minutes."],
+  [
+    "Hosted project identity mismatch",
+    "Voveraze knows this project under another reference. Check the reference.",
+  ],
+  [
+    "unused hosted connection",
+    "Too many hosted projects are known here. Forget one under Preferences first.",
+  ],
+  [
+    "did not return a confirmed result",
+    "Voveraze didn’t confirm the new project, but may have created it. Look there before you try again.",
+  ],
+  [
+    "creation returned no reference",
+    "Voveraze didn’t confirm the new project. Look there before you try again.",
+  ],
+  ["region is not available", "This region takes no new projects at the moment. Choose a different one."],
+  ["Selected organization is unavailable", "This organization is no longer there. Reload the page."],
+  ["Invalid database connection URI", "This isn’t a database URL. Copy it again from the hosted project."],
+  ["PostgreSQL URI including", "The database URL must begin with postgresql:// and contain the password."],
+  ["Database must belong to", "This database URL belongs to another project."],
+  ["Database username does not match", "This database URL belongs to another project."],
+  ["Use the hosted postgres database", "The database URL must end with /postgres."],
+  ["session-pooler connection", "The database URL must have port 5432 or 6543."],
+  ["must use port 5432", "The database URL must have port 5432."],
+  // ------------------------------------------------------------------------------------------ Moves
+  [
+    "Managed schema baseline is not",
+    "Kivo Desktop needs to know what a new project on Voveraze contains. Its README explains how to set that up.",
+  ],
+  [
+    "root certificate is missing",
+    "Kivo Desktop needs the certificate of Voveraze’s databases. Its README explains how to set that up.",
+  ],
+  ["Invalid migration selections", "Something you entered can’t be used, such as a port above 65535."],
+  ["Start the local project to inspect", "Start the project first."],
+  ["Start the source before", "The project has been stopped. Start it, then resume the move."],
+  [
+    "Restart the local source",
+    "The project didn’t start again after it was copied. Start it, then resume the move.",
+  ],
+  [
+    "local source could not restart",
+    "The project was copied, but didn’t start again. Start it, then resume the move.",
+  ],
+  ["Source changed during capture", "This project changed while it was copied. Review the move again."],
+  ["Source changed", "This project has changed since the review. Review the move again."],
+  [
+    "Destination changed since review",
+    "The hosted project has changed since the review. Review the move again.",
+  ],
+  ["Destination changed;", "The hosted project has changed since the review. Review the move again."],
+  ["Another migration is running", "Another project is being moved. Try again when that has ended."],
+  ["Migration review changed", "This move was reviewed again elsewhere. Reload the page."],
+  ["no longer exists; refresh", "A table or bucket that was chosen is no longer there. Choose again."],
+  [
+    "Insufficient local staging space",
+    "There isn’t enough disk space for the copy. Free up some space, then resume the move.",
+  ],
+  ["Application stopped during migration", "Kivo Desktop was closed before the move was finished."],
+  ["Administration authorization expired", "You were signed out of these pages, which stopped the move."],
+  ["interrupted capture already exists", "Kivo Desktop was closed while the project was copied. Start over."],
+  [
+    "database connection or tool operation failed",
+    "The hosted project’s database can’t be reached, or doesn’t accept the password any more.",
+  ],
+  ["(SQLSTATE 53100)", "The hosted project’s disk is full. Give it a larger one."],
+  ["(SQLSTATE 53", "The hosted project’s database has too much to do. " + again],
+  ["(SQLSTATE 57", "The hosted project’s database has ended the connection. " + again],
+  ["(SQLSTATE 42501)", "The hosted project doesn’t allow something that this project’s database contains."],
+  [
+    "SQL and row contents were not logged",
+    "One of the two databases refused a step of the move. The details name PostgreSQL’s code for the reason.",
+  ],
+  ["Migration database operation timed out", "The hosted database took too long. " + again],
+  ["Too many selected tables", "Choose 1,000 tables at most, or all of them."],
+  ["Hosted connection not found", "This computer no longer knows the hosted project. Start over."],
+  ["differ after transfer", different],
+  ["differ from the", different],
+  ["privileges differ", different],
+  ["hashes differ", different],
+  ["verification failed", different],
+  ["Destination changed during transfer", disturbed],
+  ["appeared after preflight", disturbed],
+  ["appeared in the destination", disturbed],
+  [
+    "Auth settings changed since review",
+    "Somebody has changed the hosted project’s sign-in settings since the review. Set them back there, then resume the move.",
+  ],
+  [
+    "secrets changed since review",
+    "Somebody has changed the hosted project’s secrets since the review. Set them back there, then resume the move.",
+  ],
+  [
+    "Storage request failed",
+    "The hosted project’s file storage refused a file, or has trouble itself. " + again,
+  ],
+  ["Migration history exceeds limit", "There are too many old moves. Remove some of their copies."],
+  ["SMTP requires", "Fill in all fields of the mail server."],
+];
+
+// What was taken back needs its cause, too, unless that says no more.
+const takenBack = /^(Settings update|Function deployment) failed[^:]*: /;
+
+// None for what is plain already. Where a failure tells its causes, what it begins with counts.
+export function inPlainWords(text: string, project?: Project): string | undefined {
+  const [outcome] = takenBack.exec(text) ?? [];
+  if (outcome) {
+    const cause = text.slice(outcome.length);
+    const meaning = cause.includes("exited before it was ready") ? "" : inPlainWords(cause, project);
+    return `${inPlainWords(outcome.slice(0, -2))} ${meaning ?? ""}`.trim();
+  }
+  const place = ([part]: [string, unknown]) => text.indexOf(part);
+  const meaning = meanings.filter((one) => place(one) >= 0).sort((a, b) => place(a) - place(b))[0]?.[1];
+  if (typeof meaning !== "function") return meaning;
+  return project && meaning(project);
+}

@@ -1,0 +1,246 @@
+// Projects leave in one encrypted file, and come back as new ones.
+import { useEffect, useRef, useState, type DragEvent, type FormEvent } from "react";
+import { useHistory } from "./history";
+import { PasswordField, newPassword } from "./new_project";
+import { Back, Button, Field, Notice, Reason, Title, dateOf } from "../parts/parts";
+import type { Project } from "../backend/records";
+import { goOn, linkTo } from "../backend/route";
+import { Progress } from "./state";
+import { backend, refresh, show } from "../backend/store";
+
+const doing: Record<string, string> = {
+  waiting_for_project: "Waiting until nothing else is under way",
+  encrypting: "Writing and encrypting the backup",
+  validating_archive: "Checking and unpacking the backup",
+  verifying_services: "Starting the project to see that everything works",
+  finishing_restore: "Stopping it again",
+  stopping: "Stopping the project",
+  starting: "Starting the project again",
+};
+
+const time = new Intl.DateTimeFormat(undefined, { timeStyle: "short" });
+
+const textOf = (phase: string) => (doing[phase] ?? phase) + "…";
+
+const megabytes = (size: number) =>
+  size < 1e6 ? "less than 1 MB" : Math.round(size / 1e6).toLocaleString("en") + " MB";
+
+// The newest one that can still be downloaded, and one that is being made, even if this page was left meanwhile.
+function useBackups(project: Project) {
+  const { value, loading, reload } = useHistory(project, "export");
+  const all = value ?? [];
+  const current = all.find(({ status }) => status === "pending" || status === "running");
+  useEffect(() => {
+    const timer = current && !loading ? setTimeout(reload, 1000) : 0;
+    return () => clearTimeout(timer);
+  }, [loading]);
+  return { current, ready: all.find(({ downloadAvailable }) => downloadAvailable), reload };
+}
+
+const stay = (event: Event) => event.preventDefault();
+
+export function Backup({ project }: { project: Project }) {
+  const [passphrase, setPassphrase] = useState("");
+  const [again, setAgain] = useState("");
+  const [step, setStep] = useState("");
+  const [failure, setFailure] = useState({ title: "", text: "" });
+  const { current, ready, reload } = useBackups(project);
+  const phase = step || (current && (doing[current.phase] ? current.phase : "encrypting"));
+  const runs = project.state === "running";
+  const fail = (title: string) => (error: Error) => setFailure({ title, text: error.message });
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    const failed = fail("The project wasn’t backed up.");
+    if (again !== passphrase) return failed(new Error("The two passphrases are different."));
+    setFailure({ title: "", text: "" });
+    if (runs) addEventListener("beforeunload", stay); // else the project stays stopped
+    try {
+      if (runs) {
+        setStep("stopping");
+        await backend.stop(project.id);
+        void refresh();
+      }
+      await backend.backups!.save(project.id, passphrase, setStep);
+      setPassphrase("");
+      setAgain("");
+    } catch (error) {
+      failed(error as Error);
+    }
+    if (runs) {
+      setStep("starting");
+      await backend.start(project.id).catch(fail("The project didn’t start again."));
+      removeEventListener("beforeunload", stay);
+    }
+    await refresh();
+    reload();
+    setStep("");
+  };
+
+  return (
+    <form onSubmit={save} className="card">
+      <p>
+        A backup is one encrypted file with the project’s database, users, files, settings and keys. You can
+        restore it on this computer or another one.
+      </p>
+      <Field
+        label="Passphrase"
+        type="password"
+        autoComplete="new-password"
+        required
+        minLength={12}
+        value={passphrase}
+        onChange={setPassphrase}
+        hint="At least 12 characters. Keep it somewhere safe: without it, nobody can open the backup."
+      />
+      <Field
+        label="Passphrase again"
+        type="password"
+        autoComplete="new-password"
+        required
+        value={again}
+        onChange={setAgain}
+      />
+      {failure.text && (
+        <Notice tone="bad" title={failure.title}>
+          <Reason text={failure.text} project={project} />
+        </Notice>
+      )}
+      {ready && !phase && (
+        <Notice tone="good" title={`The backup of ${time.format(dateOf(ready.createdAt))} is ready.`}>
+          <p>
+            <a href={(ready.result as { downloadUrl: string }).downloadUrl} download>
+              Download the backup
+            </a>{" "}
+            soon. It’s removed from here after an hour.
+          </p>
+        </Notice>
+      )}
+      {phase && <Progress text={textOf(phase)} />}
+      <footer>
+        <Button className="primary" busy={!!phase}>
+          Back up
+        </Button>
+        {runs && !phase && (
+          <span className="hint">The project stops during the backup, then starts again.</span>
+        )}
+      </footer>
+    </form>
+  );
+}
+
+export function Restore() {
+  const [file, setFile] = useState<File | null>(null);
+  const [over, setOver] = useState(false);
+  const [name, setName] = useState("");
+  const [passphrase, setPassphrase] = useState("");
+  const [password, setPassword] = useState(newPassword);
+  const [phase, setPhase] = useState("");
+  const [sent, setSent] = useState<number>();
+  const [failure, setFailure] = useState("");
+  const input = useRef<HTMLInputElement>(null);
+
+  const drop = (event: DragEvent) => {
+    event.preventDefault();
+    setOver(false);
+    if (event.dataTransfer.files[0]) setFile(event.dataTransfer.files[0]);
+  };
+  const restore = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!file) return setFailure("Choose the backup’s file first.");
+    setFailure("");
+    try {
+      setPhase("Uploading the backup");
+      const uploadId = await backend.backups!.upload(file, setSent);
+      setSent(undefined);
+      const { id } = await backend.backups!.restore(
+        { uploadId, name, passphrase, databasePassword: password },
+        setPhase,
+      );
+      await refresh();
+      if (input.current) goOn(linkTo(id)); // else the user is elsewhere
+    } catch (error) {
+      const { message: failure } = error as Error;
+      if (!input.current) show({ failure });
+      setSent(undefined);
+      setPhase("");
+      setFailure(failure);
+    }
+  };
+
+  return (
+    <>
+      <Back />
+      <Title>Restore a backup</Title>
+      <form onSubmit={restore} onChange={() => setFailure("")}>
+        <div className="card">
+          <div
+            className={"drop" + (over ? " over" : "")}
+            onDragOver={(event) => {
+              event.preventDefault();
+              setOver(true);
+            }}
+            onDragLeave={() => setOver(false)}
+            onDrop={drop}
+          >
+            <input
+              ref={input}
+              type="file"
+              hidden
+              aria-label="Backup file"
+              onChange={(event) => setFile(event.target.files?.[0] ?? null)}
+            />
+            <button type="button" onClick={() => input.current!.click()}>
+              Choose a file
+            </button>{" "}
+            {file ? (
+              <span>
+                <bdi>{file.name}</bdi>, {megabytes(file.size)}
+              </span>
+            ) : (
+              "or drop it here"
+            )}
+          </div>
+          <Field
+            label="Passphrase of the backup"
+            type="password"
+            required
+            minLength={12}
+            value={passphrase}
+            onChange={setPassphrase}
+          />
+          <Field
+            label="Name of the new project"
+            required
+            dir="auto"
+            maxLength={80}
+            value={name}
+            onChange={setName}
+          />
+          <PasswordField
+            value={password}
+            onChange={setPassword}
+            required
+            hint="The restored project gets a database password and keys of its own."
+          />
+          {failure && (
+            <Notice tone="bad" title="The backup wasn’t restored.">
+              <Reason text={failure} />
+            </Notice>
+          )}
+          {phase && <Progress text={textOf(phase)} part={sent} />}
+          <footer>
+            <Button className="primary" busy={!!phase}>
+              {phase ? "Restoring…" : "Restore"}
+            </Button>
+            {!phase && (
+              <a className="button" href="#/">
+                Cancel
+              </a>
+            )}
+          </footer>
+        </div>
+      </form>
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+// What was done with a project, as the application recorded it.
+import { Notice, Reason, dateOf } from "../parts/parts";
+import type { Operation, Project } from "../backend/records";
+import { backend } from "../backend/store";
+import { useLoaded } from "../parts/tasks";
+
+const kinds: Record<string, string> = {
+  create: "Create",
+  start: "Start",
+  stop: "Stop",
+  restart: "Restart",
+  update: "Change settings",
+  delete: "Delete",
+  export: "Back up",
+  restore: "Restore from a backup",
+  transfer: "Change the organization",
+  "migration.plan": "Review a move",
+  "functions.configure": "Turn edge functions on or off",
+  "functions.deploy": "Deploy an edge function",
+  "functions.delete": "Delete an edge function",
+  "functions.secret": "Change a secret",
+};
+
+// An assistant's calls are known by the names of its tools: "mcp:list_tables".
+const nameOf = (kind: string) =>
+  kinds[kind] ?? kind.replace("mcp:", "Assistant: ").replaceAll("_", " ").replace("sql", "SQL");
+
+const ends: Record<Operation["status"], string> = {
+  pending: "Waiting",
+  running: "In progress",
+  complete: "Done",
+  failed: "Failed",
+  interrupted: "Interrupted",
+};
+
+const concerns = (project: Project) => (operation: Operation) =>
+  operation.projectId === project.id || (operation.result as Project | null)?.id === project.id;
+
+// Read again whenever the project changes, which it does with whatever is done.
+export const useHistory = (project: Project, kind?: string) =>
+  useLoaded(async () => (await backend.history!(kind)).filter(concerns(project)), [project]);
+
+const time = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+
+export function History({ project }: { project: Project }) {
+  const { value: operations, failure } = useHistory(project);
+  if (failure)
+    return (
+      <Notice tone="bad">
+        <p>{failure}</p>
+      </Notice>
+    );
+  if (operations?.length === 0)
+    return (
+      <Notice>
+        <p>Nothing has happened to this project recently.</p>
+      </Notice>
+    );
+  return (
+    <ol className="history">
+      {operations?.map(({ id, kind, status, createdAt, error }) => (
+        <li key={id}>
+          <span>{nameOf(kind)}</span>
+          <span className={"state " + status}>{ends[status]}</span>
+          <time dateTime={dateOf(createdAt).toISOString()}>{time.format(dateOf(createdAt))}</time>
+          {error && (
+            <div>
+              <Reason text={error} project={project} />
+            </div>
+          )}
+        </li>
+      ))}
+    </ol>
+  );
+}
