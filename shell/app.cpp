@@ -55,10 +55,10 @@ Task<> App::open_core(Settings settings) {
   const auto secrets =
       co_await blocking([&] { return secrets::open_application_store(settings.data_directory, quitting_); });
   auto manager = co_await Manager::open(visitors_, {.data_directory = settings.data_directory,
-                                                   .runtime = settings.runtime,
-                                                   .secrets = secrets,
-                                                   .api_port = settings.api_port,
-                                                   .function_runtime = settings.function_runtime});
+                                                    .runtime = settings.runtime,
+                                                    .secrets = secrets,
+                                                    .api_port = settings.api_port,
+                                                    .function_runtime = settings.function_runtime});
   std::lock_guard lock(mutex_);
   manager_ = std::move(manager);
 }

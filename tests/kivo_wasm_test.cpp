@@ -166,7 +166,8 @@ TEST_F(KivoWasm, ServesADatabaseOfOthers) {
   Program database(arguments());
   const std::string address = "127.0.0.1" + database.wait_for("postgres listening on 127.0.0.1");
   EXPECT_EQ(sql(port_in(address), "create database own"), "");  // with nothing in it that the services need
-  Program program({"--db-url", "postgres://voveraze_admin:it's%20100%25%20%5C%20s%C3%A9cret2@" + address + "/own",
+  Program program({"--db-url",
+                   "postgres://voveraze_admin:it's%20100%25%20%5C%20s%C3%A9cret2@" + address + "/own",
                    "--listen", "127.0.0.1:0", "--cache-dir", folder / "cache", "--storage-dir",
                    folder / "files", "--auth-idle-stop", "off"});
   program.wait_for("Zazeduvo, Storage and Auth migrated in ");

@@ -5,7 +5,6 @@
 namespace kivo::guests::auth {
 namespace {
 
-
 std::string text_of(Json value) {
   if (const auto text = value.text()) return *text;
   return value.is_number() ? std::string(value.source()) : "";
