@@ -84,7 +84,9 @@ Task<Json> list_extensions(Call& call) {
 Task<Json> list_migrations(Call& call) {
   Json migrations = Json::array();
   try {
-    migrations = co_await rows(call, studio::list_migrations_sql);
+    migrations = json::parse(
+        (co_await answer(call, studio::list_migrations_sql, Access::read_only, studio::migrations_table))
+            .rows);
   } catch (const Error& error) {
     if (error.code() != "42P01" && error.code() != "3F000") throw;  // there never was one
   }

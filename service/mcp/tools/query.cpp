@@ -9,9 +9,10 @@ namespace kivo::mcp {
 static constexpr const char* too_slow =
     "SQL query timed out: it has 30 seconds to run, once others that change the database are done";
 
-Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access) {
+Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access,
+                            std::optional<studio::TableName> table) {
   try {
-    co_return co_await call.services.queries.answer(call.project, std::move(sql), access);
+    co_return co_await call.services.queries.answer(call.project, std::move(sql), access, std::move(table));
   } catch (const projects::DatabaseError& error) {
     if (error.message() == "canceling statement due to statement timeout") throw Error(too_slow, "timed_out");
     throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());

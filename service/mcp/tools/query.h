@@ -7,7 +7,9 @@ namespace kivo::mcp {
 
 // What the database answers. What it refuses is an error whose message begins with its code, which code()
 // gives too. Its words follow, marked as those of others.
-Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access);
+// With a table, a SELECT of our own shows its rows, with its owner's rights.
+Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access,
+                            std::optional<studio::TableName> table = std::nullopt);
 
 // The rows alone, as the text of a JSON array.
 Task<std::string> query(const Call& call, std::string sql, studio::Access access = studio::Access::read_only);
