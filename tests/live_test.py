@@ -163,6 +163,21 @@ class Live(unittest.TestCase):
         self.assertEqual((record["at"], record["moods"]), ("2020-01-01T00:00:00+00:00", ["good", "bad"]))
         self.assertEqual(two.hear("postgres_changes")["data"]["old_record"], {"id": 2})
 
+    def test_rights_that_a_role_has_lost_count_no_longer(self):
+        self.sql("""create table news (id int primary key); revoke all on news from authenticated;
+                    create role readers; grant select on news to readers;
+                    grant readers to authenticated with inherit true;
+                    alter publication voveraze_realtime add table news""")
+        one, boss = Socket(self.project.port, user(1)), Socket(self.project.port, service)
+        for client in one, boss: client.join("news", postgres_changes=[{"table": "news"}])
+        self.sql("insert into news values (1)")
+        for client in one, boss: self.assertEqual(client.hear("postgres_changes")["data"]["record"], {"id": 1})
+        self.sql("revoke readers from authenticated")  # which changes nothing about the table
+        time.sleep(1)
+        self.sql("insert into news values (2)")
+        self.assertEqual(boss.hear("postgres_changes")["data"]["record"], {"id": 2})
+        self.assertIsNone(one.hear("postgres_changes", 1))
+
     def test_no_change_is_lost(self):
         self.sql("""create table quick (id int primary key); alter table quick enable row level security;
                     create policy known on quick using (auth.uid() is not null);

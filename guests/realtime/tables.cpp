@@ -35,9 +35,11 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(std::shared_ptr<const Tabl
     if (!known) co_return nullptr;
     known_[table->id] = known;
   }
+  // What a role may do can change without the table: by its membership in another one, say.
   for (const MemberPtr& member : members) {
     const std::string role = member->caller.role;
-    if (known->roles.contains(role)) continue;
+    const auto before = known->roles.find(role);
+    if (before != known->roles.end() && now() < before->second.read + second) continue;
     const Rows rows = co_await database_.look_up(
         "select r.rolsuper or r.rolbypassrls, a.attname from pg_roles r left join pg_attribute a on a.attrelid = $2"
         "   and a.attnum > 0 and not a.attisdropped and has_column_privilege(r.oid, a.attrelid, a.attnum, 'select')"
@@ -45,7 +47,7 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(std::shared_ptr<const Tabl
         " where r.rolname = $1",
         {role, table->id});
     if (rows.failed()) co_return nullptr;
-    Rights rights;
+    Rights rights{.read = now()};
     rights.may_read.resize(table->columns.size());
     for (size_t row = 0; row < rows.count(); ++row) {
       rights.sees_all = rows.text(row) == "t";

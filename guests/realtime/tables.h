@@ -10,6 +10,7 @@ namespace kivo::guests::realtime {
 struct Rights {
   bool sees_all = false;         // no policies hold for the role
   std::vector<bool> may_read{};  // by column
+  Time read = 0;                 // when they were looked up
 };
 
 struct KnownTable {
