@@ -3,6 +3,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <set>
+
 #include "common/password.h"
 #include "common/temporary.h"
 #include "guests/lib/database.h"
@@ -142,6 +144,17 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
           end));
       co_await database.run(std::move(reading));
       EXPECT_EQ(co_await state(), before) << "after reading 1" << end;
+    }
+    // Who has chosen a seed would know what random() tells others.
+    for (const bool reading : {true, false}) {
+      std::set<std::string> numbers;
+      for (int round = 0; round < 3; ++round) {
+        Batch seed = std::move(Batch(caller).add("select setseed(0.5)"));
+        if (reading) seed.read_only();
+        co_await database.run(std::move(seed));
+        numbers.insert((co_await database.ask("select random()")).take());
+      }
+      EXPECT_EQ(numbers.size(), 3) << "after " << (reading ? "reading" : "writing");
     }
     std::vector<Batch> questions;
     for (const char* sql :

@@ -6,12 +6,17 @@
 namespace kivo::guests {
 namespace {
 
+// Ends what outlives a transaction that is undone: locks, and the numbers that random() gives after
+// somebody's setseed(), which would tell him the codes that others get.
+constexpr char undoing[] =
+    "select pg_catalog.pg_advisory_unlock_all(), pg_catalog.setseed(pg_catalog.float8div("
+    "pg_catalog.float8(pg_catalog.uuid_hash_extended(pg_catalog.gen_random_uuid(), 0)), 9.3e18))";
+
 // What makes a session as new. What we have prepared stays. The time limit goes first, as somebody may have
 // left one under which nothing succeeds.
 std::string renewal(const std::string& channel) {
-  return "reset all; reset session authorization; reset role; close all; discard temp; discard sequences;"
-         "select pg_catalog.pg_advisory_unlock_all(); unlisten *" +
-         (channel.empty() ? "" : "; listen " + quoted_name(channel));
+  return "reset all; reset session authorization; reset role; close all; discard temp; discard sequences;" +
+         std::string(undoing) + "; unlisten *" + (channel.empty() ? "" : "; listen " + quoted_name(channel));
 }
 
 std::string name_of(int statement) { return "s" + std::to_string(statement); }
@@ -172,8 +177,7 @@ void Connection::write(Exchange& exchange, std::string& messages) {
   if (prepared_.size() > 100) forget();
 
   const int newest = last_;
-  static const Batch around =
-      std::move(Batch().add("begin").add("rollback").add("select pg_catalog.pg_advisory_unlock_all()"));
+  static const Batch around = std::move(Batch().add("begin").add("rollback").add(undoing));
   for (const Batch& batch : exchange.batches) {
     if (exchange.undone) write(around.statements_[0], exchange, out);
     if (!batch.settings_.empty()) {
