@@ -1,10 +1,10 @@
 #include "shell/settings.h"
 
-#include <charconv>
 #include <cstdlib>
 #include <string_view>
 
 #include "common/error.h"
+#include "common/numbers.h"
 #include "common/print.h"
 #include "common/utf8.h"
 
@@ -16,14 +16,6 @@ namespace fs = std::filesystem;
 std::optional<std::string> variable(const char* name) {
   const char* value = std::getenv(name);
   return value ? std::optional<std::string>(value) : std::nullopt;
-}
-
-std::optional<std::uint16_t> read_port(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  std::uint16_t port = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
-  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return port;
 }
 
 fs::path user_data() {
@@ -47,12 +39,12 @@ Settings read_settings() {
       variable("KIVO_DESKTOP_STUDIO_BUNDLE").value_or(program_directory() / "admin-runtime");
   settings.function_runtime = program_directory() / "functions-runtime.json";
   if (const auto text = variable("KIVO_DESKTOP_API_PORT"); text && is_utf8(*text)) {
-    settings.api_port = read_port(*text);
+    settings.api_port = read_signed_number<std::uint16_t>(*text);
     if (settings.api_port.value_or(0) == 0)
       throw Error("KIVO_DESKTOP_API_PORT must be a number from 1 to 65535");
   }
   if (const auto text = variable("KIVO_DESKTOP_ADMIN_PORT")) {
-    const auto port = read_port(*text);
+    const auto port = read_signed_number<std::uint16_t>(*text);
     if (!port)
       print_line("KIVO_DESKTOP_ADMIN_PORT is no port, so the administration takes " +
                  std::to_string(settings.admin_port));

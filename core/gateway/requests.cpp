@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <boost/asio/ip/address.hpp>
-#include <charconv>
 
 #include "common/json.h"
+#include "common/numbers.h"
 
 namespace kivo::gateway {
 namespace {
@@ -34,13 +34,6 @@ std::string lower(std::string_view text) {
   return result;
 }
 
-std::optional<std::uint16_t> read_port(std::string_view text) {
-  std::uint16_t port = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
-  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return port;
-}
-
 }  // namespace
 
 std::optional<std::string> authority(const http::Request& request, std::uint16_t port) {
@@ -49,7 +42,8 @@ std::optional<std::string> authority(const http::Request& request, std::uint16_t
   if (!request.authority().empty() && lower(request.authority()) != value) return std::nullopt;
 
   const size_t colon = value.rfind(':');
-  if (colon == value.npos ? port != 80 : read_port(std::string_view(value).substr(colon + 1)) != port)
+  if (colon == value.npos ? port != 80
+                          : read_number<std::uint16_t>(std::string_view(value).substr(colon + 1)) != port)
     return std::nullopt;
   std::string host = value.substr(0, colon);
   while (host.ends_with('.')) host.pop_back();

@@ -1,11 +1,11 @@
 #include "core/images/render.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <optional>
 
 #include "common/error.h"
+#include "common/numbers.h"
 #include "core/images/codecs.h"
 #include "core/images/resize.h"
 #include "core/images/srgb.h"
@@ -27,11 +27,8 @@ const Codec& codec_of(std::string_view source) {
 std::optional<int> whole_number(const Parameters& parameters, const char* name) {
   const auto found = parameters.find(name);
   if (found == parameters.end()) return std::nullopt;
-  const std::string& text = found->second;
-  int number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size() || number < 0)
-    throw Error(std::string("Invalid image ") + name);
+  const auto number = read_number<int>(found->second);
+  if (!number || *number < 0) throw Error(std::string("Invalid image ") + name);
   return number;
 }
 

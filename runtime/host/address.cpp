@@ -6,20 +6,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <cstring>
 
+#include "common/numbers.h"
 #include "runtime/host/errors.h"
 
 namespace kivo::host {
 namespace {
-
-std::optional<uint16_t> parse_port(std::string_view digits) {
-  uint16_t port = 0;
-  auto [end, failure] = std::from_chars(digits.begin(), digits.end(), port);
-  if (failure != std::errc() || end != digits.end()) return {};
-  return port;
-}
 
 // Cuts "%3" off an address and returns the 3, which is 0 when there is none.
 std::optional<uint32_t> take_scope(std::string_view& address) {
@@ -27,10 +20,7 @@ std::optional<uint32_t> take_scope(std::string_view& address) {
   if (mark == address.npos) return 0;
   std::string_view digits = address.substr(mark + 1);
   address = address.substr(0, mark);
-  uint32_t scope = 0;
-  auto [end, failure] = std::from_chars(digits.begin(), digits.end(), scope);
-  if (failure != std::errc() || end != digits.end()) return {};
-  return scope;
+  return read_number<uint32_t>(digits);
 }
 
 Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
@@ -42,7 +32,8 @@ Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
   if (ask(socket, &address.any, &size)) throw from_errno(errno);
   if (address.any.sa_family != AF_UNIX) return address;
   const std::string_view path(near.sun_path, strnlen(near.sun_path, sizeof near.sun_path));
-  const auto port = path.starts_with('/') ? parse_port(path.substr(path.rfind('/') + 1)) : std::nullopt;
+  const auto port =
+      path.starts_with('/') ? read_number<uint16_t>(path.substr(path.rfind('/') + 1)) : std::nullopt;
   return port ? Address::loopback(*port) : address;
 }
 
@@ -89,7 +80,7 @@ std::optional<Address> Address::parse_host(std::string_view text) {
 std::optional<Address> Address::parse(std::string_view text) {
   size_t colon = text.rfind(':');
   if (colon == text.npos) return {};
-  auto port = parse_port(text.substr(colon + 1));
+  auto port = read_number<uint16_t>(text.substr(colon + 1));
   std::string_view host = text.substr(0, colon);
   bool bracketed = host.size() > 2 && host.front() == '[' && host.back() == ']';
   if (bracketed) host = host.substr(1, host.size() - 2);

@@ -3,11 +3,11 @@
 
 #include <CLI/CLI.hpp>
 #include <algorithm>
-#include <charconv>
 #include <condition_variable>
 #include <thread>
 
 #include "common/files.h"
+#include "common/numbers.h"
 #include "common/print.h"
 #include "runtime/host/address.h"
 #include "runtime/host/image.h"
@@ -26,11 +26,10 @@ std::pair<std::string, std::string> split(const std::string& text, std::string_v
 }
 
 int number(const std::string& text, int most) {
-  int number = -1;
-  auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (failure != std::errc() || end != text.data() + text.size() || number < 0 || number > most)
+  const auto number = read_number<int>(text);
+  if (!number || *number < 0 || *number > most)
     throw CLI::ValidationError(text + " is no number up to " + std::to_string(most));
-  return number;
+  return *number;
 }
 
 Fd listen_at(const std::string& text) {

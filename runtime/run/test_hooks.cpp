@@ -1,21 +1,18 @@
 #include "runtime/run/test_hooks.h"
 
-#include <charconv>
 #include <cstdint>
 #include <string>
 
 #include "common/error.h"
+#include "common/numbers.h"
 
 namespace kivo::run {
 namespace {
 
 std::uint32_t number(std::string_view item, std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  std::uint32_t value;
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size())
-    throw Error("KIVO_TEST_TIER: " + std::string(item) + " wants a number");
-  return value;
+  const auto value = read_signed_number<std::uint32_t>(text);
+  if (!value) throw Error("KIVO_TEST_TIER: " + std::string(item) + " wants a number");
+  return *value;
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "service/admin/platform.h"
 
 #include <algorithm>
-#include <charconv>
 #include <ctime>
 #include <map>
 
 #include "common/error.h"
 #include "common/http/url.h"
+#include "common/numbers.h"
 #include "common/record.h"
 #include "common/utf8.h"
 #include "core/records/platform.h"
@@ -27,15 +27,6 @@ std::vector<std::string> split(std::string_view list) {
     if (part.size() == list.size()) return parts;
     list.remove_prefix(part.size() + 1);
   }
-}
-
-// "+5" is 5, too.
-template <class Number>
-std::optional<Number> read_number(std::string_view digits) {
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  Number number = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  return error == std::errc() && end == digits.data() + digits.size() ? std::optional(number) : std::nullopt;
 }
 
 }  // namespace
@@ -105,9 +96,9 @@ Json projects(const std::vector<ProjectView>& all, const std::vector<Organizatio
   if (order.ends_with("desc")) std::reverse(chosen.begin(), chosen.end());
   if (!query.pages) return chosen;
 
-  const std::size_t offset = read_number<std::size_t>(parameter("offset", "0")).value_or(0),
+  const std::size_t offset = read_signed_number<std::size_t>(parameter("offset", "0")).value_or(0),
                     limit = std::clamp<std::size_t>(
-                        read_number<std::size_t>(parameter("limit", "100")).value_or(100), 1, 100),
+                        read_signed_number<std::size_t>(parameter("limit", "100")).value_or(100), 1, 100),
                     count = chosen.size(), begin = std::min(offset, count),
                     end = std::min(begin + limit, count);
   return {{"projects", std::vector<Json>(chosen.begin() + begin, chosen.begin() + end)},
@@ -158,9 +149,9 @@ void update_mail(records::SmtpUpdate& mail, std::string_view field, const Json& 
   } else if (field == "ENABLED") {
     mail.enabled = truth(value, "SMTP enabled must be a boolean");
   } else if (field == "PORT") {
-    const auto port = read_number<std::uint16_t>(value.is_string()            ? value.get<std::string>()
-                                                 : value.is_number_unsigned() ? value.dump()
-                                                                              : "");
+    const auto port = read_signed_number<std::uint16_t>(value.is_string() ? value.get<std::string>()
+                                                        : value.is_number_unsigned() ? value.dump()
+                                                                                     : "");
     if (!port) throw Error("Invalid SMTP port");
     mail.port = port;
   } else {

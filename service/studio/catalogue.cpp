@@ -1,11 +1,11 @@
 #include "service/studio/catalogue.h"
 
-#include <charconv>
 #include <map>
 #include <optional>
 
 #include "common/error.h"
 #include "common/http/url.h"
+#include "common/numbers.h"
 #include "common/sql.h"
 #include "service/studio/catalogue_texts.h"
 
@@ -51,14 +51,11 @@ bool read_flag(const Parameters& parameters, const std::string& name) {
   return true;
 }
 
-std::optional<std::uint32_t> read_number(const Parameters& parameters, const std::string& name) {
+std::optional<std::uint32_t> number_in(const Parameters& parameters, const std::string& name) {
   const auto found = parameters.find(name);
   if (found == parameters.end()) return std::nullopt;
-  std::string_view digits = found->second;
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::uint32_t number = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error != std::errc() || end != digits.data() + digits.size()) throw Error("Invalid " + name);
+  const auto number = read_signed_number<std::uint32_t>(found->second);
+  if (!number) throw Error("Invalid " + name);
   return number;
 }
 
@@ -124,7 +121,7 @@ std::string catalogue_sql(std::string_view name, std::string_view query) {
 
   std::string statement = select_from(text) + conditions;
   for (const char* bound : {"limit", "offset"})
-    if (const auto number = read_number(parameters, bound))
+    if (const auto number = number_in(parameters, bound))
       statement += std::string(" ") + bound + " " + std::to_string(*number);
   return statement;
 }

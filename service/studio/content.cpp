@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <charconv>
 #include <ctime>
 #include <optional>
 
@@ -11,6 +10,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/ids.h"
+#include "common/numbers.h"
 #include "common/record.h"
 #include "common/utf8.h"
 
@@ -106,13 +106,10 @@ std::string searched_name(const ContentRequest& request) {
 std::size_t page_size(const ContentRequest& request) {
   const auto given = parameter(request, "limit");
   if (!given) return 100;
-  std::string_view digits = *given;
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::size_t limit = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), limit);
-  if (error != std::errc() || end != digits.data() + digits.size()) refuse("Invalid limit");
-  if (limit == 0 || limit > 1000) refuse("Limit must be 1–1000");
-  return limit;
+  const auto limit = read_signed_number<std::size_t>(*given);
+  if (!limit) refuse("Invalid limit");
+  if (*limit == 0 || *limit > 1000) refuse("Limit must be 1–1000");
+  return *limit;
 }
 
 void sort(std::vector<Json>& snippets, const ContentRequest& request) {

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "common/error.h"
+#include "common/numbers.h"
 
 namespace kivo::compute {
 namespace {
@@ -61,10 +62,9 @@ class Header {
 };
 
 std::uint64_t decimal(std::string_view text) {
-  std::uint64_t value = 0;
-  const auto [end, failure] = std::from_chars(text.begin(), text.end(), value);
-  if (failure != std::errc() || end != text.end()) throw Error("the archive has a damaged header");
-  return value;
+  const auto value = read_number<std::uint64_t>(text);
+  if (!value) throw Error("the archive has a damaged header");
+  return *value;
 }
 
 // "30 path=some/long/name\n20 size=1234\n"

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -17,6 +16,7 @@
 #include "common/error.h"
 #include "common/fd.h"
 #include "common/files.h"
+#include "common/numbers.h"
 #include "common/utf8.h"
 
 namespace kivo::compute {
@@ -58,13 +58,9 @@ std::string value(std::string_view lines, const std::string& key) {
 }
 
 std::uint64_t number(std::string_view lines, const std::string& key) {
-  const std::string text = value(lines, key);
-  const std::string_view digits = std::string_view(text).substr(text.starts_with('+'));
-  std::uint64_t found = 0;
-  const auto [end, failure] = std::from_chars(digits.begin(), digits.end(), found);
-  if (digits.empty() || failure != std::errc() || end != digits.end())
-    throw Error("the header's " + key + " is not a number");
-  return found;
+  const auto found = read_signed_number<std::uint64_t>(value(lines, key));
+  if (!found) throw Error("the header's " + key + " is not a number");
+  return *found;
 }
 
 void compare(const std::string& path, const Identity& saved, const Identity& ours) {
