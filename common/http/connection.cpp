@@ -118,7 +118,7 @@ bool Shard::end_one(const std::optional<Holder>& holder) {
 void Shard::tick() {
   now = Clock::now();
   each([](Connection& connection) { connection.check(); });
-  timer_.expires_after(std::clamp<Duration>(std::min(options.head_time, options.idle_time) / 4, 10ms, 250ms));
+  timer_.expires_after(std::clamp<Duration>(std::min(options.head_time, options.idle_time) / 4, 10ms, 100ms));
   timer_.async_wait([self = weak_from_this()](boost::system::error_code error) {
     auto shard = self.lock();
     if (!error && shard && !shard->connections_.empty()) shard->tick();

@@ -126,7 +126,7 @@ Task<std::vector<Rows>> Connection::run_each(std::span<const Batch> batches, boo
 
 // Waits for the answer, as long as somebody wants it. False if nobody does.
 Task<bool> Connection::wait_for(const Exchange& exchange, const Presence* client) {
-  constexpr Time glance = 50;
+  constexpr Time glance = 20;
   const Time until = now() + limit_;
   bool wanted = true;
   while (!exchange.ended && !lost_ && now() < until) {

@@ -25,7 +25,8 @@ struct Service {
   Login login;
   std::string secret;
   Database database{{.login = login}};
-  Database members_database{{.login = without_rights(login)}};  // for what is asked with their rights
+  Database members_database{
+      {.login = without_rights(login), .usual = 2, .most = 4}};  // for what is asked with their rights
   Hub hub = {};
   Follower follower{login, database, members_database, hub};
   Places places{1900};      // of the 2000 clients that can be served; the others ask and go
