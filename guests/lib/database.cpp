@@ -114,11 +114,34 @@ Task<> Database::tidy() {
 }
 
 Task<std::vector<Rows>> Database::run(Batch batch) {
+  constexpr Time long_time = 100;
+  const std::string& question = batch.statements_[0].sql;
+  const Presence* client = batch.presence_.get();
+  const bool slow = slow_.contains(question);
+  for (const Time until = now() + 30 * second; slow && slow_ones_ >= options_.most - options_.most / 4;) {
+    const bool waited = co_await slow_ended_.wait(until), gone = client && client->gone();
+    if (waited && !gone) continue;
+    if (waited) slow_ended_.raise_one();
+    co_return std::vector<Rows>(batch.statements_.size(),
+                                Rows::refused("53300", "Too many requests wait for the database"));
+  }
+  slow_ones_ += slow;
   Rows failure;
-  auto connection = co_await take(failure, batch.presence_.get());
-  if (!connection) co_return std::vector<Rows>(batch.statements_.size(), failure);
-  auto results = co_await connection->run(batch);
-  start(give_back(std::move(connection)));
+  std::vector<Rows> results(batch.statements_.size());
+  if (auto connection = co_await take(failure, client)) {
+    const Time begin = now();
+    results = co_await connection->run(batch);
+    if (slow_.size() > 1000) slow_.clear();
+    if (now() > begin + long_time)
+      slow_.insert(question);
+    else if (slow)
+      slow_.erase(question);
+    start(give_back(std::move(connection)));
+  } else {
+    for (Rows& rows : results) rows = failure;
+  }
+  slow_ones_ -= slow;
+  if (slow) slow_ended_.raise_one();
   co_return std::move(results);
 }
 

@@ -12,6 +12,7 @@
 #include <functional>
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "guests/lib/postgres.h"
 #include "guests/lib/token.h"
@@ -110,6 +111,11 @@ class Database {
   const Options options_;
   std::vector<std::shared_ptr<Connection>> idle_;  // the latest used last
   size_t open_ = 0;
+
+  // What took long the last time leaves some sessions to others.
+  std::unordered_set<std::string> slow_;
+  size_t slow_ones_ = 0;  // that run now
+  Signal slow_ended_;
   bool tidying_ = false;
   Signal freed_;
 };
