@@ -41,7 +41,7 @@ struct Client {
   Service& service;
   WebSocket& socket;
   Places::Place& place;
-  std::string key;
+  std::string key, address;
   std::shared_ptr<const Presence> presence;
   bool as_array;
   std::map<std::string, MemberPtr> members = {};  // by topic
@@ -73,9 +73,9 @@ std::string set_caller(const Service& service, Member& member, const std::string
   return "";
 }
 
-// Who has the connections of a caller: a user, or all who come with the same key.
-std::string owner_of(const Caller& caller) {
-  return caller.role + ' ' + (*Json::read(caller.claims))["sub"].text().value_or("");
+// Who has the connections of a caller: a user, or all who come from one address with the same key.
+std::string owner_of(const Caller& caller, const std::string& address) {
+  return caller.role + ' ' + (*Json::read(caller.claims))["sub"].text().value_or(address);
 }
 
 // "column=operation.value"
@@ -188,7 +188,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   leave(client, message.topic);
   member->socket = &client.socket;
   client.members[message.topic] = member;
-  client.place.owner = owner_of(member->caller);
+  client.place.owner = owner_of(member->caller, client.address);
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
   if (member->sees) member->tell("presence_state", service.hub.everyone(*member));
@@ -271,13 +271,15 @@ Task<> talk(Service& service, Request& request, Response& response,
   const std::string version = parameter("vsn");
   if (!version.empty() && version != "1.0.0" && version != "2.0.0")
     co_return answer_error(response, 400, "vsn is 1.0.0 or 2.0.0");
+  std::string address = request.headers.get("x-forwarded-for");
+  address.erase(0, address.rfind(',') + 1);
   WebSocket socket(response);
   if (!co_await socket.accept(request)) co_return;
-  Places::Place place(service.places, owner_of(caller.caller), [&socket] {
+  Places::Place place(service.places, owner_of(caller.caller, address), [&socket] {
     socket.close(1013, "Others need this connection's place");
     socket.hang_up();
   });
-  Client client{service, socket, place, key, request.presence, version == "2.0.0"};
+  Client client{service, socket, place, key, address, request.presence, version == "2.0.0"};
   while (const auto text = co_await socket.read(minute)) {
     const auto message = read_message(*text);
     if (message) {
