@@ -40,8 +40,9 @@ static void inward(const struct host_address *from, struct sockaddr *address, so
   *size = whole;
 }
 
+// A path leads nowhere from here. It's connect() that says so, as where nobody listens.
 int socket(int domain, int type, int protocol) {
-  return domain == AF_UNIX ? fail(EAFNOSUPPORT) : value(host_socket(domain, type, protocol));
+  return value(host_socket(domain == AF_UNIX ? AF_INET : domain, type, protocol));
 }
 int listen(int fd, int backlog) { return value(host_listen(fd, backlog)); }
 int bind(int fd, const struct sockaddr *address, socklen_t size) {
@@ -49,6 +50,7 @@ int bind(int fd, const struct sockaddr *address, socklen_t size) {
   return value(host_bind(fd, &to, sizeof to));
 }
 int connect(int fd, const struct sockaddr *address, socklen_t size) {
+  if (address->sa_family == AF_UNIX) return fail(ENOENT);
   struct host_address to = outward(address);
   return value(host_connect(fd, &to, sizeof to));
 }
