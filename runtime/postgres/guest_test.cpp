@@ -170,6 +170,7 @@ TEST_F(GuestTest, GivesClientsWhatTheyExpect) {
   Client client = connect(port_);
   EXPECT_EQ(ask(client, "select inet_send('1.2.3.4')"), "\\x0220000401020304");
   EXPECT_EQ(ask(client, "select inet_send('::1')"), "\\x0380001000000000000000000000000000000001");
+  EXPECT_EQ(ask(client, "select to_tsvector('simple', 'ÉTÉ')"), "'été':1");
   ask(client, "create extension moddatetime");
   ask(client, "create table changed (id int, at timestamptz default '2000-01-01')");
   ask(client, "create trigger at before update on changed for each row execute function moddatetime(at)");
