@@ -64,8 +64,8 @@ std::vector<std::string> prepare_own_database(const std::string& url) try {
   try {
     database.ask(provision_sql());
   } catch (const Error& error) {
-    say("the database lacks what " + names + " need: " + error.what() +
-        ". Start once with a --db-url whose user is a superuser, and it's made");
+    say("the database lacks " + names +
+        ". They are made at a start with a --db-url whose user is a superuser (now: " + error.what() + ")");
     return {};
   }
   return missing;

@@ -113,8 +113,10 @@ begin
   alter role voveraze_auth_admin set search_path = auth;
   alter role voveraze_storage_admin set search_path = storage;
 
-  create extension if not exists pgcrypto schema extensions;
-  create extension if not exists "uuid-ossp" schema extensions;
+  if (select count(*) = 2 from pg_available_extensions where name in ('pgcrypto', 'uuid-ossp')) then
+    create extension if not exists pgcrypto schema extensions;
+    create extension if not exists "uuid-ossp" schema extensions;
+  end if;
   execute format('alter database %I set search_path = "$user", public, extensions', current_database());
 
   grant usage on schema public, extensions, auth, storage, realtime to anon, authenticated, service_role;
