@@ -41,6 +41,10 @@ std::string list_left_out() {
        "c WHERE oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='pg_cast'::regclass AND "
        "d.objid=c.oid AND d.deptype IN ('e','i'))",
        "lies in no schema and doesn't move. Drop it here and make it there by hand"},
+      {"format('Transform for %s in language %I',format_type(trftype,NULL),lanname) FROM pg_transform t JOIN "
+       "pg_language l ON l.oid=trflang WHERE t.oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
+       "d.classid='pg_transform'::regclass AND d.objid=t.oid AND d.deptype='e')",
+       "lies in no schema and doesn't move. Drop it here and make it there by hand"},
       {"format('Subscription %I',subname) FROM pg_subscription",
        "doesn't move. Drop it here and make it there by hand"},
       {"'The record of migrations (schema voveraze_migrations)' WHERE EXISTS(SELECT 1" + relations +
