@@ -4,6 +4,10 @@
 #
 # makes the library `common_http` of the sources in this folder, and the program
 # `common_http_test` of the tests beside them (name_test.cpp). A new file needs no entry.
+#
+# With KIVO_TOGETHER several files are compiled as one, in less than half the time, but anew when any of them changes.
+# Those that use a name for something else than their neighbours stand behind APART: client.cpp http2.cpp, or *.cpp.
+option(KIVO_TOGETHER "Compile several files as one" OFF)
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -27,12 +31,17 @@ foreach(library gmock gtest_main)
 endforeach()
 
 function(kivo_room name)
-  cmake_parse_arguments(room "" "" "USES" ${ARGN})
+  cmake_parse_arguments(room "" "" "USES;APART" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   set(tests ${sources})
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
   list(FILTER sources EXCLUDE REGEX "_test\\.cpp$|/main\\.cpp$")
   add_library(${name} STATIC ${sources})
+  set_target_properties(${name} PROPERTIES UNITY_BUILD ${KIVO_TOGETHER})
+  if(room_APART)
+    file(GLOB apart ${room_APART})
+    set_source_files_properties(${apart} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
+  endif()
   target_link_libraries(${name} PUBLIC ${room_USES} Threads::Threads)
   if(tests)
     add_executable(${name}_test ${tests})
