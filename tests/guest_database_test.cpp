@@ -183,6 +183,24 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
   }(*this));
 }
 
+TEST_F(GuestDatabase, ServesOthersBesideOneWhoAsksTooMuch) {
+  run([](GuestDatabase& test) -> Task<int> {
+    static Database database({.login = test.login, .usual = 2, .most = 2});
+    static int waiting = 0;
+    for (int i = 0; i < 6; ++i)
+      start([]() -> Task<> {
+        ++waiting;
+        co_await database.ask({"anon", "{}", {}, "192.0.2.1"}, "select pg_sleep(1)");
+        --waiting;
+      }());
+    co_await sleep_until(now() + 100);
+    EXPECT_EQ((co_await database.ask({"anon", "{}", {}, "192.0.2.2"}, "select 1")).take(), "1");
+    EXPECT_GT(waiting, 2);  // who would all have come first
+    while (waiting) co_await sleep_until(now() + 10);
+    co_return 0;
+  }(*this));
+}
+
 TEST_F(GuestDatabase, EndsQuestionsWithTheirCaller) {
   run([](GuestDatabase& test) -> Task<int> {
     Database database({.login = test.login, .usual = 1, .most = 1});

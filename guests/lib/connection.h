@@ -27,7 +27,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Waits until nothing is left of who has had the session. False if it can't serve anybody else.
   Task<bool> be_new();
 
-  Time since = 0;  // unused
+  Time since = 0;       // unused
+  std::string address;  // for which it works
 
  private:
   // What the server is asked for in one go.

@@ -8,7 +8,7 @@ namespace kivo::guests {
 
 // Batches -----------------------------------------------------------------------------------
 
-Batch::Batch(const Caller& caller) {
+Batch::Batch(const Caller& caller) : address_(caller.address) {
   if (caller.role.empty()) return;  // the service itself
   set("role", caller.role);
   set("request.jwt.claims", caller.claims);
@@ -53,20 +53,22 @@ static void report(const std::string& reason) {
   next = now() + minute;
 }
 
-Task<std::shared_ptr<Connection>> Database::take(Rows& failure, const Presence* client) {
+Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, const Presence* client) {
   constexpr Time short_wait = 20, long_wait = 30 * second;
   const Time begin = now();
   while (true) {
     while (!idle_.empty()) {
       auto connection = std::move(idle_.back());
       idle_.pop_back();
-      if (connection->alive()) co_return connection;
+      if (connection->alive()) co_return serve(std::move(connection), address);
       --open_;
     }
-    if (open_ < options_.usual || (open_ < options_.most && now() >= begin + short_wait)) {
+    const bool first = !address.empty() && !served_.contains(address);
+    const size_t most = options_.most + (first ? options_.spare : 0);
+    if (open_ < options_.usual || (open_ < most && now() >= begin + short_wait)) {
       ++open_;
       auto connection = std::make_shared<Connection>(options_);
-      if (co_await connection->open()) co_return connection;
+      if (co_await connection->open()) co_return serve(std::move(connection), address);
       --open_;
       freed_.raise_one();
       report(connection->failure());
@@ -77,7 +79,8 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, const Presence* 
       failure = Rows::refused("53300", "Too many requests wait for the database");
       co_return nullptr;
     }
-    co_await freed_.wait(begin + (open_ < options_.most ? short_wait : long_wait));
+    // Behind all that one caller asks, his turn would come too late.
+    co_await freed_.wait(first ? now() + short_wait : begin + (open_ < most ? short_wait : long_wait));
     if (client && client->gone()) {
       freed_.raise_one();
       failure = Rows::refused("57014", "Nobody waits for the answer");
@@ -86,8 +89,21 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, const Presence* 
   }
 }
 
+std::shared_ptr<Connection> Database::serve(std::shared_ptr<Connection> connection,
+                                            const std::string& address) {
+  connection->address = address;
+  if (!address.empty()) ++served_[address];
+  return connection;
+}
+
 Task<> Database::give_back(std::shared_ptr<Connection> connection) {
-  if (co_await connection->be_new()) {
+  const bool fine = co_await connection->be_new();
+  if (const auto served = served_.find(connection->address); served != served_.end() && !--served->second)
+    served_.erase(served);
+  if (fine && open_ > options_.most) {  // it was a spare one
+    connection->hang_up();
+    --open_;
+  } else if (fine) {
     connection->since = now();
     idle_.push_back(std::move(connection));
     if (!tidying_) start(tidy());
@@ -128,7 +144,7 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   slow_ones_ += slow;
   Rows failure;
   std::vector<Rows> results(batch.statements_.size());
-  if (auto connection = co_await take(failure, client)) {
+  if (auto connection = co_await take(failure, batch.address_, client)) {
     const Time begin = now();
     results = co_await connection->run(batch);
     if (slow_.size() > 1000) slow_.clear();
@@ -164,7 +180,7 @@ Task<Rows> Database::only(Batch batch) {
 Task<Rows> Transaction::run(Batch batch) {
   if (failure_.failed()) co_return failure_;
   if (!connection_) {
-    connection_ = co_await database_.take(failure_, batch.presence_.get());
+    connection_ = co_await database_.take(failure_, caller_.address, batch.presence_.get());
     if (!connection_) co_return failure_;
     Batch first(caller_);
     first.presence_ = batch.presence_;

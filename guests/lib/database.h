@@ -55,6 +55,7 @@ class Batch {
   std::vector<Statement> statements_;
   std::vector<Value> settings_;  // names and values in turn
   std::shared_ptr<const Presence> presence_;
+  std::string address_;  // of the caller
   bool read_only_ = false;
 };
 
@@ -65,6 +66,7 @@ class Database {
   struct Options {
     Login login;
     size_t usual = 4, most = 12;  // sessions: beyond the usual number only where a request had to wait
+    size_t spare = 2;             // more, for callers from where nobody has one while others have them all
     Time idle = 30 * second;      // after which an unused session ends
     Time limit = 2 * minute;      // for an answer
     std::string channel;          // of notifications that are listened to; the last session is kept for them
@@ -104,13 +106,16 @@ class Database {
  private:
   friend class Transaction;
   Task<Rows> only(Batch batch);
-  Task<std::shared_ptr<Connection>> take(Rows& failure, const Presence* presence = nullptr);
+  Task<std::shared_ptr<Connection>> take(Rows& failure, std::string address = "",
+                                         const Presence* presence = nullptr);
+  std::shared_ptr<Connection> serve(std::shared_ptr<Connection> connection, const std::string& address);
   Task<> give_back(std::shared_ptr<Connection> connection);
   Task<> tidy();
 
   const Options options_;
   std::vector<std::shared_ptr<Connection>> idle_;  // the latest used last
   size_t open_ = 0;
+  std::unordered_map<std::string, size_t> served_;  // sessions by the address that they work for
 
   // What took long the last time leaves some sessions to others.
   std::unordered_set<std::string> slow_;

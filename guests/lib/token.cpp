@@ -61,8 +61,11 @@ std::string make_token(std::string_view claims, std::string_view secret) {
 }
 
 Identity identify(const Request& request, std::string_view secret, std::string_view anonymous) {
-  Identity identity{.caller = {std::string(anonymous), json::object({{"role", anonymous}}), request.presence},
-                    .refusal = ""};
+  std::string address = request.headers.get("x-forwarded-for");
+  address.erase(0, address.rfind(',') + 1);
+  Identity identity{
+      .caller = {std::string(anonymous), json::object({{"role", anonymous}}), request.presence, address},
+      .refusal = ""};
   const std::string* header = request.headers.find("authorization");
   if (!header) return identity;
   std::string_view value = *header;
@@ -79,7 +82,7 @@ Identity identify(const Request& request, std::string_view secret, std::string_v
   for (const Known& one : known)
     if (!token.empty() && same_secret(one.token, token)) {
       const auto claims = Json::read(one.caller.claims);
-      return {{one.caller.role, one.caller.claims, request.presence}, refusal_of(*claims)};
+      return {{one.caller.role, one.caller.claims, request.presence, address}, refusal_of(*claims)};
     }
 
   Token read = read_token(token, secret);

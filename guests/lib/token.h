@@ -11,6 +11,7 @@ struct Caller {
   std::string role;                               // empty: the service itself
   std::string claims;                             // JSON
   std::shared_ptr<const Presence> presence = {};  // where he sent a request
+  std::string address = {};                       // from where, as far as the gateway has told
 };
 
 struct Token {
