@@ -90,9 +90,6 @@ class Child {
   std::optional<ExitStatus> status() const;  // nothing while it runs
   Task<ExitStatus> ended() const;            // can be cancelled; the child runs on
 
-  // Readable from the child's end on, for poll().
-  const Fd& exit_descriptor() const { return exit_; }
-
   // To the child alone. Does nothing after its end.
   void signal(int number) const;
 

@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "common/error.h"
+#include "common/numbers.h"
 
 namespace kivo::http {
 
@@ -349,7 +350,7 @@ void Http2::start(const std::shared_ptr<Exchange>& exchange) {
   if (exchange->host && request.headers.get("host") != *exchange->host) exchange->malformed = true;
   exchange->expects_continue = same_name(request.headers.get("expect"), "100-continue");
   if (const auto length = request.headers.find("content-length"))
-    exchange->length = std::strtoull(std::string(*length).c_str(), nullptr, 10);
+    exchange->length = read_number<std::uint64_t>(*length);
   if (!exchange->complete) request.body = Body(std::make_shared<Upload>(weak_from_this(), exchange));
   exchange->working = true;
   ++working_;

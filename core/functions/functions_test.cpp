@@ -7,6 +7,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/refusal.h"
 #include "common/temporary.h"
 #include "core/functions/archive.h"
 #include "core/functions/prepared.h"
@@ -19,16 +20,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
-
-template <class Action>
-std::string refusal(Action action) {
-  try {
-    action();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "";
-}
 
 Json file(const std::string& name, const std::string& content = "1") {
   return {{"name", name}, {"content", content}};

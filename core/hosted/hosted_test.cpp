@@ -6,6 +6,7 @@
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/refusal.h"
 #include "common/temporary.h"
 #include "core/hosted/accounts.h"
 #include "core/hosted/connections.h"
@@ -21,16 +22,6 @@ using testing::ElementsAre, testing::HasSubstr, testing::StartsWith;
 using namespace std::chrono_literals;
 
 const std::string ref = "abcdefghij0123456789";
-
-template <class Action>
-std::string refusal(Action action) {
-  try {
-    action();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "";
-}
 
 TEST(Rules, KeepDatabaseAddressesToTheirProject) {
   const Platform platform = {"", "", "hosted.example", "example.com"};

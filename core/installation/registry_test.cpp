@@ -11,6 +11,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/record.h"
+#include "common/refusal.h"
 #include "common/sqlite.h"
 #include "common/temporary.h"
 #include "core/records/rules.h"
@@ -22,15 +23,6 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 kivo::Runtime loop(1);
-
-std::string refusal(auto action) {
-  try {
-    action();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "";
-}
 
 Project project_named(std::string name) {
   Project project;

@@ -23,12 +23,11 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 namespace {
 
-fs::path administration(Manager& manager) { return manager.installation()->administration(); }
-
 // One move at a time, whoever carries it out. Nothing while another holds it.
 Fd lock_moves(Manager& manager) {
-  files::private_dir(administration(manager) / "migrations");
-  Fd lock = files::private_file(administration(manager) / "migrations" / "execution.lock");
+  const fs::path folder = manager.installation()->administration() / "migrations";
+  files::private_dir(folder);
+  Fd lock = files::private_file(folder / "execution.lock");
   return files::try_lock(lock) ? std::move(lock) : Fd();
 }
 

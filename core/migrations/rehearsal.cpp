@@ -20,8 +20,8 @@ namespace {
 struct Surroundings {
   bool is_superuser = false;
   std::vector<std::string> attributes;  // of the owner's role
-  std::vector<std::string> memberships,
-      settings;                       // the latter are a superuser's, but the owner may change them
+  std::vector<std::string> memberships;
+  std::vector<std::string> settings;  // a superuser's, but the owner may change them
   std::optional<std::string> locale;  // by which texts are sorted, where it isn't by their bytes
 };
 BOOST_DESCRIBE_STRUCT(Surroundings, (), (is_superuser, attributes, memberships, settings, locale))

@@ -14,10 +14,9 @@
 namespace kivo::migrations {
 
 struct Rehearsal {
-  std::vector<std::string> refused;  // what the database wouldn't take, each with the reason and what to do
-  Json schemas;                      // as describe_schemas() gives them
-  std::vector<std::string>
-      reworded;  // what PostgreSQL writes otherwise after a dump, though it means the same
+  std::vector<std::string> refused;   // what the database wouldn't take, each with the reason and what to do
+  Json schemas;                       // as describe_schemas() gives them
+  std::vector<std::string> reworded;  // written otherwise after a dump, though it means the same
   std::vector<std::string> customizations;
   PlatformRights rights;
 };

@@ -1,7 +1,6 @@
 #include "core/projects/manager.h"
 
 #include <boost/asio/this_coro.hpp>
-#include <charconv>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
@@ -9,6 +8,7 @@
 #include "common/beneath.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/numbers.h"
 #include "common/print.h"
 #include "common/record.h"
 #include "core/gateway/handler.h"
@@ -23,11 +23,7 @@ constexpr std::uint16_t usual_api_port = 54321;
 
 // The port of the last time, as far as the setting makes sense.
 std::uint16_t remembered_port(const std::optional<std::string>& setting) {
-  std::string_view digits = setting ? std::string_view(*setting) : "";
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::uint16_t port = 0;
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
-  return error == std::errc() && end == digits.data() + digits.size() ? port : usual_api_port;
+  return read_signed_number<std::uint16_t>(setting.value_or("")).value_or(usual_api_port);
 }
 
 std::string url_password(std::string_view password) {

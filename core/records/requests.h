@@ -48,26 +48,4 @@ BOOST_DESCRIBE_STRUCT(UpdateProject, (),
                       (function_secrets, function_secrets_remove, expected_revision, public_api_url, auth,
                        name, database_password, site_url, allowed_origins, auto_start))
 
-// Makes a project of a backup that was uploaded before.
-struct ImportBackup {
-  std::optional<std::int64_t> organization_id;
-  std::string upload_id;
-  std::string name;
-  std::string passphrase;  // of the backup
-  std::string database_password;
-};
-BOOST_DESCRIBE_STRUCT(ImportBackup, (), (organization_id, upload_id, name, passphrase, database_password))
-
-struct ExportBackup {
-  std::string passphrase;
-};
-BOOST_DESCRIBE_STRUCT(ExportBackup, (), (passphrase))
-
-// Where monitoring programs read what the application counts.
-struct MetricsSettings {
-  bool enabled = false;
-  std::uint16_t port = 54331;
-};
-BOOST_DESCRIBE_STRUCT(MetricsSettings, (), (enabled, port))
-
 }  // namespace kivo::records

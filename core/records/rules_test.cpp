@@ -3,20 +3,12 @@
 #include <gmock/gmock.h>
 
 #include "common/error.h"
+#include "common/refusal.h"
 
 namespace kivo::records {
 namespace {
 
 using testing::ElementsAre;
-
-std::string refusal(auto action) {
-  try {
-    action();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "";
-}
 
 TEST(Rules, Addresses) {
   struct Case {

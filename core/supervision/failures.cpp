@@ -1,7 +1,8 @@
 #include "core/supervision/failures.h"
 
 #include <algorithm>
-#include <charconv>
+
+#include "common/numbers.h"
 
 namespace kivo::supervision {
 namespace {
@@ -13,14 +14,6 @@ constexpr std::pair<std::string_view, std::string_view> causes[] = {
     {"is locked by another runner", "Another runtime still holds this project's database lock"},
     {"No space left on device", "The project volume has run out of disk space"},
     {"Permission denied", "The runtime cannot access a required file or directory"}};
-
-std::optional<int> read_code(std::string_view text) {
-  if (text.starts_with('+') && text.size() > 1 && text[1] != '-') text.remove_prefix(1);
-  int code = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), code);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return code;
-}
 
 }  // namespace
 
@@ -39,7 +32,7 @@ std::optional<std::string> failure_category(std::string_view line) {
       continue;
     rest.remove_prefix(before.size());
     rest.remove_suffix(after.size());
-    if (auto code = read_code(rest))
+    if (auto code = read_signed_number<int>(rest))
       return subject + "exited with code " + std::to_string(*code) + " during shutdown";
   }
   return std::nullopt;

@@ -2,13 +2,13 @@
 
 #include <unistd.h>
 
-#include <charconv>
 #include <filesystem>
 #include <optional>
 #include <sstream>
 
 #include "common/error.h"
 #include "common/files.h"
+#include "common/numbers.h"
 
 namespace kivo::supervision {
 namespace {
@@ -48,11 +48,9 @@ std::map<int, Process> read_processes() {
   std::map<int, Process> processes;
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
-    const std::string name = entry.path().filename();
-    int id = 0;
-    if (std::from_chars(name.data(), name.data() + name.size(), id).ptr != name.data() + name.size())
-      continue;
-    if (auto process = read_process(entry.path())) processes.emplace(id, *process);
+    const auto id = read_number<int>(entry.path().filename().native());
+    if (!id) continue;
+    if (auto process = read_process(entry.path())) processes.emplace(*id, *process);
   }
   return processes;
 }

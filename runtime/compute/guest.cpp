@@ -3,10 +3,10 @@
 
 #include <fcntl.h>
 
-#include <charconv>
 #include <map>
 
 #include "common/error.h"
+#include "common/numbers.h"
 #include "runtime/compute/apps.h"
 #include "runtime/compute/machine/guest.h"
 
@@ -14,11 +14,8 @@ namespace kivo::compute {
 namespace {
 
 std::uint32_t parse_memory(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  std::uint32_t megabytes = 0;
-  const auto [end, failure] = std::from_chars(text.begin(), text.end(), megabytes);
-  if (text.empty() || failure != std::errc() || end != text.end()) throw Error("bad MEMORY_MB");
-  return megabytes;
+  if (const auto megabytes = read_signed_number<std::uint32_t>(text)) return *megabytes;
+  throw Error("bad MEMORY_MB");
 }
 
 // What the parent has left open at a number.

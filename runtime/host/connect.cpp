@@ -4,9 +4,9 @@
 #include <sys/socket.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 
+#include "common/numbers.h"
 #include "runtime/host/background.h"
 #include "runtime/host/imports.h"
 #include "runtime/host/lookup.h"
@@ -62,10 +62,9 @@ ConnectRequest parse_target(const std::string& text) {
   ConnectRequest request{.addresses = {}, .name = text.substr(0, colon), .unresolved = 0};
   using namespace std::string_view_literals;
   if (request.name.empty() || request.name.find_first_of(":[]\0"sv) != text.npos) throw Errno::inval;
-  const char *digits = text.data() + colon + 1, *end = text.data() + text.size();
-  if (*digits == '+') ++digits;
-  auto [rest, failure] = std::from_chars(digits, end, request.port);
-  if (failure != std::errc() || rest != end) throw Errno::inval;
+  const auto port = read_signed_number<std::uint16_t>(text.substr(colon + 1));
+  if (!port) throw Errno::inval;
+  request.port = *port;
   return request;
 }
 

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <boost/url/parse.hpp>
 #include <boost/url/url_view.hpp>
-#include <charconv>
 #include <cstdlib>
 #include <string_view>
 
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/numbers.h"
 #include "common/utf8.h"
 #include "runtime/host/lookup.h"
 #include "runtime/postgres/urls.h"
@@ -63,20 +63,17 @@ std::pair<std::string, std::uint16_t> desktop_api(const std::optional<std::strin
   if (!url->starts_with(scheme)) throw Error("invalid Desktop loopback URL");
   const size_t colon = url->find(':', scheme.size());
   if (colon == url->npos) throw Error("missing Desktop API port");
-  std::uint16_t port = 0;
-  const char* last = url->data() + url->size();
-  const auto [end, failure] = std::from_chars(url->data() + colon + 1, last, port);
-  if (failure != std::errc() || end != last) throw Error("invalid Desktop API port");
-  return {url->substr(scheme.size(), colon - scheme.size()), port};
+  const auto port = read_number<std::uint16_t>(url->substr(colon + 1));
+  if (!port) throw Error("invalid Desktop API port");
+  return {url->substr(scheme.size(), colon - scheme.size()), *port};
 }
 
 // "registry.test:4873", wherever that lies.
 compute::Outbound way_to(const std::string& place) {
   const size_t colon = place.rfind(':');
-  std::uint16_t port = 0;
-  const char* last = place.data() + place.size();
-  if (colon == place.npos || std::from_chars(place.data() + colon + 1, last, port).ptr != last || port == 0)
-    throw Error("invalid function outbound list");
+  const std::uint16_t port =
+      colon == place.npos ? 0 : read_number<std::uint16_t>(place.substr(colon + 1)).value_or(0);
+  if (port == 0) throw Error("invalid function outbound list");
   const std::string name = place.substr(0, colon);
   const auto found = host::look_up(name, AF_UNSPEC).addresses;
   if (found.empty()) throw Error("functions can't reach " + name + ": it has no address");

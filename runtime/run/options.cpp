@@ -2,11 +2,11 @@
 
 #include <CLI/CLI.hpp>
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <functional>
 
 #include "common/error.h"
+#include "common/numbers.h"
 #include "common/utf8.h"
 
 namespace kivo::run {
@@ -21,9 +21,9 @@ void read(const std::string& text, Address& value) { value = parse_address(text)
 void read(const std::string& text, IdleLimit& value) { value = parse_idle_limit(text); }
 void read(const std::string& text, DatabaseListen& value) { value = parse_db_listen(text); }
 void read(const std::string& text, std::uint32_t& value) {
-  const char* end = text.data() + text.size();
-  auto [stop, error] = std::from_chars(text.data(), end, value);
-  if (error != std::errc() || stop != end) throw Error(text + " is not a number from 0 to 4294967295");
+  const auto number = read_number<std::uint32_t>(text);
+  if (!number) throw Error(text + " is not a number from 0 to 4294967295");
+  value = *number;
 }
 void read(const std::string& text, std::vector<ComputeApp>& values) {
   values.push_back(parse_compute_app(text));

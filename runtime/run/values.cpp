@@ -3,24 +3,13 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 
 #include "common/error.h"
+#include "common/numbers.h"
 
 namespace kivo::run {
 namespace {
-
-constexpr std::string_view digits = "0123456789";
-
-// Nothing unless the whole text is a number that fits.
-template <class Number>
-std::optional<Number> decimal(std::string_view text) {
-  Number number;
-  if (text.empty() || text.find_first_not_of(digits) != text.npos) return std::nullopt;
-  if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc()) return std::nullopt;
-  return number;
-}
 
 std::string_view trim(std::string_view text) {
   constexpr std::string_view space = " \t\r\n\v\f";
@@ -47,7 +36,7 @@ IdleLimit parse_idle_limit(std::string_view text) {
   if (number.ends_with('h')) unit = 3600;
   if (number.ends_with('m')) unit = 60;
   if (unit != 1 || number.ends_with('s')) number.remove_suffix(1);
-  auto count = decimal<std::uint64_t>(number);
+  auto count = read_number<std::uint64_t>(number);
   if (!count || *count > longest / unit)
     throw Error(std::string(text) + " is not a duration such as 60, 90s, 5m, 1h or off");
   if (*count == 0) return std::nullopt;
@@ -56,7 +45,7 @@ IdleLimit parse_idle_limit(std::string_view text) {
 
 Address parse_address(std::string_view text) {
   const size_t colon = text.rfind(':');
-  auto port = colon == text.npos ? std::nullopt : decimal<std::uint16_t>(text.substr(colon + 1));
+  auto port = colon == text.npos ? std::nullopt : read_number<std::uint16_t>(text.substr(colon + 1));
   std::string host(text.substr(0, port ? colon : 0));
   const bool v6 = host.starts_with('[') && host.ends_with(']');
   if (v6) host = host.substr(1, host.size() - 2);

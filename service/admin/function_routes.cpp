@@ -1,8 +1,7 @@
 // A project's edge functions: their source, their switch, their secrets and what they print.
-#include <charconv>
-
 #include "common/async/blocking.h"
 #include "common/ids.h"
+#include "common/numbers.h"
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
 #include "service/admin/studio.h"
@@ -89,9 +88,9 @@ Task<Response> show_logs(App& app, Request& request) {
     if (name == "slug") {
       slug = value;
     } else if (name == "before") {
-      const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), before);
-      if (error != std::errc() || end != value.data() + value.size())
-        throw ApiError(400, "before must be a whole number");
+      const auto time = read_number<std::int64_t>(value);
+      if (!time) throw ApiError(400, "before must be a whole number");
+      before = *time;
     } else {
       throw ApiError(400, "Unknown parameter: " + name);
     }

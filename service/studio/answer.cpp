@@ -1,9 +1,9 @@
 #include "service/studio/answer.h"
 
-#include <charconv>
 #include <optional>
 
 #include "common/error.h"
+#include "common/numbers.h"
 #include "service/studio/rows.h"
 
 namespace kivo::studio {
@@ -16,9 +16,7 @@ namespace {
 void count(std::string_view tag, Answer& answer) {
   tag = tag.substr(0, tag.find('\0'));
   const std::string_view kind = tag.substr(0, tag.find(' ')), number = tag.substr(tag.rfind(' ') + 1);
-  std::uint64_t rows = 0;
-  if (std::from_chars(number.data(), number.data() + number.size(), rows).ec == std::errc())
-    answer.counts[std::string(kind)] += rows;
+  if (const auto rows = read_number<std::uint64_t>(number)) answer.counts[std::string(kind)] += *rows;
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 import { useEffect, useState, type FormEvent } from "react";
 import { possible } from "./moves/hosted_api";
 import { HostedPlatform } from "./moves/hosted_settings";
-import { Back, Copy, Field, Notice, Reason, Section, Switch, Title } from "./parts/parts";
+import { Back, Copy, Failure, Field, Section, Switch, Title } from "./parts/parts";
 import type { Metrics, Settings } from "./backend/records";
 import { SignedOut } from "./backend/request";
 import { backend, show } from "./backend/store";
@@ -64,11 +64,7 @@ export function Application() {
     <>
       <Back />
       <Title>Preferences</Title>
-      {failure && (
-        <Notice tone="bad" onClose={() => setFailure("")}>
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} onClose={() => setFailure("")} />
       {settings?.launchAtLogin !== undefined && (
         <Section title="Startup" hint="Projects that start with Kivo Desktop start then, too.">
           <Switch

@@ -1,7 +1,7 @@
 // A bucket, and the rules for its files.
 import { useState, type FormEvent } from "react";
-import { Button, Dialog, Field, Switch } from "../src/parts/parts";
-import { DialogEnd, Failure, sizeText } from "./parts";
+import { Button, Dialog, Failure, Field, Switch } from "../src/parts/parts";
+import { DialogEnd, sizeText } from "./parts";
 import { project } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";
 import { ask, useAction } from "./tasks";

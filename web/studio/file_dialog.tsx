@@ -1,9 +1,9 @@
 // One file: looked at, linked to, moved and deleted.
 import { useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Field, Icon } from "../src/parts/parts";
+import { Button, Copy, Dialog, Failure, Field, Icon } from "../src/parts/parts";
 import { useView } from "../src/backend/store";
 import { buckets, type Bucket } from "./bucket_dialog";
-import { Choice, DialogEnd, Failure, sizeText } from "./parts";
+import { Choice, DialogEnd, sizeText } from "./parts";
 import { project } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 import { encodePath, gateway } from "./uploads";

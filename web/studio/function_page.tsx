@@ -2,7 +2,7 @@
 import { javascript } from "@codemirror/lang-javascript";
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Field, Icon, Notice, Reason, Switch, Title } from "../src/parts/parts";
+import { Button, Copy, Dialog, Failure, Field, Icon, Switch, Title } from "../src/parts/parts";
 import { send } from "../src/backend/request";
 import { useView } from "../src/backend/store";
 import { Editor } from "./editor";
@@ -18,7 +18,7 @@ import {
   type Draft,
   type EdgeFunction,
 } from "./function_api";
-import { Choice, DeleteDialog, Failure, Time } from "./parts";
+import { Choice, DeleteDialog, Time } from "./parts";
 import { link, project, replace } from "./place";
 import { ask, signedIn, useAction, useLoaded } from "./tasks";
 
@@ -240,11 +240,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
   return (
     <>
       <Title>{id === fresh ? "New function" : draft.name}</Title>
-      {known?.error && (
-        <Notice tone="bad">
-          <Reason text={known.error} />
-        </Notice>
-      )}
+      <Failure text={known?.error} />
       {id === fresh ? (
         <Field
           label="Name"

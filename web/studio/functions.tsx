@@ -1,6 +1,6 @@
 // The project's edge functions, the secrets that they get, and what they run on.
 import { useEffect, useState, type FormEvent } from "react";
-import { Button, Field, Icon, Notice, Title } from "../src/parts/parts";
+import { Button, Failure, Field, Icon, Notice, Title } from "../src/parts/parts";
 import {
   cancelAddon,
   change,
@@ -14,7 +14,7 @@ import {
   type Listing,
 } from "./function_api";
 import { FunctionPage } from "./function_page";
-import { DeleteDialog, Failure, Split, sizeText } from "./parts";
+import { DeleteDialog, Split, sizeText } from "./parts";
 import { link, project, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 

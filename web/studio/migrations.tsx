@@ -1,13 +1,13 @@
 // Changes to the database that are kept in their order, so that they can be made elsewhere, too.
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
-import { Button, Field, Icon, Title } from "../src/parts/parts";
+import { Button, Failure, Field, Icon, Title } from "../src/parts/parts";
 import { Progress } from "../src/projects/state";
 import { readCatalogue } from "./catalogue";
 import { literal, refusal, run, type Refusal } from "./database";
 import { send } from "../src/backend/request";
 import { Editor, markFault, takeText } from "./editor";
-import { Failure, Fault, Time } from "./parts";
+import { Fault, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { draftOf, keepDraft } from "./queries";
 import { ask, shared, signedIn, useLoaded } from "./tasks";

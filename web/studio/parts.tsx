@@ -1,6 +1,6 @@
 // What the sections of the Studio have in common.
 import { useState, type ReactNode } from "react";
-import { Button, Dialog, Icon, Notice, Reason } from "../src/parts/parts";
+import { Button, Dialog, Failure, Icon, Notice } from "../src/parts/parts";
 import { useAction } from "../src/parts/tasks";
 import type { Refusal } from "./database";
 
@@ -32,14 +32,6 @@ export const Split = ({ title, home, chosen, list, children }: SplitProps) => (
 
 // A line at the upper edge, once somebody has waited for a moment.
 export const Loading = () => <div className="late" role="progressbar" aria-label="Loading" />;
-
-// Why something didn't work, if it didn't.
-export const Failure = ({ text, onClose }: { text?: string; onClose?: () => void }) =>
-  text ? (
-    <Notice tone="bad" onClose={onClose}>
-      <Reason text={text} />
-    </Notice>
-  ) : null;
 
 // What the database said against some SQL, and about which columns, if that is known.
 export const Fault = ({ failure, about }: { failure: Refusal; about?: string }) => (

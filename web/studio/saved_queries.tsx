@@ -1,7 +1,7 @@
 // The list of saved queries, and what saves, moves and deletes them.
 import { useEffect, useState, type FormEvent } from "react";
-import { Button, Dialog, Field, Icon } from "../src/parts/parts";
-import { DialogEnd, Failure } from "./parts";
+import { Button, Dialog, Failure, Field, Icon } from "../src/parts/parts";
+import { DialogEnd } from "./parts";
 import { link } from "./place";
 import {
   begin,

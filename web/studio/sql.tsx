@@ -1,12 +1,12 @@
 // SQL of one's own: written, run, saved and found again.
 import type { EditorView } from "@codemirror/view";
 import { useRef, useState } from "react";
-import { Copy, Dialog, Icon, Title } from "../src/parts/parts";
+import { Copy, Dialog, Failure, Icon, Title } from "../src/parts/parts";
 import { Progress } from "../src/projects/state";
 import { csvOf, type Refusal, type Result } from "./database";
 import { Editor, markFault, takeText } from "./editor";
 import { Grid, ValueDialog, most } from "./grid";
-import { DeleteDialog, Failure, Fault, Split, saveFile } from "./parts";
+import { DeleteDialog, Fault, Split, saveFile } from "./parts";
 import { link, type SectionProps } from "./place";
 import {
   discard,

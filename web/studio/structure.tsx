@@ -1,9 +1,9 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
 import type { ReactNode } from "react";
-import { Icon, Section } from "../src/parts/parts";
+import { Failure, Icon, Section } from "../src/parts/parts";
 import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import { database, look } from "./database";
-import { Failure, Loading } from "./parts";
+import { Loading } from "./parts";
 import { link } from "./place";
 import { begin } from "./queries";
 import { nameOf } from "./rows";

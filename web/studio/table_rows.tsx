@@ -1,11 +1,11 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useEffect, useMemo, useState } from "react";
-import { Icon } from "../src/parts/parts";
+import { Failure, Icon } from "../src/parts/parts";
 import { isKey, readCatalogue, referencesOf, typeOf, type Table } from "./catalogue";
 import type { Row } from "./database";
 import { Exposure } from "./exposure";
 import { Grid, ValueDialog } from "./grid";
-import { DeleteDialog, Failure, Loading } from "./parts";
+import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";
 import { RowEditor } from "./row_editor";
 import {

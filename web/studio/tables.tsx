@@ -1,8 +1,8 @@
 // The tables and views of the project's database.
 import { useEffect, useState, type KeyboardEvent } from "react";
-import { Icon, Notice, Title } from "../src/parts/parts";
+import { Failure, Icon, Notice, Title } from "../src/parts/parts";
 import { readCatalogue, useCatalogue, type Table } from "./catalogue";
-import { Failure, Loading, Split } from "./parts";
+import { Loading, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import { begin } from "./queries";
 import { Structure } from "./structure";

@@ -1,9 +1,9 @@
 // The people who have an account in the project's own sign-in.
 import { useState, type FormEvent } from "react";
-import { Button, Dialog, Field, Icon, Notice, Switch, Title } from "../src/parts/parts";
+import { Button, Dialog, Failure, Field, Icon, Notice, Switch, Title } from "../src/parts/parts";
 import { linkTo } from "../src/backend/route";
 import { literal, look } from "./database";
-import { Choice, DialogEnd, Failure, Loading, Time } from "./parts";
+import { Choice, DialogEnd, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { ask, useAction, useLoaded } from "./tasks";
 import { isAbout } from "../src/parts/failures";

@@ -1,12 +1,11 @@
 // Projects and organizations, in the form that the hosted platform gives them.
 #include "service/mcp/tools/account_tools.h"
 
-#include <charconv>
-
 #include "common/async/blocking.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/numbers.h"
 #include "common/record.h"
 #include "core/records/platform.h"
 #include "core/secrets/secrets.h"
@@ -102,15 +101,13 @@ Task<Json> get_project(Call& call) {
 }
 
 Task<Json> create_project(Call& call) {
-  const std::string id = call.text("organization_id");
-  std::int64_t organization = 0;
-  const auto [end, error] = std::from_chars(id.data(), id.data() + id.size(), organization);
-  if (error != std::errc() || end != id.data() + id.size()) throw Error("Invalid organization ID");
-  if (!call.caller.credential.grant.allows_organization(organization))
+  const auto organization = read_number<std::int64_t>(call.text("organization_id"));
+  if (!organization) throw Error("Invalid organization ID");
+  if (!call.caller.credential.grant.allows_organization(*organization))
     throw Error("Organization is outside the agent grant");
   if (call.text("confirm_cost_id") != cost_id("project")) throw Error("Cost confirmation does not match");
   const ProjectView project =
-      co_await call.services.manager->create({.organization_id = organization,
+      co_await call.services.manager->create({.organization_id = *organization,
                                               .public_api_url = {},
                                               .auth = {},
                                               .name = call.text("name"),

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState, type FormEvent } from "react";
 import * as api from "./assistant_api";
 import "./assistants.css";
 import { NewAssistant, NextSteps, type Setup } from "./new_assistant";
-import { Back, Field, Notice, Reason, Section, Switch, Title } from "../parts/parts";
+import { Back, Failure, Field, Notice, Section, Switch, Title } from "../parts/parts";
 import type { Project } from "../backend/records";
 import { wordsOf, type Grant } from "./rights";
 
@@ -42,11 +42,7 @@ function Connections({
   if (!known.length) return <p className="hint">No assistant is connected.</p>;
   return (
     <>
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} />
       <ul className="rows">
         {known.map(({ id, label, grant, lastUsedAt, expiresAt, refreshExpiresAt = expiresAt }) => (
           <li key={id}>
@@ -93,11 +89,7 @@ function ServerSettings({ server, changed }: { server: api.Server; changed: (ser
       title="Server"
       hint="Assistants on this computer connect to it. It starts when you connect the first one."
     >
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} />
       <Switch
         label="Let assistants connect"
         checked={settings.enabled}
@@ -167,11 +159,7 @@ export function Assistants({ projects }: { projects: Project[] }) {
         )}
       </header>
       <p className="hint">Let AI assistants work on your projects. You decide what they can do.</p>
-      {failure && (
-        <Notice tone="bad" onClose={() => setFailure("")}>
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} onClose={() => setFailure("")} />
       {adding === "asking" && server && (
         <NewAssistant projects={projects} server={server} begin={setAdding} close={close} />
       )}

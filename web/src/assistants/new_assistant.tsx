@@ -1,7 +1,7 @@
 // How another assistant is connected: what it may do, then what is left to do in its own program.
 import { useState, type FormEvent } from "react";
 import * as api from "./assistant_api";
-import { Button, Copy, Field, Notice, Reason, Section, Switch } from "../parts/parts";
+import { Button, Copy, Failure, Field, Section, Switch } from "../parts/parts";
 import type { Project } from "../backend/records";
 import { rights, type Grant } from "./rights";
 
@@ -120,11 +120,7 @@ export function NewAssistant({
   return (
     <form onSubmit={submit}>
       <Section title="Connect an assistant">
-        {failure && (
-          <Notice tone="bad">
-            <Reason text={failure} />
-          </Notice>
-        )}
+        <Failure text={failure} />
         <Field
           label="Name"
           required

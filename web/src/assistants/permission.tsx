@@ -1,7 +1,7 @@
 // Questions that assistants have for a person. Their programs open these pages in the browser.
 import { useEffect, useState, type FormEvent, type ReactNode } from "react";
 import * as api from "./assistant_api";
-import { Button, Field, Logo, Notice, Reason, Title } from "../parts/parts";
+import { Button, Failure, Field, Logo, Title } from "../parts/parts";
 import { wordsOf } from "./rights";
 
 const Page = ({ title, children }: { title: string; children?: ReactNode }) => (
@@ -10,12 +10,6 @@ const Page = ({ title, children }: { title: string; children?: ReactNode }) => (
     <Title>{title}</Title>
     {children}
   </main>
-);
-
-const Failure = ({ text }: { text: string }) => (
-  <Notice tone="bad">
-    <Reason text={text} />
-  </Notice>
 );
 
 // Nothing until it is known whether there is such a request.
@@ -85,7 +79,7 @@ export function Permission({ id }: { id: string }) {
           : `Your answer goes to ${host}. Allow this only if that address belongs to your assistant.`}{" "}
         You can disconnect it at any time under Assistants.
       </p>
-      {failure && <Failure text={failure} />}
+      <Failure text={failure} />
       <footer>
         <button className="primary" onClick={() => decide(true)}>
           Allow
@@ -136,7 +130,7 @@ export function SecretEntry({ id }: { id: string }) {
           onChange={setValue}
           autoFocus
         />
-        {failure && <Failure text={failure} />}
+        <Failure text={failure} />
         <Button className="primary" busy={busy}>
           Save
         </Button>

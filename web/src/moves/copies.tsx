@@ -1,6 +1,6 @@
 // Encrypted copies of projects, which moves have made on this computer.
 import * as api from "./hosted_api";
-import { Button, Notice, Reason, dateOf } from "../parts/parts";
+import { Button, Failure, dateOf } from "../parts/parts";
 import { useAction } from "../parts/tasks";
 
 const time = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeStyle: "short" });
@@ -13,11 +13,7 @@ export function Copies({ moves, removed }: { moves: api.Move[]; removed: (id: st
   const { act, busy, failure } = useAction();
   return (
     <>
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} />
       <ul className="rows">
         {moves.map((move) => (
           <li key={move.id}>

@@ -1,7 +1,7 @@
 // Accounts on the hosted platform. People sign in on the platform's own page, which opens in another tab.
 import { useCallback, useEffect, useState, type ReactNode } from "react";
 import * as api from "./hosted_api";
-import { Button, Notice, Reason, dateOf } from "../parts/parts";
+import { Button, Failure, Notice, Reason, dateOf } from "../parts/parts";
 import { isAbout } from "../parts/failures";
 
 export const platform = "Voveraze";
@@ -136,11 +136,7 @@ export function SignIn({ known, children }: { known: Accounts; children?: ReactN
   const signedIn = accounts?.some(({ failure }) => !failure);
   return (
     <>
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} />
       {waiting ? (
         <>
           <div role="status">

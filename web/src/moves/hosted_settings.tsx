@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { Copies, aboutCopies } from "./copies";
 import { Failed, SignIn, nameOf, platform, useAccounts } from "./hosted_accounts";
 import * as api from "./hosted_api";
-import { Notice, Reason, Section } from "../parts/parts";
+import { Failure, Section } from "../parts/parts";
 import { useView } from "../backend/store";
 
 export function HostedPlatform() {
@@ -56,11 +56,7 @@ export function HostedPlatform() {
           title="Hosted projects"
           hint="This computer keeps the passwords of their databases. A move to one that you forget can’t resume."
         >
-          {failure && (
-            <Notice tone="bad" onClose={() => setFailure("")}>
-              <Reason text={failure} />
-            </Notice>
-          )}
+          <Failure text={failure} onClose={() => setFailure("")} />
           <ul className="rows">
             {connections.map(({ id, name, projectRef }) => (
               <li key={id}>

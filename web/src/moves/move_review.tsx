@@ -1,7 +1,7 @@
 // What a review of a move has found: what would move, what stands in the way, and what to know before.
 import type { Choice, Finding, Move } from "./hosted_api";
 import { thing, wordsOf, withSelection, type Mend } from "./move_words";
-import { Button, Notice, Reason, Subtitle, sizeText } from "../parts/parts";
+import { Button, Failure, Subtitle, sizeText } from "../parts/parts";
 import { Progress } from "../projects/state";
 import { useAction } from "../parts/tasks";
 
@@ -100,11 +100,7 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
           </p>
         </>
       )}
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} />
       {busy && <Progress text="Comparing both projects…" />}
       <footer>
         {blocked ? (

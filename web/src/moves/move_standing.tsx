@@ -4,7 +4,7 @@ import { RenewAccess } from "./destination";
 import * as api from "./hosted_api";
 import { Things } from "./move_review";
 import { stepsOf } from "./move_words";
-import { Button, Notice, Reason, Subtitle, saveFile } from "../parts/parts";
+import { Button, Failure, Subtitle, saveFile } from "../parts/parts";
 import type { Project } from "../backend/records";
 import { Progress } from "../projects/state";
 import { useAction, useLoaded } from "../parts/tasks";
@@ -89,11 +89,7 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
         text={(cancelled ? "Stopping at the next safe point" : (words[move.phase] ?? "Starting")) + "…"}
         part={copiesFiles && !cancelled ? arrived / inventory.files : undefined}
       />
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} />
       <footer>
         {!cancelled && (
           <button onClick={() => act(async () => (await cancel(), setCancelled(true)))}>
@@ -161,17 +157,9 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
           The move to <bdi>{planned.target.name}</bdi>{" "}
           {status === "cancelled" && !closed ? "was cancelled" : "wasn’t finished"}
         </Subtitle>
-        {error && (closed || status !== "cancelled") && (
-          <Notice tone="bad">
-            <Reason text={error} project={project} />
-          </Notice>
-        )}
+        {(closed || status !== "cancelled") && <Failure text={error} project={project} />}
         <p>{outlook}</p>
-        {failure && (
-          <Notice tone="bad">
-            <Reason text={failure} project={project} />
-          </Notice>
-        )}
+        <Failure text={failure} project={project} />
         <footer>
           {goesOn && !noAccess && !needsStart && (
             <Button className="primary" busy={busy} onClick={() => act(begin)}>

@@ -4,7 +4,7 @@ import { create, tell } from "./creation";
 import { platform } from "./hosted_accounts";
 import * as api from "./hosted_api";
 import { PasswordField, newPassword } from "../projects/new_project";
-import { Choice, Copy, Field, Notice, Reason, Subtitle, Switch } from "../parts/parts";
+import { Choice, Copy, Failure, Field, Notice, Reason, Subtitle, Switch } from "../parts/parts";
 import type { Project } from "../backend/records";
 import { Progress } from "../projects/state";
 import { useLoaded } from "../parts/tasks";
@@ -120,11 +120,7 @@ export function Creating({ owner, onConnected }: CreatingProps) {
         <bdi>{name}</bdi> {ready ? "is ready" : failure ? "isn’t ready" : "is being created"}
       </Subtitle>
       {!ready && !failure && <Progress text={`${platform} takes a few minutes for this…`} />}
-      {failure && (
-        <Notice tone="bad">
-          <Reason text={failure} />
-        </Notice>
-      )}
+      <Failure text={failure} />
       {(!failure || again) && (
         <p>
           Keep its database password: <Copy what="database password" text={() => password} title="Copy" />

@@ -141,6 +141,20 @@ export function Reason({ text, project }: { text: string; project?: Project }) {
   );
 }
 
+interface FailureProps {
+  text?: string | null;
+  project?: Project;
+  onClose?: () => void;
+}
+
+// Why something didn't work, if it didn't.
+export const Failure = ({ text, project, onClose }: FailureProps) =>
+  text ? (
+    <Notice tone="bad" onClose={onClose}>
+      <Reason text={text} project={project} />
+    </Notice>
+  ) : null;
+
 interface DialogProps {
   title: ReactNode;
   unsaved?: boolean; // whether Escape would lose something; else it is asked for whatever was typed
