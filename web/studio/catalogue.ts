@@ -79,6 +79,11 @@ export async function readCatalogue() {
   }
 }
 
+// For pages that show what is known meanwhile.
+export function renewCatalogue() {
+  if (known.get().tables) void readCatalogue();
+}
+
 // The foreign keys that lead from this table to others.
 export const referencesOf = (table: Table) =>
   table.relationships.filter(

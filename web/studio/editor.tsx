@@ -28,6 +28,7 @@ import { tags } from "@lezer/highlight";
 import { useEffect, useRef, type MutableRefObject } from "react";
 import { typeOf, useCatalogue, type Table } from "./catalogue";
 import { name } from "./database";
+import { useLatest } from "./tasks";
 
 // The words that make up statements. The database knows many more, but nearly all of those are names, too.
 const dialect = SQLDialect.define({
@@ -156,7 +157,7 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
   const { tables } = useCatalogue();
   const language = useRef(new Compartment());
 
-  useEffect(() => {
+  const begin = useLatest(() => {
     const keys = Object.keys(more.keys).map((key) => ({
       key,
       preventDefault: true,
@@ -205,12 +206,13 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
       view.current = null;
       editor.destroy();
     };
-  }, []);
+  });
+  useEffect(begin, [begin]);
 
   useEffect(() => {
-    if (tables && !other)
-      view.current?.dispatch({ effects: language.current.reconfigure(languageWith(tables)) });
-  }, [tables]);
+    if (other || tables)
+      view.current?.dispatch({ effects: language.current.reconfigure(other ?? languageWith(tables!)) });
+  }, [view, other, tables]);
 
   return <div ref={place} className="editor" />;
 }

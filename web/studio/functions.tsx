@@ -217,7 +217,7 @@ export default function Functions({ path: [chosen = ""] }: SectionProps) {
     const again = () => document.hidden || reload();
     addEventListener("visibilitychange", again); // an assistant may have deployed some
     return () => removeEventListener("visibilitychange", again);
-  }, []);
+  }, [reload]);
   if (!value) return <Failure text={failure} />;
   const { addon, listing } = value;
   if (!listing.ready) return <Start addon={addon} listing={listing} onDone={reload} />;

@@ -13,6 +13,7 @@ import {
 } from "react";
 import { Copy, Dialog, Icon, sizeText } from "../src/parts/parts";
 import { csvOf, textOf, type Row } from "./database";
+import { useLatest } from "./tasks";
 
 export interface GridColumn {
   member: string; // of each row
@@ -105,23 +106,25 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
     moved.current = false;
     const place = document.getElementById(`${id}${active.row}.${active.column}`);
     place?.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [active]);
+  }, [id, active]);
 
+  const sorts = Boolean(onSort);
   const template = useMemo(() => {
     const step = Math.ceil(rows.length / 200);
     const some = rows.filter((_, index) => index % step === 0 || index === rows.length - 1);
     const room = columns.length > 1 ? 48 : longest; // for a query's plan
     const widths = columns.map(({ member, title, icon }) => {
       const lengths = some.map((row) => (textOf(row[member]) ?? "null").length);
-      const widest = Math.max(4, title.length + (icon ? 5 : 2) + (onSort ? 3 : 0), ...lengths);
+      const widest = Math.max(4, title.length + (icon ? 5 : 2) + (sorts ? 3 : 0), ...lengths);
       return `calc(${Math.min(widest, room)}ch + 1.5rem)`;
     });
     return `${editable ? 2.2 : 1.4 + String(count).length * 0.55}rem ${widths.join(" ")} 1fr`;
-  }, [columns, rows]);
+  }, [columns, rows, count, editable, sorts]);
 
   const first = Math.min(active.from, active.row);
   const last = Math.max(active.from, active.row);
-  useEffect(() => onSelect?.(first, last), [first, last]);
+  const tell = useLatest((first: number, last: number) => onSelect?.(first, last));
+  useEffect(() => tell(first, last), [tell, first, last]);
   const choose = (row: number, column: number, more: boolean) =>
     setActive({ row, column, from: more ? Math.max(0, active.from) : row });
   const go = (row: number, column: number, more: boolean) => {

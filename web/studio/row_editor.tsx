@@ -187,10 +187,11 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
     const field = form.current!.elements.namedItem(member(index));
     if (field instanceof HTMLElement) field.focus();
   };
-  useEffect(() => go(column), []);
+  useEffect(() => go(column), [column]);
+  const firstWrong = table.columns.findIndex(({ name }) => wrong.includes(name));
   useEffect(() => {
-    if (wrong.length) go(table.columns.findIndex(({ name }) => wrong.includes(name)));
-  }, [wrong]);
+    if (wrong.length) go(firstWrong);
+  }, [wrong, firstWrong]);
   const press = (event: KeyboardEvent) => {
     if (event.key !== "Enter") return;
     if (event.ctrlKey || event.metaKey) form.current!.requestSubmit();

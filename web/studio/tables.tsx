@@ -1,7 +1,7 @@
 // The tables and views of the project's database.
 import { useEffect, useState, type KeyboardEvent } from "react";
 import { Failure, Icon, Notice, Title } from "../src/parts/parts";
-import { readCatalogue, useCatalogue, type Table } from "./catalogue";
+import { readCatalogue, renewCatalogue, useCatalogue, type Table } from "./catalogue";
 import { Loading, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import { begin } from "./queries";
@@ -106,7 +106,7 @@ function TablePage({ table, path }: { table: Table; path: string[] }) {
 export default function Tables({ path: [schema = "public", name, ...path] }: SectionProps) {
   const { tables, failure } = useCatalogue();
   useEffect(() => {
-    if (tables) readCatalogue();
+    renewCatalogue();
     addEventListener("focus", readCatalogue); // somebody may come back from another program
     return () => removeEventListener("focus", readCatalogue);
   }, []);

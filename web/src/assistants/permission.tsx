@@ -1,7 +1,8 @@
 // Questions that assistants have for a person. Their programs open these pages in the browser.
-import { useEffect, useState, type FormEvent, type ReactNode } from "react";
+import { useState, type FormEvent, type ReactNode } from "react";
 import * as api from "./assistant_api";
 import { Button, Failure, Field, Logo, Title } from "../parts/parts";
+import { useAction, useLoaded } from "../parts/tasks";
 import { wordsOf } from "./rights";
 
 const Page = ({ title, children }: { title: string; children?: ReactNode }) => (
@@ -20,18 +21,11 @@ const Closed = ({ reason }: { reason: string }) =>
     </Page>
   );
 
-// Reads what the page is about, and keeps what went wrong with it.
-function useAnswer<T>(read: () => Promise<T>) {
-  const [found, setFound] = useState<T | null>(null);
-  const [failure, setFailure] = useState("");
-  useEffect(() => void read().then(setFound, (error: Error) => setFailure(error.message)), []);
-  return { found, failure, setFailure };
-}
-
 const here = ["127.0.0.1", "localhost", "[::1]"];
 
 export function Permission({ id }: { id: string }) {
-  const { found, failure, setFailure } = useAnswer(() => api.question(id));
+  const { value: found, failure: closed = "" } = useLoaded(() => api.question(id), [id]);
+  const { act, failure } = useAction();
   const [decided, setDecided] = useState(false);
   if (decided)
     return (
@@ -39,18 +33,16 @@ export function Permission({ id }: { id: string }) {
         <p>Go back to your assistant. You can close this page.</p>
       </Page>
     );
-  if (!found) return <Closed reason={failure} />;
+  if (!found) return <Closed reason={closed} />;
 
   const { clientName, redirectUri, profile, targets } = found;
   const { hostname, host } = new URL(redirectUri);
   const decide = (allow: boolean) =>
-    api.answer(id, allow).then(
-      ({ redirect }) => {
-        setDecided(true);
-        location.assign(redirect);
-      },
-      (error: Error) => setFailure(error.message),
-    );
+    act(async () => {
+      const { redirect } = await api.answer(id, allow);
+      setDecided(true);
+      location.assign(redirect);
+    });
   return (
     <Page title={`Connect ${profile.label}?`}>
       <p>
@@ -91,9 +83,9 @@ export function Permission({ id }: { id: string }) {
 }
 
 export function SecretEntry({ id }: { id: string }) {
-  const { found, failure, setFailure } = useAnswer(() => api.secretRequest(id));
+  const { value: found, failure: closed = "" } = useLoaded(() => api.secretRequest(id), [id]);
+  const { act, busy, failure } = useAction();
   const [value, setValue] = useState("");
-  const [busy, setBusy] = useState(false);
   const [stored, setStored] = useState(false);
   if (stored || found?.completed)
     return (
@@ -101,18 +93,14 @@ export function SecretEntry({ id }: { id: string }) {
         <p>Tell your assistant to continue. You can close this page.</p>
       </Page>
     );
-  if (!found) return <Closed reason={failure} />;
+  if (!found) return <Closed reason={closed} />;
 
-  const store = async (event: FormEvent) => {
+  const store = (event: FormEvent) => {
     event.preventDefault();
-    if (busy) return;
-    setBusy(true);
-    setFailure("");
-    await api.storeSecret(id, value).then(
-      () => setStored(true),
-      (error: Error) => setFailure(error.message),
-    );
-    setBusy(false);
+    void act(async () => {
+      await api.storeSecret(id, value);
+      setStored(true);
+    });
   };
   return (
     <Page title={`A secret for ${found.projectName}`}>

@@ -63,7 +63,6 @@ export function useAccounts() {
   }, [look]);
   useEffect(() => void read().catch(fail), [read]);
 
-  const id = waiting?.id;
   useEffect(() => {
     if (!waiting) return;
     let timer = 0;
@@ -95,7 +94,7 @@ export function useAccounts() {
       left = true;
       clearTimeout(timer);
     };
-  }, [id, read]);
+  }, [waiting, read]);
 
   const signIn = async () => {
     const tab = open("", "_blank"); // browsers allow it only now

@@ -1,5 +1,5 @@
 // Moves a project to the hosted platform: where to, what is taken along, what stands in the way, how far it is.
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { Copies, aboutCopies } from "./copies";
 import { Destination } from "./destination";
 import * as api from "./hosted_api";
@@ -60,7 +60,7 @@ function useFollowed(move: api.Move | undefined, tell: (now: api.Move) => void) 
       clearTimeout(timer);
       void refresh();
     };
-  }, [runs, move?.id]);
+  }, [runs, move?.id, tell]);
 }
 
 // The project that the move goes to, or another one where people have forgotten that.
@@ -80,8 +80,11 @@ function useMoves(project: Project) {
   const [failure, setFailure] = useState("");
   const [move] = moves;
 
-  const show = (move: api.Move) => setMoves((moves) => [move, ...moves.filter(({ id }) => id !== move.id)]);
-  const read = async () => {
+  const show = useCallback(
+    (move: api.Move) => setMoves((moves) => [move, ...moves.filter(({ id }) => id !== move.id)]),
+    [],
+  );
+  const read = useCallback(async () => {
     setFailure("");
     const [moves, connections] = await Promise.all([api.moves(project.id), api.connections()]);
     setMoves(moves);
@@ -90,9 +93,9 @@ function useMoves(project: Project) {
     setChoice(choice);
     setReviewed(choice);
     setConnection(existing(connections, moves[0]));
-  };
-  const readAgain = () => void read().catch((error: Error) => setFailure(error.message));
-  useEffect(readAgain, []);
+  }, [project.id]);
+  const readAgain = useCallback(() => void read().catch((error: Error) => setFailure(error.message)), [read]);
+  useEffect(readAgain, [readAgain]);
   useFollowed(move, show);
 
   const begin = async () => show(await api.begin(move!));

@@ -1,9 +1,35 @@
 // What pages ask for, and how it goes.
-import { createContext, useContext, useEffect, useReducer, useState } from "react";
+import {
+  createContext,
+  useCallback,
+  useContext,
+  useEffect,
+  useInsertionEffect,
+  useReducer,
+  useRef,
+  useState,
+} from "react";
 
 // Whether somebody can see these pages. Behind a sign-in, or while the project rests, they keep what was typed,
 // and load nothing.
 export const Shown = createContext(true);
+
+// Always the same function, which does what the latest `action` does: for effects that need it, but shouldn't run
+// again because it is another one.
+export function useLatest<A extends unknown[], R>(action: (...args: A) => R) {
+  const latest = useRef(action);
+  useInsertionEffect(() => void (latest.current = action));
+  return useCallback((...args: A) => latest.current(...args), []);
+}
+
+// Always the same list while it holds the same.
+function useSame(list: unknown[]) {
+  const [known, setKnown] = useState(list);
+  if (list.length === known.length && list.every((item, index) => Object.is(item, known[index])))
+    return known;
+  setKnown(list);
+  return list;
+}
 
 interface Loaded<T> {
   value?: T; // the one before, until the next is there
@@ -16,18 +42,20 @@ export function useLoaded<T>(load: (signal: AbortSignal) => Promise<T>, inputs: 
   const [state, setState] = useState<Loaded<T>>({ loading: true });
   const [turn, reload] = useReducer((turn: number) => turn + 1, 0);
   const shown = useContext(Shown);
+  const read = useLatest(load);
+  const wanted = useSame(inputs);
   useEffect(() => {
     if (!shown) return;
     const control = new AbortController();
     setState(({ value, failure }) => ({ value, failure, loading: true }));
-    load(control.signal).then(
+    read(control.signal).then(
       (value) => control.signal.aborted || setState({ value, loading: false }),
       (error: Error) =>
         control.signal.aborted ||
         setState(({ value }) => ({ value, failure: error.message, loading: false })),
     );
     return () => control.abort();
-  }, [...inputs, turn, shown]);
+  }, [read, wanted, turn, shown]);
   return { ...state, reload };
 }
 

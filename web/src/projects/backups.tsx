@@ -33,7 +33,7 @@ function useBackups(project: Project) {
   useEffect(() => {
     const timer = current && !loading ? setTimeout(reload, 1000) : 0;
     return () => clearTimeout(timer);
-  }, [loading]);
+  }, [current, loading, reload]);
   return { current, ready: all.find(({ downloadAvailable }) => downloadAvailable), reload };
 }
 

@@ -16,6 +16,7 @@ import { goOn, linkTo } from "../backend/route";
 import { SignInSettings } from "./sign_in_settings";
 import { backend, changeDraft, draftOf, isBusy, refresh, useView } from "../backend/store";
 import { isAbout } from "../parts/failures";
+import { useLatest } from "../parts/tasks";
 
 // Begins at the setting named `field`.
 export function ProjectSettings({ project, field }: { project: Project; field?: string }) {
@@ -30,11 +31,12 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
   const conflict = changed && !saving && revision < project.configurationRevision;
   const refused = failure ? refusedIn(edits, failure) : [];
   const [titles, setTitles] = useState(""); // of the fields that are refused
-  useEffect(() => {
+  const lead = useLatest(() => {
     const fields = refused.flatMap((name) => [...document.getElementsByName(name)]) as HTMLInputElement[];
     fields[0]?.focus();
     setTitles(fields.map(({ labels }) => `“${labels?.[0]?.textContent}”`).join(" and "));
-  }, [failure]);
+  });
+  useEffect(lead, [lead, failure]);
 
   const set = (name: string, value: Value) => {
     changeDraft(project, {

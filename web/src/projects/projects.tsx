@@ -31,13 +31,14 @@ const Nothing = () => (
   </div>
 );
 
+const runningOf = (projects: Project[]) =>
+  projects.filter(({ state }) => state !== "stopped" && state !== "error").map(({ id }) => id);
+
 export function Projects({ projects }: { projects: Project[] }) {
   const list = useRef<HTMLUListElement>(null);
-  const running = () =>
-    projects.filter(({ state }) => state !== "stopped" && state !== "error").map(({ id }) => id);
-  const [first, setFirst] = useState(running);
+  const [first, setFirst] = useState(() => runningOf(projects));
   useEffect(() => {
-    if (!list.current?.matches(":hover, :focus-within")) setFirst(running()); // else one moves away from there
+    if (!list.current?.matches(":hover, :focus-within")) setFirst(runningOf(projects)); // else one moves away from there
   }, [projects]);
   const isFirst = ({ id }: Project) => first.includes(id);
   return (
