@@ -176,7 +176,7 @@ class Project:
         self.cookie = (answer.getheader("Set-Cookie") or "").split(";")[0]
         connection.close()
         if answer.status == 303: return 303, answer.getheader("Location")
-        return answer.status, json.loads(text) if text else None
+        return answer.status, json.loads(text) if text.startswith(("{", "[")) else text or None
 
     def error(self, *call, **more):
         status, body = self.ask(*call, **more)
@@ -224,6 +224,8 @@ class Accounts(unittest.TestCase):
                                ({"email": "b@x.test", "password": "short"}, (422, "weak_password")),
                                ({"email": "b@x.test", "password": "secret1", "x": 1}, (400, "validation_failed")),
                                ({"email": "b@x.test", "password": "secret1", "data": {"x": "y" * 17000}},
+                                (400, "validation_failed")),
+                               ({"email": "b@x.test", "password": "secret1", "data": {"x": [1e300] * 60}},
                                 (400, "validation_failed")),
                                ({"email": "b@x.test", "password": 1234567}, (400, "validation_failed")),
                                ({"phone": "1", "password": "secret1"}, (422, "phone_provider_disabled")),
@@ -284,15 +286,27 @@ class Accounts(unittest.TestCase):
         self.assertIsNone(mails["n@x.test"])  # it has no link that signs in
         self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "n@x.test", "password": "secret2"})[0], 400)
 
-        # A code counts five times, and for its own address only.
+        # Programs that only look at the mail use no link up.
         ask("POST", "/otp?redirect_to=my-app://back", {"email": "o@x.test"})
-        mail = mails["o@x.test"]
-        wrong = "%06d" % ((int(mail["code"]) + 1) % 1000000)
-        for _ in range(5):
-            self.assertEqual(error("POST", "/verify", {"type": "email", "email": "o@x.test", "token": wrong}),
-                             (403, "otp_expired"))
-        self.assertEqual(ask("POST", "/verify", {"type": "email", "email": "o@x.test", "token": mail["code"]})[0], 403)
-        self.assertTrue(ask("GET", mail["link"].split("/auth/v1")[1])[1].startswith("my-app://back#access_token="))
+        link = mails["o@x.test"]["link"].split("/auth/v1")[1]
+        self.assertEqual(ask("HEAD", link), (200, None))
+        self.assertIn("<form>", ask("GET", link, headers={"Accept": "text/html,*/*"})[1])
+        page = ask("GET", link + "&opened=true", headers={"Accept": "text/html,*/*"})[1]
+        self.assertTrue(page.startswith("my-app://back#access_token="), page)
+
+    def test_guesses_end_no_code(self):
+        home, who = "198.51.100.1", "guess@x.test"
+        def enter(place, code):
+            return self.strict.ask("POST", "/verify", {"type": "email", "email": who, "token": code},
+                                   headers={"X-Forwarded-For": place})[0]
+        self.strict.ask("POST", "/otp", {"email": who}, headers={"X-Forwarded-For": home})
+        code = self.mail.next(who)["code"]
+        wrong = "%06d" % ((int(code) + 1) % 1000000)
+        with concurrent.futures.ThreadPoolExecutor(9) as people:  # at the same time, too
+            tries = list(people.map(lambda _: enter("192.0.2.1", wrong), range(9)))
+        self.assertEqual((tries.count(403), tries.count(429)), (5, 4))
+        self.assertEqual([enter("192.0.2.%d" % (2 + i // 5), wrong) for i in range(16)], [403] * 15 + [429])
+        self.assertEqual([enter(place, code) for place in ("198.51.100.2", home, home)], [429, 200, 403])
 
     def test_a_password_set_before_the_address_was_proved_is_gone(self):
         ask = self.strict.ask

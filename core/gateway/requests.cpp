@@ -86,8 +86,12 @@ std::string client_address(const http::Request& request) {
   const std::string address(
       begin == last.npos ? "" : last.substr(begin, last.find_last_not_of(" \t") + 1 - begin));
   boost::system::error_code wrong;
-  boost::asio::ip::make_address(address, wrong);
-  return wrong ? request.peer.host : address;
+  const auto client = boost::asio::ip::make_address(address, wrong);
+  if (wrong) return request.peer.host;
+  if (!client.is_v6() || client.to_v6().is_v4_mapped()) return address;
+  auto bytes = client.to_v6().to_bytes();
+  std::fill(bytes.begin() + 8, bytes.end(), 0);
+  return boost::asio::ip::make_address_v6(bytes).to_string();
 }
 
 http::Response message(int status, std::string_view text) {

@@ -1,6 +1,7 @@
 #include <ctime>
 
 #include "guests/auth/calls.h"
+#include "guests/auth/guesses.h"
 #include "guests/auth/links.h"
 #include "guests/auth/one_time_code.h"
 #include "guests/auth/passwords.h"
@@ -126,6 +127,7 @@ Task<> add_factor(Call& call) {
     co_return call.refuse("validation_failed", "factor_type has to be totp");
   if (!may_change(call)) co_return;
   const std::string secret = to_base32(random_bytes(20)), name = call.text("friendly_name");
+  if (name.size() > 255) co_return call.refuse("validation_failed", "friendly_name is too long");
   std::string issuer = call.text("issuer");
   if (issuer.empty())
     if (const auto site = read_url(call.service.settings.site)) issuer = site->host;
@@ -164,35 +166,30 @@ Task<> challenge_factor(Call& call) {
 Task<> verify_factor(Call& call) {
   const std::string challenge = call.text("challenge_id");
   if (!is_uuid(challenge)) co_return call.refuse("validation_failed", "challenge_id is missing");
-  // Whoever has the password doesn't get to try all codes.
-  const Limit tries{"factor " + call.places[0], 10, 5 * minute};
-  if (const Time wait = call.service.limits.wait(tries))
-    co_return call.put_off("over_request_rate_limit", "Too many tries", wait);
-  call.service.limits.count(tries);
-  const Rows row = co_await call.service.database.ask(
-      "update auth.mfa_challenges c set tries = tries + 1 from auth.mfa_factors f where c.id = $1"
-      " and f.id = c.factor_id and f.id = $2 and f.user_id = $3 and c.verified_at is null and c.tries < 5"
+  const std::string factor = call.places[0];
+  Transaction change(call.service.database);
+  const auto wait = co_await patience(call, change, factor, call.account.id);
+  if (!wait) co_return;
+  if (const Time time = std::max(wait->own, wait->common))
+    co_return call.put_off("over_request_rate_limit", "Too many wrong codes", time);
+  const Rows row = co_await change.ask(
+      "select f.secret, (select coalesce(max(o.step), 0) from auth.mfa_challenges o where o.factor_id = f.id)"
+      " from auth.mfa_challenges c join auth.mfa_factors f on f.id = c.factor_id"
+      " where c.id = $1 and f.id = $2 and f.user_id = $3 and c.verified_at is null"
       " and (f.status = 'verified' or $4::bool)"  // one factor doesn't let in another
-      " and c.created_at > now() - interval '5 minutes'"
-      " returning f.secret, (select coalesce(max(o.step), 0) from auth.mfa_challenges o"
-      "   where o.factor_id = f.id)",
-      {challenge, call.places[0], call.account.id, !call.account.has_factor || call.account.level == "aal2"});
+      " and c.created_at > now() - interval '5 minutes'",
+      {challenge, factor, call.account.id, !call.account.has_factor || call.account.level == "aal2"});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count())
     co_return call.refuse("mfa_challenge_expired", "This challenge isn't valid, or not any more");
   const std::int64_t last = whole_number(row.text(0, 1)).value_or(0),
                      step = find_step(row.text(0), call.text("code"), time(nullptr), last);
-  if (!step) co_return call.refuse("mfa_verification_failed", "This code isn't valid");
-  // Two requests with the same code at the same time: one of them changes nothing.
-  Transaction change(call.service.database);
+  if (!step)
+    co_return co_await refuse_guess(call, change, factor, "mfa_verification_failed", "This code isn't valid");
   const Rows used = co_await change.ask(
-      "update auth.mfa_challenges c set verified_at = now(), step = $2 where id = $1 and verified_at is null"
-      " and not exists (select from auth.mfa_challenges o where o.factor_id = c.factor_id and o.step >= $2)",
-      {challenge, step});
+      "update auth.mfa_challenges set verified_at = now(), step = $2 where id = $1", {challenge, step});
   if (used.failed()) co_return call.refuse(used);
-  if (!used.affected) co_return call.refuse("mfa_verification_failed", "This code was used already");
-  call.service.limits.forget(tries.name);
-  co_await raise_session(call, change, call.places[0]);
+  co_await raise_session(call, change, factor);
 }
 
 Task<> remove_factor(Call& call) {

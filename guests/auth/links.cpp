@@ -1,5 +1,6 @@
 #include "guests/auth/links.h"
 
+#include "guests/auth/guesses.h"
 #include "guests/auth/people.h"
 #include "guests/lib/crypto.h"
 
@@ -102,31 +103,33 @@ Task<std::optional<Link>> take_link(Call& call, Transaction& change, std::string
   co_return std::nullopt;
 }
 
-// The same by the code that went along with it. Five wrong ones make it worthless.
+// The same by the code that went along with it. However many others guess, who asked for a code can try that.
 Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string email, std::string code,
                                     std::string fitting) {
-  const std::string open =
-      " where email = $1 and token_type = any ($2::text[]) and expires_at > now() and tries < 5";
+  email = lower_case(email);
+  const auto known = co_await find_person(call, change, email);
+  if (!known) co_return std::nullopt;
+  const auto wait = co_await patience(call, change, email, known->id);
+  if (!wait) co_return std::nullopt;
+  // A guess fits more easily where there are many codes, and anybody can have some sent.
   const Rows rows =
-      co_await change.ask("select" LINK "from auth.one_time_tokens" + open + " order by id for update",
-                          {lower_case(email), fitting});
-  const std::string hash = hash_code(call.service, email, code);
-  std::optional<size_t> found;
-  for (size_t row = 0; !rows.failed() && row < rows.count(); ++row)
-    if (same_secret(rows.text(row, 8), hash)) found = row;
-  Rows done;
-  if (found) {
-    done = co_await change.ask("delete from auth.one_time_tokens where id = $1", {rows.text(*found)});
-    if (!done.failed()) co_return read_link(rows, *found);
-  } else {
-    co_await change.ask("update auth.one_time_tokens set tries = tries + 1" + open,
-                        {lower_case(email), fitting});
-    done = co_await change.commit();
+      co_await change.ask("select" LINK
+                          "from auth.one_time_tokens where email = $1 and token_type = any ($2::text[])"
+                          " and expires_at > now() and (place = $3 or $4::bool)"
+                          " order by place is not distinct from $3 desc, created_at desc limit 3",
+                          {email, fitting, place_of(call), !wait->common});
+  if (const Time time = wait->own ? wait->own : rows.count() ? 0 : wait->common; time && !rows.failed()) {
+    call.put_off("over_request_rate_limit", "Too many wrong codes", time);
+    co_return std::nullopt;
   }
-  if (done.failed())
-    call.refuse(done);
-  else
-    call.refuse("otp_expired", "This code isn't valid, or not any more");
+  const std::string hash = hash_code(call.service, email, code);
+  for (size_t row = 0; !rows.failed() && row < rows.count(); ++row) {
+    if (!same_secret(rows.text(row, 8), hash)) continue;
+    const Rows taken =
+        co_await change.ask("delete from auth.one_time_tokens where id = $1", {rows.text(row)});
+    if (!taken.failed() && taken.affected) co_return read_link(rows, row);
+  }
+  co_await refuse_guess(call, change, email, "otp_expired", "This code isn't valid, or not any more");
   co_return std::nullopt;
 }
 
@@ -198,11 +201,11 @@ Task<Rows> keep(Service& service, Link link, MadeLink made) {
   batch.add("delete from auth.one_time_tokens where expires_at < now()");
   batch.add(
       "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, data,"
-      " code_challenge, code_challenge_method, expires_at) values ($1, $2, $3, $4, $5, nullif($6, ''), $7, $8, $9,"
-      " now() + case $2::text when 'invite' then interval '7 days' else interval '1 day' end)",
+      " code_challenge, code_challenge_method, place, expires_at) values ($1, $2, $3, $4, $5, nullif($6, ''), $7,"
+      " $8, $9, $10, now() + case $2::text when 'invite' then interval '7 days' else interval '1 day' end)",
       {link.account, link.type, lower_case(link.email), to_hex(sha256(made.token)),
        hash_code(service, link.email, made.code), link.password, link.data, link.challenge.text,
-       link.challenge.method});
+       link.challenge.method, link.place});
   batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
   const auto results = co_await service.database.run(std::move(batch));
   co_return results.back();
@@ -228,6 +231,37 @@ Task<> deliver(Service& service, Link link, std::string page) {
   if (kept.failed()) std::fprintf(stderr, "a link wasn't made: %s\n", kept.message.c_str());
   if (kept.failed() || !co_await send(service, write(service.settings, link, made)))
     service.limits.forget(name_of_limit(link.email));
+}
+
+// Mail programs look at links before anybody follows them, as browsers do. That shall not use one up.
+bool may_be_scanner(const Call& call) {
+  const bool page = call.request.headers.get("accept").find("text/html") != std::string::npos;
+  return call.request.method == "HEAD" || (page && call.parameter("opened").empty());
+}
+
+// A page that follows the link once somebody sees it. Other programs are opened by a click alone.
+void show_button(Call& call) {
+  static constexpr std::string_view script =
+      "const go = () => document.hidden ||"
+      " location.replace('?' + new URLSearchParams(new FormData(document.forms[0])));"
+      "document.onvisibilitychange = go; go()";
+  std::string form = "<form><input type=hidden name=opened value=true>", button;
+  for (const auto& [name, value] : call.parameters)
+    if (!value.empty())
+      form += "<input type=hidden name=\"" + escaped(name) + "\" value=\"" + escaped(value) + "\">";
+  for (const Words& one : words)
+    if (one.type == call.parameter("type") || button.empty()) button = one.button;
+  call.response.headers.set("Content-Type", "text/html; charset=utf-8");
+  call.response.headers.set("Cache-Control", "no-store");
+  call.response.headers.set("Referrer-Policy", "no-referrer");
+  call.response.headers.set(
+      "Content-Security-Policy",
+      "default-src 'none'; frame-ancestors 'none'; script-src 'sha256-" + to_base64(sha256(script)) + "'");
+  call.response.body =
+      "<!doctype html><html lang=en><meta name=viewport content=\"width=device-width\"><title>" + button +
+      "</title>" + form + "<button>" + button + "</button></form>";
+  if (call.redirect().starts_with("http"))
+    call.response.body += "<script>" + std::string(script) + "</script>";
 }
 
 constexpr char half_done[] = "Please follow the link that went to the other address as well";
@@ -270,6 +304,7 @@ bool may_send(Call& call, const std::vector<std::string>& emails, bool for_proje
 
 Task<std::optional<MadeLink>> make_link(Call& call, Link link) {
   MadeLink made = new_link(call.service.settings, link, call.redirect());
+  link.place = place_of(call);
   const Rows kept = co_await keep(call.service, link, made);
   if (!kept.failed()) co_return std::move(made);
   call.refuse(kept);
@@ -282,6 +317,7 @@ Task<bool> send_link(Call& call, Link link) {
 }
 
 void send_link_later(Call& call, Link link) {
+  link.place = place_of(call);
   start(deliver(call.service, std::move(link), call.redirect()));
   call.answer("{}");
 }
@@ -303,6 +339,7 @@ Task<> verify_by_link(Call& call) {
   const std::string fitting = kinds(type);
   if (fitting.empty() || token.empty())
     co_return call.refuse("validation_failed", "token or type is missing");
+  if (may_be_scanner(call)) co_return show_button(call);
   Transaction change(call.service.database);
   const auto link = co_await take_link(call, change, token, fitting);
   const Use how = link ? co_await use(call, change, *link) : Use::refused;

@@ -13,6 +13,7 @@ struct Link {
   // a hash, and a JSON object.
   std::string password = {}, data = "{}";
   Challenge challenge = {};
+  std::string place = {};  // from where it's asked for, as place_of() has it
 };
 
 struct MadeLink {

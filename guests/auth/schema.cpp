@@ -120,7 +120,6 @@ create index if not exists mfa_factors_user_id_idx on auth.mfa_factors (user_id)
 create table if not exists auth.mfa_challenges (
   id uuid primary key default gen_random_uuid(),
   factor_id uuid not null references auth.mfa_factors on delete cascade,
-  tries int not null default 0,
   verified_at timestamptz,
   step bigint,
   created_at timestamptz not null default now()
@@ -143,6 +142,15 @@ create table if not exists auth.known_places (
   primary key (user_id, place)
 );
 
+create table if not exists auth.wrong_codes (
+  owner text not null,
+  place text not null,
+  seen_at timestamptz not null default now()
+);
+create index if not exists wrong_codes_owner_idx on auth.wrong_codes (owner, seen_at);
+create index if not exists wrong_codes_place_idx on auth.wrong_codes (place, seen_at);
+create index if not exists wrong_codes_seen_at_idx on auth.wrong_codes (seen_at);
+
 create table if not exists auth.mfa_amr_claims (
   session_id uuid not null references auth.sessions on delete cascade,
   authentication_method text not null,
@@ -164,7 +172,6 @@ create table if not exists auth.one_time_tokens (
   token_type text not null,
   token_hash text not null unique,
   code_hash text not null,
-  tries int not null default 0,
   email text not null,
   password text,
   code_challenge text,
@@ -173,6 +180,7 @@ create table if not exists auth.one_time_tokens (
   created_at timestamptz not null default now()
 );
 alter table auth.one_time_tokens add column if not exists data jsonb;
+alter table auth.one_time_tokens add column if not exists place text;  -- from where it was asked for
 create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
 create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
 

@@ -71,6 +71,7 @@ Task<std::optional<Tokens>> begin(Call& call, Transaction& change, std::string a
       "  forgotten as (delete from auth.known_places where user_id = $1 and place <> $5"
       "    and seen_at < now() - interval '90 days'),"
       "  place as (insert into auth.known_places (user_id, place) select id, $5 from person"
+      "    where not exists (select from auth.mfa_factors where user_id = $1 and status = 'verified')"
       "    on conflict (user_id, place) do update set seen_at = now())"
       "  insert into auth.refresh_tokens (token_hash, session_id) select $4, $2 from person",
       {account, session, method, hashed(refresh), place_of(call)});
@@ -126,6 +127,10 @@ Task<> raise_session(Call& call, Transaction& change, std::string factor) {
       "insert into auth.mfa_amr_claims (session_id, authentication_method) values ($1, 'totp')"
       " on conflict (session_id, authentication_method) do update set updated_at = now()",
       {call.account.session});
+  batch.add(
+      "insert into auth.known_places (user_id, place) values ($1, $2)"
+      " on conflict (user_id, place) do update set seen_at = now()",
+      {call.account.id, place_of(call)});
   // Those of before lead on for a moment only, as after a renewal.
   batch.add("update auth.refresh_tokens set used_at = now() where session_id = $1 and used_at is null",
             {call.account.session});

@@ -50,7 +50,8 @@ size_t end_of_number(std::string_view text, size_t at) {
   if (!is("eE")) return at;
   ++at;
   at += is("+-");
-  return end_of_digits(text, at);
+  const size_t end = end_of_digits(text, at);
+  return end != bad && end - at > 3 ? bad : end;  // the database writes out each zero of 1e99999
 }
 
 size_t end_of_scalar(std::string_view text, size_t at) {

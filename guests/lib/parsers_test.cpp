@@ -62,7 +62,8 @@ TEST(JsonText, IsReadWhereItLies) {
        {std::string("{"), std::string("[1,]"), std::string("{\"a\":1,}"),
         std::string("{\"a\":1,\"\\u0061\":2}"), std::string("01"), std::string("1 2"),
         std::string("\"\x01\""), std::string("\"\xff\""), std::string("[1}"), std::string("{a:1}"),
-        std::string("\"\\x\""), std::string("1."), std::string(""), deep + std::string(101, ']')})
+        std::string("\"\\x\""), std::string("1."), std::string("1e99999"), std::string(""),
+        deep + std::string(101, ']')})
     EXPECT_FALSE(Json::read(bad)) << bad;
   EXPECT_TRUE(Json::read(fine + std::string(100, ']')));
   EXPECT_EQ(
