@@ -284,6 +284,9 @@ class Accounts(unittest.TestCase):
         status, seen = ask("POST", "/signup", {"email": "n@x.test", "password": "secret2"})
         self.assertEqual((status, seen["email"], sorted(user) == sorted(seen)), (200, "n@x.test", True), seen)
         self.assertIsNone(mails["n@x.test"])  # it has no link that signs in
+        odd = {"password": "secret1", "data": {"a": "\0"}}
+        self.assertEqual([error("POST", "/signup", {"email": email, **odd}, headers={"X-Forwarded-For": "192.0.2.9"})
+                          for email in ("n@x.test", "nobody@x.test")], [(400, "validation_failed")] * 2)
         self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "n@x.test", "password": "secret2"})[0], 400)
 
         # Programs that only look at the mail use no link up.
@@ -316,6 +319,32 @@ class Accounts(unittest.TestCase):
         self.assertEqual(made["verification_type"], "magiclink")
         self.assertEqual(ask("POST", "/verify", {"type": "magiclink", "token_hash": made["hashed_token"]})[0], 200)
         self.assertEqual(ask("POST", "/token?grant_type=password", guest)[1]["error_code"], "invalid_credentials")
+
+    def test_strangers_are_out_when_the_owner_comes(self):
+        def at(place): return {"headers": {"X-Forwarded-For": place}}
+        home, phone, elsewhere = at("198.51.100.1"), at("198.51.100.2"), at("192.0.2.1")
+        # Both have signed up, and the owner can't tell their mails apart.
+        ask = self.strict.ask
+        def passwords_after(who, opened, place):
+            people = [({"email": who, "password": password}, place) for password, place in (("secret1", home), ("attack1", elsewhere))]
+            mails = []
+            for body, origin in people:
+                self.assertEqual(ask("POST", "/signup", body, **origin)[0], 200)
+                mails.append(self.mail.next(who)["link"].split("/auth/v1")[1])
+            self.assertIn("access_token", ask("GET", mails[opened], **place)[1])
+            return [ask("POST", "/token?grant_type=password", body, **origin)[0] for body, origin in people]
+        self.assertEqual(passwords_after("own1@x.test", 1, home), [400, 400])
+        self.assertEqual(passwords_after("own2@x.test", 0, home), [200, 400])
+
+        # Where addresses are trusted, the stranger has come in already.
+        ask = self.open.ask
+        def stays(who, place):
+            body = {"email": who, "password": "secret1"}
+            key = ask("POST", "/signup", body, **home)[1]["access_token"]
+            link = ask("POST", "/admin/generate_link", {"type": "magiclink", "email": who}, service)[1]
+            self.assertEqual(ask("POST", "/verify", {"type": "magiclink", "token_hash": link["hashed_token"]}, **place)[0], 200)
+            return ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **home)[0]
+        self.assertEqual((stays("trust1@x.test", phone), stays("trust2@x.test", home)), ((403, 400), (200, 200)))
 
     def test_a_link_sent_again_confirms_nobody_elses_password(self):
         project = Project(**self.settings, AUTHD_SMTP_MAX_FREQUENCY="0")

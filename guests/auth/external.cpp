@@ -58,7 +58,7 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
                   "There is an account with this address, and the provider hasn't proved it");
       co_return std::nullopt;
     }
-    prove_person(batch, owner->id);
+    prove_person(batch, owner->id, place_of(call));
     batch.add(
         "update auth.users set updated_at = now(), raw_app_meta_data = coalesce(raw_app_meta_data, '{}') ||"
         "   jsonb_build_object('providers', coalesce(raw_app_meta_data -> 'providers', '[]') || to_jsonb($2::text))"
@@ -78,6 +78,7 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
                                             {"email", profile.email}});
     NewPerson person{.email = counts ? email : "",
                      .confirmed = counts && !email.empty(),
+                     .trusted = !profile.proved && !email.empty(),
                      .data = shown,
                      .provider = provider,
                      .provider_id = profile.id,

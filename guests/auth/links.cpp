@@ -70,7 +70,7 @@ std::string make_code_digits() {
 }
 
 #define LINK \
-  " id, token_type, user_id, email, password, data, code_challenge, code_challenge_method, code_hash "
+  " id, token_type, user_id, email, password, data, code_challenge, code_challenge_method, code_hash, place "
 
 Link read_link(const Rows& rows, size_t row) {
   return {.type = rows.text(row, 1),
@@ -78,7 +78,8 @@ Link read_link(const Rows& rows, size_t row) {
           .email = rows.text(row, 3),
           .password = rows.text(row, 4),
           .data = rows.at(row, 5) ? rows.text(row, 5) : "{}",
-          .challenge = {rows.text(row, 6), rows.text(row, 7)}};
+          .challenge = {rows.text(row, 6), rows.text(row, 7)},
+          .place = rows.text(row, 9)};
 }
 
 // Which kinds of links a type of request takes: "email" fits all that sign in.
@@ -151,7 +152,7 @@ Task<Use> change_address(Call& call, Transaction& change, Link link) {
       "    email_change_confirm_status = case when not more then 0 when fresh then 2 else 1 end"
       "    from open where u.id = open.id returning u.id, u.email, more),"
       "  ended as (delete from auth.one_time_tokens o using changed where o.user_id = changed.id and not more),"
-      "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data ||"
+      "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data - 'unproved' ||"
       "    jsonb_build_object('email', changed.email, 'email_verified', true)"
       "    from changed where i.user_id = changed.id and i.provider = 'email' and not more)"
       " select more from changed",
@@ -175,10 +176,19 @@ Task<Use> use(Call& call, Transaction& change, Link link) {
     call.refuse(kept);
     co_return Use::refused;
   }
+  const std::string here = place_of(call);
+  if (!link.password.empty() && link.place != here) {
+    // Of two who have signed up with one address, it isn't clear whose mail the owner has opened.
+    const Rows others = co_await change.ask(
+        "select from auth.one_time_tokens where user_id = $1 and token_type = 'signup'"
+        " and password is distinct from $2",
+        {link.account, link.password});
+    if (others.count()) link.password = "", link.data = "{}";
+  }
   Batch batch;
   batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'",
             {link.account});
-  prove_person(batch, link.account, link.password, link.data);
+  prove_person(batch, link.account, here, link.password, link.data);
   const Rows done = co_await change.run(std::move(batch));
   if (!done.failed()) co_return Use::done;
   call.refuse(done);
@@ -211,7 +221,11 @@ Task<Rows> keep(Service& service, Link link, MadeLink made) {
   co_return results.back();
 }
 
-std::string name_of_limit(const std::string& email) { return "mail " + lower_case(email); }
+// How often an address gets a mail. Others than who has just asked may have one sent, too.
+std::vector<Limit> mail_limits(const Settings& settings, const std::string& email, const std::string& place) {
+  const std::string name = "mail " + lower_case(email);
+  return {{name + " " + place, 1, settings.between_mails}, {name, 3, settings.between_mails}};
+}
 
 Task<bool> send(Service& service, Mail mail) {
   const std::string why = co_await send_mail(service.settings.mail, std::move(mail));
@@ -230,7 +244,8 @@ Task<> deliver(Service& service, Link link, std::string page) {
   const Rows kept = co_await keep(service, link, made);
   if (kept.failed()) std::fprintf(stderr, "a link wasn't made: %s\n", kept.message.c_str());
   if (kept.failed() || !co_await send(service, write(service.settings, link, made)))
-    service.limits.forget(name_of_limit(link.email));
+    for (const Limit& limit : mail_limits(service.settings, link.email, link.place))
+      service.limits.forget(limit.name);
 }
 
 // Mail programs look at links before anybody follows them, as browsers do. That shall not use one up.
@@ -284,11 +299,11 @@ bool may_send(Call& call, const std::vector<std::string>& emails, bool for_proje
     const char* why;
   };
   std::vector<Bound> bounds;
-  for (const std::string& email : emails) {
-    call.counted.push_back(name_of_limit(email));
-    bounds.push_back({{call.counted.back(), 1, call.service.settings.between_mails},
-                      "This address got a mail a moment ago"});
-  }
+  for (const std::string& email : emails)
+    for (Limit& limit : mail_limits(call.service.settings, email, place_of(call))) {
+      call.counted.push_back(limit.name);
+      bounds.push_back({std::move(limit), "This address got a mail a moment ago"});
+    }
   if (!for_project) {
     bounds.push_back({{"mails for " + call.client(), 100, minute}, "You have asked for many mails"});
     bounds.push_back({{"mails", 1000, minute}, "This project has sent many mails"});

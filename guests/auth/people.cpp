@@ -78,9 +78,9 @@ void add_person(Batch& batch, NewPerson& person) {
   batch.add(
       "insert into auth.identities (user_id, provider, provider_id, identity_data) values ($1, $2, $3,"
       " $4::jsonb || jsonb_strip_nulls(jsonb_build_object('sub', $3::text, 'email', $5::text,"
-      "   'email_verified', $6::bool)))",
+      "   'email_verified', $6::bool and not $7::bool, 'unproved', nullif($7::bool, false))))",
       {person.id, person.provider, by_mail ? person.id : person.provider_id, person.profile,
-       if_any(person.email), person.confirmed});
+       if_any(person.email), person.confirmed, person.trusted});
   batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
 }
 
@@ -96,8 +96,20 @@ std::string id_of(const Rows& person) {
   return (*Json::read(json))["id"].text().value_or("");
 }
 
-void prove_person(Batch& batch, const std::string& account, const std::string& password,
-                  const std::string& data) {
+void prove_person(Batch& batch, const std::string& account, const std::string& place,
+                  const std::string& password, const std::string& data) {
+  batch.add(
+      "with trusted as (select distinct user_id as id from auth.identities i where user_id = $1"
+      "    and identity_data ? 'unproved' and not exists (select from auth.known_places k"
+      "      where k.user_id = i.user_id and k.place = $2)),"
+      "  sessions as (delete from auth.sessions s using trusted t where s.user_id = t.id),"
+      "  factors as (delete from auth.mfa_factors f using trusted t where f.user_id = t.id),"
+      "  identities as (delete from auth.identities i using trusted t where i.user_id = t.id"
+      "    and i.provider <> 'email' and identity_data ? 'unproved')"
+      " update auth.users u set encrypted_password = null from trusted t where u.id = t.id",
+      {account, place});
+  batch.add("update auth.identities set identity_data = identity_data - 'unproved' where user_id = $1",
+            {account});
   batch.add(
       "with known as (update auth.identities set updated_at = now(),"
       "    identity_data = (identity_data - 'data') || '{\"email_verified\":true}'"
@@ -135,16 +147,20 @@ void claim_person(Batch& batch, const std::string& account, const std::string& d
       {account, data});
 }
 
-Task<std::string> pretend_person(Service& service, NewPerson person) {
+Task<std::optional<std::string>> pretend_person(Call& call, NewPerson person) {
   const std::string email = person.email, other = random_name() + "@example.com";
   person.email = other;
-  Transaction undone(service.database);
+  Transaction undone(call.service.database);
   Batch batch;
   add_person(batch, person);
   batch.add("update auth.users set confirmation_sent_at = now() where id = $1", {person.id});
   batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
   Rows rows = co_await undone.run(std::move(batch));
-  std::string json = rows.failed() || !rows.count() ? "" : rows.take();
+  if (rows.failed()) {
+    call.refuse(rows);
+    co_return std::nullopt;
+  }
+  std::string json = rows.take();
   for (size_t at = 0; (at = json.find(other, at)) != json.npos; at += email.size())
     json.replace(at, other.size(), email);
   co_return json;

@@ -26,6 +26,7 @@ struct NewPerson {
   std::string id = {};                    // empty: any
   std::string email = {}, password = {};  // the latter as a hash; empty: none
   bool confirmed = false;
+  bool trusted = false;  // confirmed without a proof
   std::string role = "authenticated";
   std::string data = "{}", app_data = "{}";  // JSON objects
   std::string provider = "email";
@@ -41,11 +42,12 @@ void add_person(Batch& batch, NewPerson& person);
 Task<Rows> make_person(Service& service, NewPerson person);
 std::string id_of(const Rows& person);
 
-// Adds a statement for when somebody has proved an account's address. If that is news, the account keeps what
-// the project has noted, and else only what came with the proof: whoever signed up before may be somebody
-// else.
-void prove_person(Batch& batch, const std::string& account, const std::string& password = "",
-                  const std::string& data = "{}");
+// Adds statements for when somebody has proved an account's address. If it wasn't confirmed, the account
+// keeps what the project has noted, and else only what came with the proof: whoever signed up before may be
+// somebody else. If it was only trusted, those are out who got in without a proof, unless it was from this
+// place.
+void prove_person(Batch& batch, const std::string& account, const std::string& place,
+                  const std::string& password = "", const std::string& data = "{}");
 
 // For when somebody signs up for such an account once more. If that may be another one, it forgets the
 // password and data of the first: a link that is sent again to either of them confirms neither's.
@@ -56,8 +58,8 @@ void restate_person(Batch& batch, const std::string& account, const std::string&
 void claim_person(Batch& batch, const std::string& account, const std::string& data);
 
 // The JSON of an account as if it had been made: for an address that has one, which nobody shall learn here.
-// "" after a failure.
-Task<std::string> pretend_person(Service& service, NewPerson person);
+// None after a failure, which is answered.
+Task<std::optional<std::string>> pretend_person(Call& call, NewPerson person);
 
 Task<Rows> show_person(Service& service, std::string id);
 

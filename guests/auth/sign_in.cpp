@@ -46,10 +46,10 @@ Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
     if (shown.failed() || !shown.count()) co_return call.refuse(shown);
     co_return call.answer(shown.take());
   }
-  const std::string json = co_await pretend_person(call.service, person);
-  if (json.empty()) co_return call.refuse("unexpected_failure", "The account couldn't be made");
+  const auto json = co_await pretend_person(call, person);
+  if (!json) co_return;
   if (known->confirmed) {
-    if (co_await tell_owner(call, known->email)) call.answer(json);
+    if (co_await tell_owner(call, known->email)) call.answer(*json);
     co_return;
   }
   // It may be somebody else who signed up with this address before, or whom the project has invited: what
@@ -58,7 +58,7 @@ Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
   restate_person(batch, link.account, link.data, same);
   const auto restated = co_await call.service.database.run(std::move(batch));
   if (restated.back().failed()) co_return call.refuse(restated.back());
-  if (co_await send_link(call, link)) call.answer(json);
+  if (co_await send_link(call, link)) call.answer(*json);
 }
 
 Task<> sign_in_by_password(Call& call) {
@@ -126,7 +126,7 @@ Task<> sign_up(Call& call) {
   NewPerson person{
       .email = *email, .password = co_await hash_password(call, call.text("password")), .data = *data};
   if (!settings.trusts_addresses) co_return co_await sign_up_by_mail(call, std::move(person), challenge);
-  person.confirmed = true;
+  person.confirmed = person.trusted = true;
   Transaction change(call.service.database);
   Batch batch;
   add_person(batch, person);
@@ -165,9 +165,12 @@ Task<> send_sign_in(Call& call) {
   const bool creates = call.service.settings.sign_up && (!create || create.is_true());
   Link link{"magiclink", known->id, known->email, "", *data, challenge};
   if (!creates) co_return known->id.empty() ? call.answer("{}") : send_link_later(call, link);
-  if (known->id.empty()) {
-    NewPerson person{.email = *email, .data = *data};
-    const Rows made = co_await make_person(call.service, person.unproved());
+  NewPerson person{.email = *email, .data = *data};
+  person.unproved();
+  if (!known->id.empty()) {
+    if (!co_await pretend_person(call, person)) co_return;  // nor does it show by the time that it takes
+  } else {
+    const Rows made = co_await make_person(call.service, person);
     if (made.failed()) co_return call.refuse(made);
     link.account = id_of(made);
     link.email = *email;
