@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <iostream>
 #include <map>
-#include <mutex>
 
 #include "common/error.h"
 #include "common/http/client.h"
+#include "common/mutex.h"
 #include "core/projects/database.h"
 #include "tests/studio.h"
 
@@ -30,13 +30,13 @@ constexpr const char* schema = R"(
 
 // What the friendly clients have seen.
 struct Notes {
-  std::mutex mutex;
+  Mutex mutex;
   std::vector<double> reads;  // milliseconds
   std::map<std::string, int> done, errors;
   bool over = false;  // what ends now ends with the benchmark
 
   void add(const std::string& kind, bool well, const std::string& what = "") {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     if (over) return;
     if (well)
       ++done[kind];
@@ -93,7 +93,7 @@ Task<> read(const Visitor& visitor, int round) {
   co_await visitor.ask("reads", visitor.request("GET", "/rest/v1/films?id=eq." + id));
   const double took = std::chrono::duration<double, std::milli>(Clock::now() - begin).count();
   {
-    std::lock_guard lock(visitor.notes.mutex);
+    Lock lock(visitor.notes.mutex);
     visitor.notes.reads.push_back(took);
   }
   co_await sleep_for(50ms);
@@ -205,7 +205,7 @@ int run(int seconds) {
       for (int i = 0; i < clients_of_a_kind; ++i, ++number)
         clients.start(crowd.next(), "client", keep_on({projects[number % 2], number, notes}, step));
     crowd.run(sleep_for(std::chrono::seconds(seconds)));
-    std::lock_guard lock(notes.mutex);
+    Lock lock(notes.mutex);
     notes.over = true;
     clients.abort();
   }

@@ -4,8 +4,9 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <mutex>
 #include <string>
+
+#include "common/mutex.h"
 
 namespace kivo {
 
@@ -15,8 +16,8 @@ void print_line(std::string_view line) {
     if (letter == '\n' || letter == '\r') letter = ' ';
   text += '\n';
 
-  static std::mutex one_at_a_time;
-  std::lock_guard guard(one_at_a_time);
+  static Mutex one_at_a_time;
+  Lock guard(one_at_a_time);
   for (size_t done = 0; done < text.size();) {
     ssize_t count = write(2, text.data() + done, text.size() - done);
     if (count >= 0)

@@ -35,7 +35,7 @@ Task<> App::initialise(bool background, bool desktop) {
     const std::string reason = Error::current().what();
     print_line(reason);
     {
-      std::lock_guard lock(mutex_);
+      Lock lock(mutex_);
       trouble_ = reason;
     }
     platform::post([this, reason] {
@@ -59,7 +59,7 @@ Task<> App::open_core(Settings settings) {
                                                     .secrets = secrets,
                                                     .api_port = settings.api_port,
                                                     .function_runtime = settings.function_runtime});
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   manager_ = std::move(manager);
 }
 
@@ -77,7 +77,7 @@ Task<> App::serve_administration(Settings settings, bool desktop) {
                                                       .manager = manager_,
                                                       .studio_bundle = settings.studio_bundle,
                                                       .online = settings.online});
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     administration_ = std::move(server);
   } catch (const std::exception&) {
     throw Error("Administration could not start: " + std::string(Error::current().what()));
@@ -159,13 +159,13 @@ Task<> App::shut_down() {
 // ------------------------------------------------------------------- What people ask for
 
 std::shared_ptr<projects::Manager> App::current_manager() const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   if (!manager_) throw Error(trouble_);
   return manager_;
 }
 
 std::string App::launch_address(const std::string& selection) const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return administration_ ? administration_->launch_address(selection) : "";
 }
 

@@ -3,12 +3,12 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "common/async/runtime.h"
 #include "common/async/signal.h"
+#include "common/mutex.h"
 #include "core/projects/manager.h"
 #include "service/admin/server.h"
 #include "shell/platform/desktop.h"
@@ -63,7 +63,7 @@ class App {
   Tasks start_up_, tasks_;
   Tasks shutdown_;  // ends those above
 
-  mutable std::mutex mutex_;  // over these three
+  mutable Mutex mutex_;  // over these three
   std::shared_ptr<Manager> manager_;
   std::shared_ptr<admin::AdminServer> administration_;
   std::string trouble_ = "Starting the local runtime…";  // why there is no manager

@@ -9,12 +9,11 @@
 #include <boost/asio/query.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <condition_variable>
 #include <deque>
-#include <mutex>
 
 #include "common/async/abortable.h"
 #include "common/error.h"
+#include "common/mutex.h"
 #include "common/thread.h"
 
 namespace kivo {
@@ -32,7 +31,7 @@ class Pool {
   }
 
   void run(std::function<void()> work) {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     queue_.push_back(std::move(work));
     if (queue_.size() <= idle_ || threads_ == most_threads) return ready_.notify_one();
     try {
@@ -54,12 +53,14 @@ class Pool {
   static constexpr std::size_t most_threads = 512, stack = 8 << 20;
 
   void serve() {
-    std::unique_lock lock(mutex_);
+    Lock lock(mutex_);
     while (true) {
+      const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
       ++idle_;
-      bool found = ready_.wait_for(lock, std::chrono::seconds(10), [this] { return !queue_.empty(); });
+      while (queue_.empty() && ready_.wait_until(lock, end)) {
+      }
       --idle_;
-      if (!found) break;
+      if (queue_.empty()) break;
       auto work = std::move(queue_.front());
       queue_.pop_front();
       lock.unlock();
@@ -70,8 +71,8 @@ class Pool {
     --threads_;
   }
 
-  std::mutex mutex_;
-  std::condition_variable ready_;
+  Mutex mutex_;
+  ConditionVariable ready_;
   std::deque<std::function<void()>> queue_;
   std::size_t idle_ = 0, threads_ = 0;
 };
@@ -85,26 +86,26 @@ class Pending : public asio::execution_context::service {
   explicit Pending(asio::execution_context& context) : service(context) {}
 
   void begin() {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     ++count_;
   }
 
   // `announce` is called before the loop may end.
   template <class Announce>
   void end(Announce announce) {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     announce();
     if (--count_ == 0) none_.notify_all();
   }
 
  private:
   void shutdown() override {
-    std::unique_lock lock(mutex_);
-    none_.wait(lock, [this] { return count_ == 0; });
+    Lock lock(mutex_);
+    while (count_ > 0) none_.wait(lock);
   }
 
-  std::mutex mutex_;
-  std::condition_variable none_;
+  Mutex mutex_;
+  ConditionVariable none_;
   std::size_t count_ = 0;
 };
 

@@ -15,7 +15,7 @@ struct ReadWriteLock::State : std::enable_shared_from_this<State> {
     bool granted = false;
   };
 
-  std::mutex mutex;
+  Mutex mutex;
   std::deque<std::shared_ptr<Request>> queue;
   int holders = 0;  // readers, or -1 for a writer
 
@@ -37,13 +37,13 @@ struct ReadWriteLock::State : std::enable_shared_from_this<State> {
   }
 
   void give_back(bool write) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     put_back(write);
     admit();
   }
 
   void leave(const std::shared_ptr<Request>& request) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     if (request->granted) {
       put_back(request->write);
     } else {
@@ -60,7 +60,7 @@ struct ReadWriteLock::State : std::enable_shared_from_this<State> {
   }
 
   Guard try_acquire(bool write) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     return queue.empty() && take(write) ? guard(write) : Guard();
   }
 
@@ -70,7 +70,7 @@ struct ReadWriteLock::State : std::enable_shared_from_this<State> {
     auto request = std::make_shared<Request>(
         Request{write, std::make_shared<Waiter>(co_await boost::asio::this_coro::executor)});
     {
-      std::lock_guard lock(state->mutex);
+      Lock lock(state->mutex);
       state->queue.push_back(request);
       state->admit();
     }
@@ -95,16 +95,16 @@ Task<ReadWriteLock::Guard> ReadWriteLock::write() { return State::acquire(state_
 ReadWriteLock::Guard ReadWriteLock::try_read() { return state_->try_acquire(false); }
 ReadWriteLock::Guard ReadWriteLock::try_write() { return state_->try_acquire(true); }
 
-Task<> Condition::wait(std::unique_lock<std::mutex>& lock) {
+Task<> Condition::wait(Lock& lock) {
   auto waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
   waiters_.push_back(waiter);
-  lock.unlock();
+  lock.lock_.unlock();
   struct Relock {
     Condition& condition;
-    std::unique_lock<std::mutex>& lock;
+    Lock& lock;
     const std::shared_ptr<Waiter>& waiter;
     ~Relock() {
-      lock.lock();
+      lock.lock_.lock();
       std::erase(condition.waiters_, waiter);
     }
   } relock{*this, lock, waiter};

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "common/async/task.h"
+#include "common/mutex.h"
 
 namespace kivo {
 
@@ -44,12 +44,12 @@ class ReadWriteLock {
 
 // A condition variable for tasks, used with an ordinary mutex that guards the condition:
 //
-//   std::unique_lock lock(mutex_);
+//   Lock lock(mutex_);
 //   while (status_ == Status::waking) co_await changed_.wait(lock);
 class Condition {
  public:
   // Unlocks while it waits, and has the lock again when it returns or throws.
-  Task<> wait(std::unique_lock<std::mutex>& lock);
+  Task<> wait(Lock& lock);
 
   // From any thread, with the mutex held.
   void notify_all();

@@ -4,9 +4,9 @@
 #include <boost/asio/this_coro.hpp>
 #include <deque>
 #include <map>
-#include <mutex>
 
 #include "common/async/waiter.h"
+#include "common/mutex.h"
 
 namespace kivo {
 
@@ -17,7 +17,7 @@ struct Permits::State : std::enable_shared_from_this<State> {
     bool granted = false;
   };
 
-  std::mutex mutex;
+  Mutex mutex;
   std::deque<std::shared_ptr<Request>> queue;
   std::map<std::string, std::uint64_t> turns;  // of targets and clients, as long as somebody waits
   std::uint64_t turn = 0;
@@ -25,7 +25,7 @@ struct Permits::State : std::enable_shared_from_this<State> {
 
   Permit permit() {
     return Permit(this, [state = shared_from_this()](void*) {
-      std::lock_guard lock(state->mutex);
+      Lock lock(state->mutex);
       state->give_back();
     });
   }
@@ -47,7 +47,7 @@ struct Permits::State : std::enable_shared_from_this<State> {
   }
 
   void leave(const std::shared_ptr<Request>& request) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     if (request->granted)
       give_back();
     else
@@ -58,7 +58,7 @@ struct Permits::State : std::enable_shared_from_this<State> {
 Permits::Permits(int count) : state_(std::make_shared<State>()) { state_->free = count; }
 
 Permits::Permit Permits::try_take() {
-  std::lock_guard lock(state_->mutex);
+  Lock lock(state_->mutex);
   if (state_->free == 0) return nullptr;
   --state_->free;
   return state_->permit();
@@ -71,7 +71,7 @@ Task<Permits::Permit> Permits::take(std::string target, std::string client) {
   request->target = std::move(target);
   request->waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
   {
-    std::lock_guard lock(state->mutex);
+    Lock lock(state->mutex);
     if (state->free > 0) {
       --state->free;
       co_return state->permit();

@@ -15,6 +15,7 @@
 #include "common/async/lock.h"
 #include "common/async/signal.h"
 #include "common/error.h"
+#include "common/mutex.h"
 #include "common/print.h"
 #include "common/thread.h"
 
@@ -85,16 +86,16 @@ struct Tasks::State {
     Executor where;
     asio::cancellation_signal abort;
   };
-  std::mutex mutex;
+  Mutex mutex;
   Condition ended;
   std::vector<std::shared_ptr<Entry>> entries;
 
   // Counts a task until it's gone, be it that it has ended or that its thread ended before it began.
   static std::shared_ptr<void> place(std::shared_ptr<State> state, std::shared_ptr<Entry> entry) {
-    std::lock_guard lock(state->mutex);
+    Lock lock(state->mutex);
     state->entries.push_back(entry);
     return std::shared_ptr<void>(entry.get(), [state, entry](void*) {
-      std::lock_guard lock(state->mutex);
+      Lock lock(state->mutex);
       std::erase(state->entries, entry);
       if (state->entries.empty()) state->ended.notify_all();
     });
@@ -123,12 +124,12 @@ void Tasks::start(Executor where, std::string name, Task<> task) {
 }
 
 std::size_t Tasks::running() const {
-  std::lock_guard lock(state_->mutex);
+  Lock lock(state_->mutex);
   return state_->entries.size();
 }
 
 void Tasks::abort() {
-  std::lock_guard lock(state_->mutex);
+  Lock lock(state_->mutex);
   for (auto& entry : state_->entries) {
     asio::post(entry->where, [entry] { entry->abort.emit(asio::cancellation_type::terminal); });
   }
@@ -136,7 +137,7 @@ void Tasks::abort() {
 
 Task<> Tasks::join() {
   auto state = state_;
-  std::unique_lock lock(state->mutex);
+  Lock lock(state->mutex);
   while (!state->entries.empty()) co_await state->ended.wait(lock);
 }
 

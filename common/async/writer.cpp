@@ -10,7 +10,7 @@ Writer::Writer(const std::string& name) : thread_(name, [this] { serve(); }) {}
 
 Writer::~Writer() {
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     closing_ = true;
   }
   changed_.notify_one();
@@ -19,16 +19,16 @@ Writer::~Writer() {
 
 void Writer::push(std::function<void()> work) {
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     queue_.push_back(std::move(work));
   }
   changed_.notify_one();
 }
 
 void Writer::serve() {
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   while (true) {
-    changed_.wait(lock, [this] { return closing_ || !queue_.empty(); });
+    while (!closing_ && queue_.empty()) changed_.wait(lock);
     if (queue_.empty()) return;
     auto work = std::move(queue_.front());
     queue_.pop_front();

@@ -4,17 +4,16 @@
 //   co_await writer.run([&] { store.exec("UPDATE …"); });
 #pragma once
 
-#include <condition_variable>
 #include <deque>
 #include <exception>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <variant>
 
 #include "common/async/signal.h"
+#include "common/mutex.h"
 #include "common/thread.h"
 
 namespace kivo {
@@ -44,8 +43,8 @@ class Writer {
   void push(std::function<void()> work);
   void serve();
 
-  std::mutex mutex_;
-  std::condition_variable changed_;
+  Mutex mutex_;
+  ConditionVariable changed_;
   std::deque<std::function<void()>> queue_;
   bool closing_ = false;
   Thread thread_;

@@ -11,13 +11,13 @@
 #include <boost/asio/write.hpp>
 #include <cstdio>
 #include <map>
-#include <mutex>
 
 #include "common/async/runtime.h"
 #include "common/error.h"
 #include "common/fd.h"
 #include "common/http/parser.h"
 #include "common/http/socket.h"
+#include "common/mutex.h"
 
 namespace kivo::http {
 
@@ -43,7 +43,7 @@ struct Client::State : std::enable_shared_from_this<State> {
 
   // Empty when there is none that the server has kept open.
   Fd take(const Address& address) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     auto unused = idle.find(address.text());
     while (unused != idle.end() && !unused->second.empty()) {
       Fd socket = std::move(unused->second.back().socket);
@@ -55,14 +55,14 @@ struct Client::State : std::enable_shared_from_this<State> {
   }
 
   void keep(const Address& address, Fd socket, const Executor& executor) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     idle[address.text()].push_back({std::move(socket), Clock::now()});
     if (!std::exchange(sweeping, true)) sweeper.start(executor, "HTTP client", sweep(weak_from_this()));
   }
 
   // Returns whether any are left.
   bool close_old() {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     auto oldest = Clock::now() - options.idle_time;
     for (auto& [address, unused] : idle) {
       std::erase_if(unused, [&](const Idle& each) { return each.since < oldest; });
@@ -78,7 +78,7 @@ struct Client::State : std::enable_shared_from_this<State> {
   }
 
   const ClientOptions options;
-  std::mutex mutex;
+  Mutex mutex;
   std::map<std::string, std::vector<Idle>> idle;
   bool sweeping = false;
   Tasks sweeper;

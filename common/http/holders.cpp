@@ -5,14 +5,14 @@
 namespace kivo::http {
 
 void Holders::add(const Holder& holder) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   Target& target = targets_[holder.target];
   ++target.count;
   ++target.clients[holder.client];
 }
 
 void Holders::remove(const Holder& holder) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const auto target = targets_.find(holder.target);
   const auto client = target->second.clients.find(holder.client);
   if (--client->second == 0) target->second.clients.erase(client);
@@ -20,7 +20,7 @@ void Holders::remove(const Holder& holder) {
 }
 
 std::optional<Holder> Holders::greatest() const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   if (targets_.empty()) return std::nullopt;
   const auto& [name, target] =
       *std::ranges::max_element(targets_, {}, [](const auto& each) { return each.second.count; });

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <optional>
 
 #include "common/http/server.h"
+#include "common/mutex.h"
 
 namespace kivo::http {
 
@@ -22,7 +22,7 @@ class Holders {
     std::size_t count = 0;
     std::map<std::string, std::size_t> clients;
   };
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::map<std::string, Target> targets_;
 };
 

@@ -6,13 +6,13 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <mutex>
 #include <random>
 
 #include "common/async/lock.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 #include "common/http/connection.h"
+#include "common/mutex.h"
 #include "common/print.h"
 #include "common/process.h"
 
@@ -62,24 +62,24 @@ struct Server::State : std::enable_shared_from_this<State> {
   std::size_t turn = 0;  // whose the next connection is
   Tasks listeners;
 
-  std::mutex mutex;
+  Mutex mutex;
   Condition ended;
   std::size_t connections = 0;
 
   // Counts a connection for as long as it exists, for its listener too.
   std::shared_ptr<void> place(const std::shared_ptr<std::atomic<std::size_t>>& of_listener) {
     ++*of_listener;
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     ++connections;
     return std::shared_ptr<void>(this, [state = shared_from_this(), of_listener](void*) {
       --*of_listener;
-      std::lock_guard lock(state->mutex);
+      Lock lock(state->mutex);
       if (--state->connections == 0) state->ended.notify_all();
     });
   }
 
   Task<> all_ended() {
-    std::unique_lock lock(mutex);
+    Lock lock(mutex);
     while (connections > 0) co_await ended.wait(lock);
   }
 

@@ -100,7 +100,7 @@ std::string Addon::mark() const {
 
 bool Addon::ready() const {
   if (!archive_ || !is_unpacked(folder(), *archive_)) return false;
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return !damaged_ || *damaged_ != mark();
 }
 
@@ -112,7 +112,7 @@ std::shared_ptr<void> Addon::lease() {
     verify_unpacked(folder());
   } catch (const std::exception&) {
     {
-      std::lock_guard guard(mutex_);
+      Lock guard(mutex_);
       damaged_ = mark();
     }
     throw Error::because("addon_incompatible: runtime files are damaged; reinstall the addon");
@@ -128,7 +128,7 @@ Fd Addon::exclusive() const {
 
 Json Addon::status(bool supported) const {
   const bool installed = ready();
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   std::string state = "not_installed";
   const Json recorded = operation_.value("state", Json());
   if (installing_)
@@ -171,7 +171,7 @@ void Addon::progress(const std::string& id, const std::string& state, std::uint6
                        {"totalBytes", archive_ ? archive_->size : 0},
                        {"error", error ? Json(*error) : Json()}};
   files::atomic_write(store_ / record_name, json::to_text(record));
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   operation_ = record;
 }
 
@@ -180,7 +180,7 @@ void Addon::remove() {
   if (archive_) fs::remove_all(folder());
   prune();
   progress("", "not_installed", 0);
-  std::lock_guard guard(mutex_);
+  Lock guard(mutex_);
   damaged_.reset();
 }
 

@@ -6,7 +6,6 @@
 
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -14,6 +13,7 @@
 #include "common/async/signal.h"
 #include "common/async/watched.h"
 #include "common/fd.h"
+#include "common/mutex.h"
 #include "core/functions/archive.h"
 #include "core/installation/telemetry.h"
 
@@ -79,7 +79,7 @@ class Addon {
   const std::filesystem::path store_;
   std::optional<ArchiveDescription> archive_;
 
-  mutable std::mutex mutex_;  // over what follows
+  mutable Mutex mutex_;  // over what follows
   Json operation_ = Json::object();
   std::optional<std::string> damaged_;  // the mark of the installation that is
   bool installing_ = false;

@@ -79,7 +79,7 @@ Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> sourc
   std::string from = archive_->source;
   if (source || !is_address(from)) from = source.value_or(options_.description.parent_path() / from);
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     if (installing_) co_return operation_.value("id", "");
   }
   const std::string id = new_uuid();
@@ -88,7 +88,7 @@ Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> sourc
     if (ready()) try {
         const auto lease = this->lease();
         {
-          std::lock_guard guard(mutex_);
+          Lock guard(mutex_);
           if (operation_.value("state", "") == "complete") return operation_.value("id", "");
         }
         progress(id, "complete", archive_->size);
@@ -98,7 +98,7 @@ Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> sourc
       }
     lock = exclusive();
     {
-      std::lock_guard guard(mutex_);
+      Lock guard(mutex_);
       if (installing_) throw Error("Installation already running");
       installing_ = true;
       cancelled_ = Signal();
@@ -106,7 +106,7 @@ Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> sourc
     try {
       progress(id, "downloading", 0);
     } catch (...) {
-      std::lock_guard guard(mutex_);
+      Lock guard(mutex_);
       installing_ = false;
       throw;
     }
@@ -121,7 +121,7 @@ Task<std::string> Addon::install(Checkpoint check, std::optional<fs::path> sourc
 Task<> Addon::run(std::string id, Fd lock, Checkpoint check, std::string source) {
   Signal cancelled;
   {
-    std::lock_guard guard(mutex_);
+    Lock guard(mutex_);
     cancelled = cancelled_;
   }
   const Checkpoint checked = [check, cancelled]() -> Task<> {
@@ -136,7 +136,7 @@ Task<> Addon::run(std::string id, Fd lock, Checkpoint check, std::string source)
              failure ? std::optional(failure->message()) : std::nullopt);
   }));
   lock.reset();
-  std::lock_guard guard(mutex_);
+  Lock guard(mutex_);
   if (!failure) damaged_.reset();
   installing_ = false;
 }
@@ -161,7 +161,7 @@ Task<> Addon::bring(std::string id, Checkpoint check, std::string source) {
 
   Signal cancelled;
   {
-    std::lock_guard guard(mutex_);
+    Lock guard(mutex_);
     cancelled = cancelled_;
   }
   const auto staging = co_await blocking([&] {
@@ -225,7 +225,7 @@ void Addon::activate(const fs::path& staged) {
 }
 
 void Addon::cancel(const std::string& operation) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   if (operation_.value("id", Json()) != operation)
     throw Error("Installation operation changed; refresh before cancelling");
   cancelled_.raise();
@@ -233,14 +233,14 @@ void Addon::cancel(const std::string& operation) {
 
 Task<> Addon::installed() {
   co_await tasks_.join();
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const Json error = operation_.value("error", Json());
   if (error.is_string()) throw Error(error);
 }
 
 Task<> Addon::shutdown() {
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     cancelled_.raise();
   }
   co_await tasks_.join();

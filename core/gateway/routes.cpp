@@ -1,7 +1,5 @@
 #include "core/gateway/routes.h"
 
-#include <mutex>
-
 namespace kivo::gateway {
 
 namespace {
@@ -17,25 +15,25 @@ bool Route::is_open_to(const http::Address& client) const {
 }
 
 std::shared_ptr<const Route> Routes::find(std::string_view hostname) const {
-  std::shared_lock lock(mutex_);
+  ReadLock lock(mutex_);
   auto route = routes_.find(hostname);
   return route == routes_.end() ? nullptr : route->second;
 }
 
 std::vector<std::shared_ptr<const Route>> Routes::all() const {
-  std::shared_lock lock(mutex_);
+  ReadLock lock(mutex_);
   std::vector<std::shared_ptr<const Route>> all;
   for (const auto& [hostname, route] : routes_) all.push_back(route);
   return all;
 }
 
 void Routes::put(const std::string& hostname, Route route) {
-  std::unique_lock lock(mutex_);
+  WriteLock lock(mutex_);
   routes_[hostname] = std::make_shared<const Route>(std::move(route));
 }
 
 void Routes::change(const std::string& hostname, const std::function<void(Route&)>& action) {
-  std::unique_lock lock(mutex_);
+  WriteLock lock(mutex_);
   auto route = routes_.find(hostname);
   if (route == routes_.end()) return;
   auto changed = std::make_shared<Route>(*route->second);
@@ -44,7 +42,7 @@ void Routes::change(const std::string& hostname, const std::function<void(Route&
 }
 
 void Routes::remove(const std::string& hostname) {
-  std::unique_lock lock(mutex_);
+  WriteLock lock(mutex_);
   routes_.erase(hostname);
 }
 

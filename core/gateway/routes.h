@@ -7,12 +7,12 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "common/http/address.h"
+#include "common/mutex.h"
 
 namespace kivo::gateway {
 
@@ -59,7 +59,7 @@ class Routes {
   void remove(const std::string& hostname);
 
  private:
-  mutable std::shared_mutex mutex_;
+  mutable SharedMutex mutex_;
   std::map<std::string, std::shared_ptr<const Route>, std::less<>> routes_;
 };
 

@@ -3,10 +3,10 @@
 
 #include <deque>
 #include <map>
-#include <mutex>
 
 #include "common/files.h"
 #include "common/http/server.h"
+#include "common/mutex.h"
 #include "core/hosted/platform.h"
 
 namespace kivo::hosted {
@@ -27,13 +27,13 @@ class StandInPlatform {
 
   // To "GET /projects" and the like, one after another; the last one stays.
   void answer(const std::string& call, std::deque<Answer> answers) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     answers_[call] = std::move(answers);
   }
 
   // What has been asked since the last time: "GET /projects TOKEN BODY".
   std::vector<std::string> asked() {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     return std::exchange(asked_, {});
   }
 
@@ -51,7 +51,7 @@ class StandInPlatform {
     const std::string body = co_await request.body.text();
     std::string call = request.method + " " + request.target;
     if (const std::size_t prefix = call.find(" /v1/"); prefix != call.npos) call.erase(prefix + 1, 3);
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     std::string token(request.headers.get("authorization"));
     if (token.starts_with("Bearer ")) token = " " + token.substr(7);
     asked_.push_back(call + token + (body.empty() ? "" : " " + body));
@@ -81,7 +81,7 @@ class StandInPlatform {
   }
 
   std::string address_;
-  std::mutex mutex_;
+  Mutex mutex_;
   std::map<std::string, std::deque<Answer>> answers_;
   std::vector<std::string> asked_;
   http::Server server_;

@@ -3,15 +3,14 @@
 #include <SQLiteCpp/VariadicBind.h>
 
 #include <algorithm>
-#include <condition_variable>
 #include <deque>
 #include <map>
-#include <mutex>
 #include <utility>
 
 #include "common/clock.h"
 #include "common/files.h"
 #include "common/ids.h"
+#include "common/mutex.h"
 #include "common/sqlite.h"
 #include "common/thread.h"
 #include "core/records/rules.h"
@@ -118,7 +117,7 @@ struct Logs::Store {
 
   ~Store() {
     {
-      std::lock_guard lock(mutex);
+      Lock lock(mutex);
       closing = true;
     }
     changed.notify_all();
@@ -126,7 +125,7 @@ struct Logs::Store {
   }
 
   bool add(Entry entry) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     if (queue.size() >= queue_size) return false;
     if (queue.empty()) changed.notify_all();
     queue.push_back(std::move(entry));
@@ -136,25 +135,30 @@ struct Logs::Store {
 
   // Waits until all that was added before is on the disk or lost, for a second at most.
   void flush() {
-    std::unique_lock lock(mutex);
+    Lock lock(mutex);
     awaited = true;
     changed.notify_all();
-    written.wait_for(lock, std::chrono::seconds(1), [this, until = added] { return done >= until; });
+    const std::uint64_t until = added;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    while (done < until && written.wait_until(lock, end)) {
+    }
   }
 
   void write() {
-    std::unique_lock lock(mutex);
+    Lock lock(mutex);
     while (true) {
-      changed.wait(lock, [this] { return closing || !queue.empty(); });
+      while (!closing && queue.empty()) changed.wait(lock);
       if (queue.empty()) return;
       // More will follow soon, and one transaction for many costs little more than for one.
-      changed.wait_for(lock, gathering, [this] { return closing || awaited || queue.size() >= batch_size; });
+      const auto end = std::chrono::steady_clock::now() + gathering;
+      while (!closing && !awaited && queue.size() < batch_size && changed.wait_until(lock, end)) {
+      }
       std::vector<Entry> batch;
       for (; !queue.empty() && batch.size() < batch_size; queue.pop_front())
         batch.push_back(std::move(queue.front()));
       lock.unlock();
       try {
-        std::lock_guard use(table_mutex);
+        Lock use(table_mutex);
         table.insert(batch);
       } catch (const std::exception&) {
         ++failures;
@@ -166,12 +170,12 @@ struct Logs::Store {
     }
   }
 
-  std::mutex table_mutex;
+  Mutex table_mutex;
   Table table;
   std::atomic<std::uint64_t>& failures;
 
-  std::mutex mutex;
-  std::condition_variable changed, written;
+  Mutex mutex;
+  ConditionVariable changed, written;
   std::deque<Entry> queue;
   std::uint64_t added = 0, done = 0;
   bool closing = false, awaited = false;
@@ -210,7 +214,7 @@ std::vector<std::string> Logs::read(std::string_view project, std::int64_t from,
   const auto store = std::atomic_load(&store_);
   if (!store) return {};
   store->flush();
-  std::lock_guard use(store->table_mutex);
+  Lock use(store->table_mutex);
   return store->table.read(std::string(project), from, to, service);
 }
 

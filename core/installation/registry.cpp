@@ -6,12 +6,12 @@
 
 #include <algorithm>
 #include <map>
-#include <mutex>
 
 #include "common/async/writer.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/mutex.h"
 #include "common/print.h"
 #include "common/record.h"
 #include "common/sqlite.h"
@@ -209,7 +209,7 @@ struct Registry::Store {
   fs::path data_directory;
   Fd lock;
   SQLite::Database database;  // the writer's alone
-  std::mutex mutex;           // over what follows
+  Mutex mutex;                // over what follows
   std::shared_ptr<const Contents> contents;
   Writer writer{"registry"};
 
@@ -220,7 +220,7 @@ struct Registry::Store {
         contents(std::make_shared<Contents>(told_as_ours([&] { return read_all(database); }))) {}
 
   std::shared_ptr<const Contents> now() {
-    std::lock_guard guard(mutex);
+    Lock guard(mutex);
     return contents;
   }
 
@@ -239,7 +239,7 @@ struct Registry::Store {
     const auto publish = [&] {
       auto changed = std::make_shared<const Contents>(read_all(database));
       transaction.commit();
-      std::lock_guard guard(mutex);
+      Lock guard(mutex);
       contents = std::move(changed);
     };
     if constexpr (std::is_void_v<decltype(action())>) {

@@ -33,7 +33,7 @@ void Telemetry::request(std::string_view service, int status, double seconds) {
 
   Durations& durations = durations_[which];
   const size_t bucket = std::lower_bound(bounds.begin(), bounds.end(), seconds) - bounds.begin();
-  std::lock_guard lock(durations.mutex);
+  Lock lock(durations.mutex);
   durations.sum += seconds;
   ++durations.buckets[bucket];
 }
@@ -66,7 +66,7 @@ MetricFamily Telemetry::duration_family() const {
     static_assert(std::size(bound_texts) == std::tuple_size_v<decltype(Durations::buckets)>);
     const Durations& durations = durations_[service];
     const std::pair<std::string, std::string> label = {"service", std::string(services[service])};
-    std::lock_guard lock(durations.mutex);
+    Lock lock(durations.mutex);
     std::uint64_t count = 0;
     for (std::uint64_t bucket : durations.buckets) count += bucket;
     if (!count) continue;

@@ -6,12 +6,12 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "common/mutex.h"
 #include "core/installation/logs.h"
 
 namespace kivo::installation {
@@ -59,7 +59,7 @@ class Telemetry {
   static constexpr std::array<double, 8> bounds = {0.005, 0.025, 0.1, 0.5, 1, 5, 30, 60};
 
   struct Durations {
-    mutable std::mutex mutex;
+    mutable Mutex mutex;
     double sum = 0;
     std::array<std::uint64_t, bounds.size() + 1> buckets = {};  // the last is for all that took longer
   };

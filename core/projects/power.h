@@ -9,9 +9,10 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
+
+#include "common/mutex.h"
 
 namespace kivo::projects {
 
@@ -39,7 +40,7 @@ class PowerRecovery {
   void cancel();
 
  private:
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::uint64_t epoch_ = 0, starts_ = 0;
   bool sleeping_ = false;
   Running running_, asleep_;

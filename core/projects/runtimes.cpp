@@ -1,9 +1,8 @@
 #include "core/projects/runtimes.h"
 
-#include <mutex>
-
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
+#include "common/mutex.h"
 
 namespace kivo::projects {
 
@@ -18,14 +17,14 @@ struct Runtimes::Watched {
 
 struct Runtimes::Table {
   Listeners tell;
-  mutable std::mutex mutex;
+  mutable Mutex mutex;
   std::map<std::string, std::shared_ptr<Watched>> running;
 
   // What whoever no longer finds the runtime in the table changes comes after what is noted here.
   static Task<> end(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched) {
     std::optional<Task<>> noted;
     {
-      std::lock_guard lock(table->mutex);
+      Lock lock(table->mutex);
       table->running.erase(watched->project);
       table->tell.power->exited(watched->project, watched->start);
       if (!watched->stop.raised()) {
@@ -59,7 +58,7 @@ void Runtimes::watch(Executor where, const records::Project& project, const std:
                                                {},
                                                {}});
   {
-    std::lock_guard lock(table_->mutex);
+    Lock lock(table_->mutex);
     table_->running[project.id] = watched;
   }
   tasks_.start(where, "runtime of project " + project.id, supervise(table_, std::move(watched)));
@@ -80,7 +79,7 @@ Task<> Runtimes::supervise(std::shared_ptr<Table> table, std::shared_ptr<Watched
 Task<> Runtimes::stop(std::string project) {
   std::shared_ptr<Watched> watched;
   {
-    std::lock_guard lock(table_->mutex);
+    Lock lock(table_->mutex);
     auto found = table_->running.find(project);
     if (found == table_->running.end()) co_return;
     watched = found->second;
@@ -93,14 +92,14 @@ Task<> Runtimes::stop(std::string project) {
 Task<> Runtimes::close() { co_await tasks_.stop(); }
 
 std::optional<RunningRuntime> Runtimes::find(const std::string& project) const {
-  std::lock_guard lock(table_->mutex);
+  Lock lock(table_->mutex);
   auto watched = table_->running.find(project);
   if (watched == table_->running.end()) return {};
   return watched->second->facts;
 }
 
 std::map<std::string, int> Runtimes::process_ids() const {
-  std::lock_guard lock(table_->mutex);
+  Lock lock(table_->mutex);
   std::map<std::string, int> ids;
   for (const auto& [project, watched] : table_->running) ids[project] = watched->facts.process_id;
   return ids;

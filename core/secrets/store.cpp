@@ -1,7 +1,5 @@
 #include "core/secrets/store.h"
 
-#include <mutex>
-
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"

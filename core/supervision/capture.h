@@ -5,13 +5,13 @@
 #include <chrono>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "common/async/task.h"
 #include "common/fd.h"
+#include "common/mutex.h"
 #include "core/installation/telemetry.h"
 #include "core/supervision/redaction.h"
 
@@ -22,23 +22,23 @@ namespace kivo::supervision {
 class LastFailure {
  public:
   std::optional<std::string> get() const {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     if (Clock::now() - said_ > memory) return std::nullopt;
     return message_;
   }
   void set(std::string message) {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     message_ = std::move(message);
     said_ = Clock::now();
   }
 
   // Why the runtime itself says that it didn't start, without secrets.
   std::string own_words() const {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     return own_words_;
   }
   void set_own_words(std::string line) {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     own_words_ = std::move(line);
   }
 
@@ -50,7 +50,7 @@ class LastFailure {
 
   static constexpr auto memory = std::chrono::minutes(6);  // longer than a start may take
 
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::optional<std::string> message_;
   std::string own_words_;
   Clock::time_point said_;

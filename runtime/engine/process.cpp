@@ -4,12 +4,11 @@
 #include <stdlib.h>
 #include <sys/resource.h>
 
-#include <condition_variable>
 #include <cstring>
 #include <limits>
-#include <mutex>
 #include <set>
 
+#include "common/mutex.h"
 #include "common/thread.h"
 #include "runtime/engine/context.h"
 
@@ -55,8 +54,8 @@ class Root {
     if (registered) fail("no memory");
     Alive starting;
     thread_ = Thread("engine", std::bind_front(&Root::live, this), stack);
-    std::unique_lock lock(lock_);
-    changed_.wait(lock, [&] { return runtime_ || failure_; });
+    Lock lock(lock_);
+    while (!runtime_ && !failure_) changed_.wait(lock);
     if (failure_) std::rethrow_exception(failure_);
     running_ = this;
   }
@@ -64,21 +63,21 @@ class Root {
   JSRuntime* runtime() const { return runtime_; }
 
   void run(const std::function<void(JSContext*)>& job) {
-    std::lock_guard one_at_a_time(callers_);
-    std::unique_lock lock(lock_);
+    Lock one_at_a_time(callers_);
+    Lock lock(lock_);
     job_ = &job;
     changed_.notify_all();
-    changed_.wait(lock, [&] { return !job_; });
+    while (job_) changed_.wait(lock);
     if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
   }
 
   void interrupt(Context& context) {
-    std::lock_guard lock(lock_);
+    Lock lock(lock_);
     interrupted_.insert(&context);
     changed_.notify_all();
   }
   void forget(Context& context) {
-    std::lock_guard lock(lock_);
+    Lock lock(lock_);
     interrupted_.erase(&context);
   }
 
@@ -90,7 +89,7 @@ class Root {
     for (int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP}) sigdelset(&mask, fault);
     pthread_sigmask(SIG_BLOCK, &mask, nullptr);
 
-    std::unique_lock lock(lock_);
+    Lock lock(lock_);
     try {
       check_address_space();
       struct sigaction action = {};  // without SA_RESTART
@@ -105,7 +104,7 @@ class Root {
         if (interrupted_.empty())
           changed_.wait(lock);
         else
-          changed_.wait_for(lock, std::chrono::milliseconds(10));
+          changed_.wait_until(lock, std::chrono::steady_clock::now() + std::chrono::milliseconds(10));
         for (Context* context : interrupted_) {
           JS_RequestInterruptCallback(context->cx());
           pthread_kill(context->thread(), wake_signal);
@@ -140,7 +139,7 @@ class Root {
 
   void stop() {
     {
-      std::lock_guard lock(lock_);
+      Lock lock(lock_);
       ending_ = true;
       changed_.notify_all();
     }
@@ -148,8 +147,8 @@ class Root {
   }
 
   static inline Root* running_ = nullptr;
-  std::mutex callers_, lock_;
-  std::condition_variable changed_;
+  Mutex callers_, lock_;
+  ConditionVariable changed_;
   JSRuntime* runtime_ = nullptr;
   const std::function<void(JSContext*)>* job_ = nullptr;
   std::exception_ptr failure_;

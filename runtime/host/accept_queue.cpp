@@ -45,7 +45,7 @@ AcceptQueue::AcceptQueue(uint16_t port, size_t capacity) : port_(port), capacity
 }
 
 void AcceptQueue::push(QueuedConnection connection) {
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   if (closed_) throw Error("the cluster has ended");
   if (waiting_.size() >= capacity_) throw Error("the accept queue is full");
   if (waiting_.empty()) (void)!write(wake_write_.get(), "", 1);
@@ -53,7 +53,7 @@ void AcceptQueue::push(QueuedConnection connection) {
 }
 
 std::optional<QueuedConnection> AcceptQueue::pop() {
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   if (waiting_.empty()) return {};
   std::optional<QueuedConnection> first = std::move(waiting_.front());
   waiting_.pop_front();
@@ -64,7 +64,7 @@ std::optional<QueuedConnection> AcceptQueue::pop() {
 
 void AcceptQueue::close() {
   std::deque<QueuedConnection> refused;
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   closed_ = true;
   waiting_.swap(refused);
   char byte;

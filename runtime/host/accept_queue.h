@@ -4,10 +4,10 @@
 
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "common/fd.h"
+#include "common/mutex.h"
 #include "common/thread.h"
 #include "runtime/host/address.h"
 
@@ -42,7 +42,7 @@ class AcceptQueue {
   const size_t capacity_;
   Fd wake_read_, wake_write_;
 
-  std::mutex lock_;
+  Mutex lock_;
   std::deque<QueuedConnection> waiting_;  // one byte is in the channel unless this is empty
   bool closed_ = false;
 };

@@ -2,22 +2,24 @@
 
 #include <utility>
 
+#include "common/mutex.h"
+
 namespace kivo::host {
 
 DescriptorTable::DescriptorTable(const DescriptorTable& other) {
-  std::lock_guard lock(const_cast<std::mutex&>(other.lock_));
+  Lock lock(other.lock_);
   slots_ = other.slots_;
 }
 
 DescriptorTable& DescriptorTable::operator=(const DescriptorTable& other) {
   DescriptorTable copy(other);
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   slots_.swap(copy.slots_);
   return *this;
 }
 
 uint32_t DescriptorTable::insert(std::shared_ptr<Descriptor> descriptor) {
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   size_t number = 3;
   while (number < slots_.size() && slots_[number]) ++number;
   if (number >= slots_.size()) {
@@ -29,7 +31,7 @@ uint32_t DescriptorTable::insert(std::shared_ptr<Descriptor> descriptor) {
 }
 
 std::shared_ptr<Descriptor> DescriptorTable::get(uint32_t number) {
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   return slot(number);
 }
 
@@ -37,13 +39,13 @@ uint32_t DescriptorTable::duplicate(uint32_t number) { return insert(get(number)
 
 void DescriptorTable::close(uint32_t number) {
   std::shared_ptr<Descriptor> closed;  // goes after the lock
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   closed = std::exchange(slot(number), nullptr);
 }
 
 void DescriptorTable::renumber(uint32_t from, uint32_t to) {
   std::shared_ptr<Descriptor> closed;
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   auto &source = slot(from), &target = slot(to);
   if (from != to) closed = std::exchange(target, std::exchange(source, nullptr));
 }
@@ -51,7 +53,7 @@ void DescriptorTable::renumber(uint32_t from, uint32_t to) {
 void DescriptorTable::replace(uint32_t number, const std::shared_ptr<Descriptor>& expected,
                               std::shared_ptr<Descriptor> next) {
   std::shared_ptr<Descriptor> closed;
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   auto& current = slot(number);
   if (current != expected) throw Errno::badf;
   closed = std::exchange(current, std::move(next));

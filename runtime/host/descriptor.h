@@ -7,7 +7,6 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -15,6 +14,7 @@
 #include <vector>
 
 #include "common/fd.h"
+#include "common/mutex.h"
 #include "runtime/host/errors.h"
 
 namespace kivo::host {
@@ -114,7 +114,7 @@ class DescriptorTable {
  private:
   std::shared_ptr<Descriptor>& slot(uint32_t number);  // under lock_
 
-  std::mutex lock_;
+  mutable Mutex lock_;
   std::vector<std::shared_ptr<Descriptor>> slots_;
 };
 

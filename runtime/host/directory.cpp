@@ -3,7 +3,7 @@
 namespace kivo::host {
 
 std::shared_ptr<const Tree::Listing> Tree::list(bool fresh) {
-  std::lock_guard lock(listing_lock_);
+  Lock lock(listing_lock_);
   if (fresh || !listing_) listing_ = std::make_shared<const Listing>(read_entries());
   return listing_;
 }

@@ -1,8 +1,7 @@
 // Directories that a guest has open, on whatever tree they lie.
 #pragma once
 
-#include <mutex>
-
+#include "common/mutex.h"
 #include "runtime/host/descriptor.h"
 
 namespace kivo::host {
@@ -59,7 +58,7 @@ class Tree : public Directory {
  private:
   virtual Listing read_entries() = 0;
 
-  std::mutex listing_lock_;
+  Mutex listing_lock_;
   std::shared_ptr<const Listing> listing_;
 };
 

@@ -5,15 +5,15 @@
 
 #include <atomic>
 #include <cerrno>
-#include <mutex>
 
+#include "common/mutex.h"
 #include "runtime/host/errors.h"
 
 namespace kivo::host {
 namespace {
 
 std::atomic<uint64_t> all_changes = 0;
-std::mutex lock;  // around the next one
+Mutex lock;  // around the next one
 Flushes flushes;
 
 }  // namespace
@@ -44,13 +44,13 @@ void flush_file(int file) {
   const uint64_t changes = all_changes;
   Flushes::Need need;
   {
-    std::lock_guard guard(lock);
+    Lock guard(lock);
     need = flushes.next(changes, status.st_dev);
   }
   if (need == Flushes::Need::nothing) return;
   if (need == Flushes::Need::everything) {
     const bool done = syncfs(file) == 0;
-    std::lock_guard guard(lock);
+    Lock guard(lock);
     flushes.tried(changes, status.st_dev, done);
     if (done) return;
   }

@@ -23,7 +23,7 @@ Guest::~Guest() = default;
 
 void Guest::finish(Outcome outcome) {
   finished->set(std::move(outcome));
-  std::lock_guard lock(stores_lock);
+  Lock lock(stores_lock);
   for (engine::Store* store : stores) store->stop();
 }
 

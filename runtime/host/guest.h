@@ -3,12 +3,12 @@
 
 #include <chrono>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "common/fd.h"
+#include "common/mutex.h"
 #include "runtime/host/descriptor.h"
 #include "runtime/host/latch.h"
 #include "runtime/host/memory.h"
@@ -50,11 +50,11 @@ struct Guest : std::enable_shared_from_this<Guest> {
   void finish(Outcome outcome);
 
   // The stores in which the guest's code may be running.
-  std::mutex stores_lock;
+  Mutex stores_lock;
   std::vector<engine::Store*> stores;
 
   // Keeps the reading end that forker() gave the guest from reaching its end.
-  std::mutex forker_lock;
+  Mutex forker_lock;
   Fd forker_write_end;
 };
 

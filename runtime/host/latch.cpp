@@ -17,7 +17,7 @@ Latch::Latch() {
 
 void Latch::set(Outcome outcome) {
   {
-    std::lock_guard lock(lock_);
+    Lock lock(lock_);
     if (done()) return;
     outcome_ = std::move(outcome);
     done_.store(true, std::memory_order_release);
@@ -28,36 +28,39 @@ void Latch::set(Outcome outcome) {
 
 Outcome Latch::take_outcome() {
   wait_done();
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   if (!outcome_) throw Error("the outcome is taken once, by join");
   return *std::exchange(outcome_, std::nullopt);
 }
 
 void Latch::wait_done() {
-  std::unique_lock lock(lock_);
-  changed_.wait(lock, [&] { return done(); });
+  Lock lock(lock_);
+  while (!done()) changed_.wait(lock);
 }
 
 void Latch::interrupt() {
   {
-    std::lock_guard lock(lock_);
+    Lock lock(lock_);
     if (!interrupted_.exchange(true)) wake();
   }
   changed_.notify_all();
 }
 
 bool Latch::wait_for(std::chrono::nanoseconds time) {
-  std::unique_lock lock(lock_);
-  auto awake = [&] { return done() || interrupted_; };
   // Beyond a century the clock would overflow.
-  changed_.wait_for(lock, std::min<std::chrono::nanoseconds>(time, std::chrono::hours(24 * 36500)), awake);
-  lock.unlock();
+  const auto end = std::chrono::steady_clock::now() +
+                   std::min<std::chrono::nanoseconds>(time, std::chrono::hours(24 * 36500));
+  {
+    Lock lock(lock_);
+    while (!done() && !interrupted_ && changed_.wait_until(lock, end)) {
+    }
+  }
   return take_interrupt();
 }
 
 bool Latch::take_interrupt() {
   if (!interrupted_) return false;
-  std::lock_guard lock(lock_);  // the flag and what lies in the channel change together
+  Lock lock(lock_);  // the flag and what lies in the channel change together
   if (!interrupted_.exchange(false)) return false;
   if (!done()) drain();
   return true;

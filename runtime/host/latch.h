@@ -3,12 +3,11 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 #include <optional>
 
 #include "common/error.h"
 #include "common/fd.h"
+#include "common/mutex.h"
 
 namespace kivo::host {
 
@@ -49,8 +48,8 @@ class Latch {
   void wake();
   void drain();
 
-  std::mutex lock_;
-  std::condition_variable changed_;
+  Mutex lock_;
+  ConditionVariable changed_;
   std::optional<Outcome> outcome_;  // under lock_
   std::atomic<bool> done_ = false, interrupted_ = false;
   Fd wake_read_, wake_write_;

@@ -6,6 +6,7 @@
 #include <csignal>
 #include <set>
 
+#include "common/mutex.h"
 #include "common/utf8.h"
 #include "runtime/host/threads.h"
 
@@ -14,7 +15,7 @@ namespace kivo::host {
 struct RunningGuest::Shared {
   std::shared_ptr<Latch> finished;
   std::shared_ptr<Signals> signals;
-  std::mutex lock;  // around what follows
+  Mutex lock;  // around what follows
   std::optional<std::span<uint8_t>> memory;
   std::weak_ptr<Guest> guest;
 };
@@ -122,7 +123,7 @@ class RunningGuest::ShownMemory {
 
  private:
   void show(std::optional<std::span<uint8_t>> range) {
-    std::lock_guard lock(shared_.lock);
+    Lock lock(shared_.lock);
     shared_.memory = range;
   }
   Shared& shared_;
@@ -135,7 +136,7 @@ void RunningGuest::live(Launch launch, Shared& shared, Fd signal_socket) {
     auto memory = launch.threaded ? new_shared_memory(launch) : nullptr;
     guest = set_up(launch, shared.finished, shared.signals, std::move(signal_socket));
     {
-      std::lock_guard lock(shared.lock);
+      Lock lock(shared.lock);
       shared.guest = guest;
     }
     auto linker = link_general_guest(launch.threaded);
@@ -173,14 +174,14 @@ void RunningGuest::signal(uint8_t number) {
 void RunningGuest::kill() {
   const Outcome killed{.error = Error("the guest was killed")};
   shared_->finished->set(killed);  // also ends a guest that has yet to start
-  std::unique_lock lock(shared_->lock);
+  Lock lock(shared_->lock);
   auto guest = shared_->guest.lock();
   lock.unlock();
   if (guest) guest->finish(killed);
 }
 
 std::optional<std::span<uint8_t>> RunningGuest::memory() const {
-  std::lock_guard lock(shared_->lock);
+  Lock lock(shared_->lock);
   return shared_->memory;
 }
 

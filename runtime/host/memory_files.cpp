@@ -9,9 +9,6 @@
 namespace kivo::host {
 namespace {
 
-using Lock = std::unique_lock<std::shared_mutex>;
-using ReadLock = std::shared_lock<std::shared_mutex>;
-
 constexpr size_t page_size = 8192, longest_name = 255;
 constexpr uint64_t folders = uint64_t{1} << 40;  // inode numbers above this; files count from 1
 
@@ -105,12 +102,12 @@ void MemoryFiles::File::copy_first(char* to, uint64_t offset, size_t size) const
 }
 
 size_t MemoryFiles::File::write(std::span<const iovec> buffers, uint64_t offset) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   return write_locked(buffers, offset);
 }
 
 size_t MemoryFiles::File::append(std::span<const iovec> buffers, uint64_t& end) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   size_t done = write_locked(buffers, size_);
   end = size_;
   return done;
@@ -141,7 +138,7 @@ size_t MemoryFiles::File::write_locked(std::span<const iovec> buffers, uint64_t 
 }
 
 void MemoryFiles::File::set_size(uint64_t size) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   require(size <= most_bytes, Errno::fbig);
   if (size < size_) {
     pages_.resize(std::min<size_t>(pages_.size(), (size + page_size - 1) / page_size));
@@ -155,12 +152,12 @@ void MemoryFiles::File::set_size(uint64_t size) {
 }
 
 void MemoryFiles::File::set_times(const Times& times) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   stamps_.change(times);
 }
 
 void MemoryFiles::File::add_links(int count) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   links_ += count;
   stamps_.change({});
 }
@@ -254,7 +251,7 @@ MemoryFiles::Node MemoryFiles::find(Folder& from, std::string_view path) const {
 }
 
 std::shared_ptr<MemoryFiles::File> MemoryFiles::create(Folder& from, std::string_view path, bool exclusive) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   Place place = find_place(from, path);
   bool is_folder = place.names_self() || place.child_folder();
   require(!exclusive || !(is_folder || place.node()), Errno::exist);
@@ -273,14 +270,14 @@ std::shared_ptr<MemoryFiles::File> MemoryFiles::create(Folder& from, std::string
 void MemoryFiles::add(Folder& from, std::string_view path, std::string_view contents,
                       std::shared_ptr<const void> owner) {
   const auto file = create(from, path, true);
-  Lock lock(file->lock_);
+  WriteLock lock(file->lock_);
   file->first_ = contents;
   file->owner_ = std::move(owner);
   file->size_ = contents.size();
 }
 
 void MemoryFiles::make_directory(Folder& from, std::string_view path) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   Place place = find_place(from, path);
   require(!place.names_self() && !place.node(), Errno::exist);
   require(place.name.size() <= longest_name, Errno::nametoolong);
@@ -291,7 +288,7 @@ void MemoryFiles::make_directory(Folder& from, std::string_view path) {
 }
 
 void MemoryFiles::remove_directory(Folder& from, std::string_view path) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   Place place = find_place(from, path);
   require(place.name != ".", Errno::inval);
   require(place.name != "..", Errno::notempty);
@@ -304,7 +301,7 @@ void MemoryFiles::remove_directory(Folder& from, std::string_view path) {
 }
 
 void MemoryFiles::remove_file(Folder& from, std::string_view path) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   Place place = find_place(from, path);
   require(!place.names_self(), Errno::isdir);
   require(place.node(), Errno::noent);
@@ -316,7 +313,7 @@ void MemoryFiles::remove_file(Folder& from, std::string_view path) {
 }
 
 void MemoryFiles::link(Folder& from, std::string_view path, Folder& to, std::string_view new_path) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   Place source = find_place(from, path), target = find_place(to, new_path);
   require(!source.names_self(), Errno::perm);
   require(!target.names_self(), Errno::exist);
@@ -331,7 +328,7 @@ void MemoryFiles::link(Folder& from, std::string_view path, Folder& to, std::str
 }
 
 void MemoryFiles::rename(Folder& from, std::string_view path, Folder& to, std::string_view new_path) {
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   Place source = find_place(from, path), target = find_place(to, new_path);
   require(!source.names_self() && !target.names_self(), Errno::inval);
   require(target.name.size() <= longest_name, Errno::nametoolong);
@@ -371,7 +368,7 @@ FileStatus MemoryFiles::status(const Node& node) const {
 
 void MemoryFiles::set_times(const Node& node, const Times& times) {
   if (auto* file = std::get_if<std::shared_ptr<File>>(&node)) return (*file)->set_times(times);
-  Lock lock(lock_);
+  WriteLock lock(lock_);
   Folder& folder = *std::get<std::shared_ptr<Folder>>(node);
   require(folder.parent, Errno::noent);
   folder.stamps.change(times);

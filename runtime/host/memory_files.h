@@ -7,9 +7,9 @@
 
 #include <atomic>
 #include <map>
-#include <shared_mutex>
 #include <string_view>
 
+#include "common/mutex.h"
 #include "runtime/host/directory.h"
 
 namespace kivo::host {
@@ -62,7 +62,7 @@ class MemoryFiles {
     const uint64_t device_, inode_;
     const std::shared_ptr<std::atomic<int64_t>> room_;  // bytes that all files together may still take
     const Taken itself_;                                // with its name: many empty files take room, too
-    mutable std::shared_mutex lock_;
+    mutable SharedMutex lock_;
     uint64_t links_ = 1, size_ = 0;
     std::vector<std::unique_ptr<Page>> pages_;  // missing ones are as they were at first
     std::string_view first_;                    // what it began with; zeros behind that
@@ -110,7 +110,7 @@ class MemoryFiles {
 
   const uint64_t device_;
   const std::shared_ptr<std::atomic<int64_t>> room_;
-  mutable std::shared_mutex lock_;  // around all folders
+  mutable SharedMutex lock_;  // around all folders
   uint64_t files_made_ = 0, folders_made_ = 0;
   std::shared_ptr<Folder> root_;
 };

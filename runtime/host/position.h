@@ -4,8 +4,8 @@
 
 #include <cstdint>
 #include <limits>
-#include <mutex>
 
+#include "common/mutex.h"
 #include "runtime/host/errors.h"
 
 namespace kivo::host {
@@ -16,12 +16,12 @@ class Position {
   // Reads or writes on from here: `move` gets the position and may change it.
   template <class Move>
   auto advance(Move&& move) {
-    std::lock_guard lock(lock_);
+    Lock lock(lock_);
     return move(at_);
   }
 
   uint64_t seek(int64_t offset, int whence, uint64_t size) {
-    std::lock_guard lock(lock_);
+    Lock lock(lock_);
     uint64_t base = whence == SEEK_SET ? 0 : whence == SEEK_CUR ? at_ : size, next = base + offset;
     if (offset < 0 && next > base) throw Errno::inval;
     if (next > uint64_t(std::numeric_limits<int64_t>::max())) throw Errno::overflow;
@@ -29,7 +29,7 @@ class Position {
   }
 
  private:
-  std::mutex lock_;
+  Mutex lock_;
   uint64_t at_ = 0;
 };
 

@@ -42,7 +42,7 @@ uint32_t forker(Call& call) {
   Ends ends;
   auto read = std::make_shared<Pipe>(std::move(ends.read), Pipe::End::read);
   {
-    std::lock_guard lock(call.guest.forker_lock);
+    Lock lock(call.guest.forker_lock);
     if (call.guest.forker_write_end) throw Errno::exist;
     call.guest.forker_write_end = std::move(ends.write);
   }

@@ -25,13 +25,13 @@ bool same(const std::weak_ptr<Descriptor>& one, const std::weak_ptr<Descriptor>&
 }  // namespace
 
 void Signals::register_pipe(const std::shared_ptr<Descriptor>& write_end) {
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   pipe_ = write_end;
   start_thread();
 }
 
 void Signals::request_termination() {
-  std::lock_guard lock(lock_);
+  Lock lock(lock_);
   terminating_ = true;
   start_thread();
 }
@@ -46,7 +46,7 @@ void Signals::repeat() {
   while (!finished_->done()) {
     std::weak_ptr<Descriptor> tried;
     {
-      std::lock_guard lock(lock_);
+      Lock lock(lock_);
       tried = pipe_;
     }
     auto pipe = tried.lock();
@@ -56,7 +56,7 @@ void Signals::repeat() {
       finished_->wait_for(pause);
       continue;
     }
-    std::lock_guard lock(lock_);
+    Lock lock(lock_);
     if (!same(pipe_, tried)) continue;  // another one was registered meanwhile
     pipe_.reset();
     running_ = false;

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
+#include "common/mutex.h"
 #include "runtime/host/descriptor.h"
 #include "runtime/host/latch.h"
 
@@ -24,7 +24,7 @@ class Signals : public std::enable_shared_from_this<Signals> {
   void repeat();        // its body
 
   const std::shared_ptr<Latch> finished_;
-  std::mutex lock_;
+  Mutex lock_;
   std::weak_ptr<Descriptor> pipe_;
   bool terminating_ = false, running_ = false;
 };

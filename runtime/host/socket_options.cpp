@@ -65,7 +65,8 @@ void getsockopt(Call& call, uint32_t fd, uint32_t level, uint32_t name, uint32_t
 
   char value[most_bytes] = {};
   const Option* option = find_option(level, name);
-  if (option && !is_virtual(*socket->state(), *option)) {
+  Lock lock(socket->lock);
+  if (option && !is_virtual(socket->state, *option)) {
     if (::getsockopt(socket->socket(), option->host_level, option->host_name, value, &size))
       throw from_errno(errno);
     int number;
@@ -84,31 +85,33 @@ void setsockopt(Call& call, uint32_t fd, uint32_t level, uint32_t name, uint32_t
   const Option* option = find_option(level, name);
   if (!option) return;
   std::string value = call.memory.read_bytes(place, std::min(size, most_bytes));
-  auto state = socket->state();
-  if (is_virtual(*state, *option)) return;
+  Lock lock(socket->lock);
+  Socket::State& state = socket->state;
+  if (is_virtual(state, *option)) return;
 
   const int host_level = option->host_level, host_name = option->host_name;
   if (host_level == SOL_SOCKET && host_name == SO_SNDLOWAT)
     return;  // this system knows no other than its own
   if (::setsockopt(socket->socket(), host_level, host_name, value.data(), socklen_t(value.size())))
     throw from_errno(errno);
-  if (state->bound) return;
-  std::erase_if(state->options,
+  if (state.bound) return;
+  std::erase_if(state.options,
                 [&](const auto& old) { return old.level == host_level && old.name == host_name; });
-  state->options.push_back({host_level, host_name, std::move(value)});
+  state.options.push_back({host_level, host_name, std::move(value)});
 }
 
 Address own_address(Socket& socket) {
-  auto state = socket.state();
-  if (state->peer || state->queue) return Address::loopback(state->virtual_port);
+  Lock lock(socket.lock);
+  const uint16_t port = socket.state.virtual_port;
+  if (socket.state.peer || socket.state.queue) return Address::loopback(port);
   Address address = local_address(socket.socket());
-  return state->virtual_port ? address.with_port(state->virtual_port) : address;
+  return port ? address.with_port(port) : address;
 }
 
 Address other_address(Socket& socket) {
-  auto state = socket.state();
-  if (state->peer) return *state->peer;
-  if (state->queue) throw Errno::notconn;
+  Lock lock(socket.lock);
+  if (socket.state.peer) return *socket.state.peer;
+  if (socket.state.queue) throw Errno::notconn;
   return peer_address(socket.socket());
 }
 

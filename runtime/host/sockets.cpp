@@ -68,11 +68,12 @@ std::shared_ptr<Socket> claim(PreparedPort& port, Socket& old, const std::vector
 void bind(Call& call, uint32_t fd, uint32_t place, uint32_t size) {
   auto socket = find_socket(call, fd);
   Address address = read_address(call.memory, place, size);
-  auto state = socket->state();
-  if (state->bound) throw Errno::inval;
+  Lock lock(socket->lock);
+  Socket::State& state = socket->state;
+  if (state.bound) throw Errno::inval;
   if (!address.port()) {
     if (::bind(socket->socket(), &address.any, address.size())) throw from_errno(errno);
-    state->bound = true;
+    state.bound = true;
     return;
   }
 
@@ -83,13 +84,16 @@ void bind(Call& call, uint32_t fd, uint32_t place, uint32_t size) {
   PreparedPort* port = find_port(call.guest, address.port());
   if (!port) throw Errno::acces;
   if (port->ipv4 != address.is_v4()) throw Errno::afnosupport;
-  call.guest.descriptors.replace(fd, socket, claim(*port, *socket, state->options));
-  state->bound = true;
+  call.guest.descriptors.replace(fd, socket, claim(*port, *socket, state.options));
+  state.bound = true;
 }
 
 void listen(Call& call, uint32_t fd, int32_t backlog) {
   auto socket = find_socket(call, fd);
-  if (socket->state()->claim) return;  // the host listens already
+  {
+    Lock lock(socket->lock);
+    if (socket->state.claim) return;  // the host listens already
+  }
   Address local = local_address(socket->socket());
   if (!local.is_v4() && !local.is_v6()) throw Errno::afnosupport;
   if (!is_loopback(local)) throw Errno::acces;
@@ -108,10 +112,13 @@ uint32_t accept(Call& call, uint32_t fd, uint32_t address, uint32_t length) {
   auto listener = find_socket(call, fd);
   AddressPlace place{address, length};
   place.check(call.memory);
-  auto queue = listener->state()->queue;
-
+  std::shared_ptr<AcceptQueue> queue;
   Socket::State state;
-  state.virtual_port = listener->state()->virtual_port;
+  {
+    Lock lock(listener->lock);
+    queue = listener->state.queue;
+    state.virtual_port = listener->state.virtual_port;
+  }
   Fd host;
   Address peer;
   if (queue) {

@@ -1,6 +1,7 @@
 // The sockets of a guest.
 #pragma once
 
+#include "common/mutex.h"
 #include "runtime/host/accept_queue.h"
 #include "runtime/host/address.h"
 #include "runtime/host/channel.h"
@@ -26,23 +27,13 @@ class Socket : public Channel {
 
   Socket(Fd host, Mode mode) : Channel(std::move(host), true, true, mode) {}
   Socket(Fd host, Mode mode, State state)
-      : Channel(std::move(host), true, true, mode), state_(std::move(state)) {}
+      : Channel(std::move(host), true, true, mode), state(std::move(state)) {}
 
   // The host's socket, also of a listener, which can't be read or written.
   int socket() { return Channel::host(); }
 
-  // Under the state's lock, for as long as the result lives.
-  struct Locked {
-    std::unique_lock<std::mutex> lock;
-    State& state;
-    State& operator*() { return state; }
-    State* operator->() { return &state; }
-  };
-  Locked state() { return {std::unique_lock(lock_), state_}; }
-
- private:
-  std::mutex lock_;
-  State state_;
+  Mutex lock;
+  State state GUARDED_BY(lock);
 };
 
 // A socket that the guest made or accepted with its own socket functions.

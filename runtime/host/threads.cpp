@@ -68,14 +68,14 @@ GuestInstance::GuestInstance(Guest& guest, const engine::Module& program, const 
 
 GuestInstance::Running::Running(GuestInstance& instance) : instance(instance) {
   Guest& guest = instance.call_.guest;
-  std::lock_guard lock(guest.stores_lock);
+  Lock lock(guest.stores_lock);
   guest.stores.push_back(&instance.store_);
   if (guest.finished->done()) instance.store_.stop();  // finish() came before
 }
 
 GuestInstance::Running::~Running() {
   Guest& guest = instance.call_.guest;
-  std::lock_guard lock(guest.stores_lock);
+  Lock lock(guest.stores_lock);
   std::erase(guest.stores, &instance.store_);
   instance.call_.memory = {};
 }

@@ -117,7 +117,7 @@ std::shared_ptr<host::Tree> data_on_disk(const std::filesystem::path& data_dir) 
 }
 
 std::shared_ptr<host::Tree> Package::new_data() const {
-  std::lock_guard guard(template_->lock);
+  Lock guard(template_->lock);
   if (!template_->image) template_->image = load_template();
   return as<host::Tree>(host::memory_directory(host::memory_copy(template_->image), "/data", true));
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "common/mutex.h"
 #include "runtime/host/directory.h"
 #include "runtime/host/image.h"
 #include "runtime/postgres/cluster/cluster.h"
@@ -48,7 +49,7 @@ class Package {
 
   // All databases in memory share it, except for what they change.
   struct Template {
-    std::mutex lock;
+    Mutex lock;
     std::shared_ptr<const host::Image> image;
   };
   std::shared_ptr<Template> template_ = std::make_shared<Template>();

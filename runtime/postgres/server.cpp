@@ -232,7 +232,7 @@ int Server::start(std::vector<std::string> arguments, Fd input, std::vector<host
   cluster::Launch launch = package_.launch(data_, std::move(arguments), std::move(input));
   launch.ports = std::move(ports);
   const int process = cluster_->start(std::move(launch));
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   process_ = process;
   stop_signal_ = stop_signal;
   if (stopping_) pass_on();
@@ -247,12 +247,12 @@ std::optional<int> Server::wait(int process, Cluster::Clock::time_point deadline
 }
 
 bool Server::asked_to_stop() {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   return stopping_;
 }
 
 void Server::stop() {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   stopping_ = true;
   if (queue_) queue_->close();
   pass_on();

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "common/mutex.h"
 #include "runtime/host/accept_queue.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/postgres/package.h"
@@ -76,7 +77,7 @@ class Server {
   std::shared_ptr<host::AcceptQueue> queue_;
   std::optional<host::AcceptLoop> loop_;
 
-  std::mutex lock_;  // around what follows
+  Mutex lock_;  // around what follows
   bool stopping_ = false;
   int process_ = 0, stop_signal_ = 0;  // who has to know of that, and how
 };

@@ -34,6 +34,7 @@ TEST(ScratchDirectory, IsThrownAwayByTheNextRunWhenItsOwnWasKilled) {
   const ScratchDirectory next;
   EXPECT_FALSE(std::filesystem::exists(left));
   EXPECT_TRUE(std::filesystem::exists(used.path()));
+  ::unsetenv("TMPDIR");
 }
 
 // Each run looks for old directories while the others make theirs.

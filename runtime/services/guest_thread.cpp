@@ -4,21 +4,21 @@
 
 #include <algorithm>
 #include <boost/asio/post.hpp>
-#include <mutex>
 #include <utility>
 
 #include "common/error.h"
+#include "common/mutex.h"
 #include "common/thread.h"
 
 namespace kivo::services {
 
 struct GuestThread::Shared {
   host::RunningGuest guest;
-  std::mutex lock = {};
+  Mutex lock = {};
   std::function<void(End)> ended = {};  // under lock; empty once the guest is nobody's any more
 
   std::function<void(End)> take() {
-    std::lock_guard guard(lock);
+    Lock guard(lock);
     return std::exchange(ended, {});
   }
 };
@@ -30,7 +30,7 @@ GuestThread::GuestThread(Executor loop, host::Launch launch, std::function<void(
   Thread waiter(name + "-end", [loop, shared = shared_] {
     const host::Outcome outcome = shared->guest.join();
     const End end{.code = outcome.status, .failure = outcome.error ? outcome.error->what() : ""};
-    std::lock_guard guard(shared->lock);  // the loop may be gone with the guest's owner
+    Lock guard(shared->lock);  // the loop may be gone with the guest's owner
     if (!shared->ended) return;
     boost::asio::post(loop, [shared, end] {
       if (auto tell = shared->take()) tell(end);

@@ -23,19 +23,19 @@ ServiceState::ServiceState(std::string name, Action wake, Action release)
     : name_(std::move(name)), wake_(std::move(wake)), release_(std::move(release)) {}
 
 Status ServiceState::status() const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return status_;
 }
 
 void ServiceState::set_status(Status status) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   if (status_ == Status::Closed) return;
   if (status == Status::Awake) last_activity_ = Clock::now();
   change(status);
 }
 
 void ServiceState::fail_start() {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   if (status_ == Status::Closed) return;
   ++failures_;
   wake_requested_ = false;
@@ -43,20 +43,20 @@ void ServiceState::fail_start() {
 }
 
 bool ServiceState::in_use() const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   owner_waits_ |= open_ != 0;
   return open_ != 0;
 }
 
 Deadline ServiceState::idle_deadline(Clock::duration limit) const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   owner_waits_ |= open_ != 0;
   if (status_ != Status::Awake || open_ != 0) return std::nullopt;
   return last_activity_ + limit;
 }
 
 bool ServiceState::try_sleep(Clock::duration limit, Status next) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   owner_waits_ |= open_ != 0;
   if (status_ != Status::Awake || open_ != 0 || Clock::now() - last_activity_ < limit) return false;
   change(next);
@@ -64,7 +64,7 @@ bool ServiceState::try_sleep(Clock::duration limit, Status next) {
 }
 
 std::optional<Hold> ServiceState::try_hold() {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   if (status_ != Status::Awake) return std::nullopt;
   return enter();
 }
@@ -76,24 +76,24 @@ Hold ServiceState::enter() {
 
 Task<Hold> ServiceState::use() {
   std::optional<Hold> hold;  // ends after the lock, which its end takes
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   hold = enter();
   const unsigned failures = failures_;
   bool announced = false;
-  auto unlocked = [&](auto action) {
-    lock.unlock();
-    action();
-    lock.lock();
-  };
   while (failures == failures_ && status_ != Status::Closed) {
     if (status_ == Status::Awake) co_return std::move(*hold);
-    if (status_ == Status::Stopping && !std::exchange(announced, true))
-      unlocked([&] { say("a request waits for the " + name_ + " to finish stopping, then starts it"); });
-    else if ((status_ == Status::Asleep || status_ == Status::Sleeping) &&
-             !std::exchange(wake_requested_, true))
-      unlocked(wake_);
-    else
+    if (status_ == Status::Stopping && !std::exchange(announced, true)) {
+      lock.unlock();
+      say("a request waits for the " + name_ + " to finish stopping, then starts it");
+      lock.lock();
+    } else if ((status_ == Status::Asleep || status_ == Status::Sleeping) &&
+               !std::exchange(wake_requested_, true)) {
+      lock.unlock();
+      wake_();
+      lock.lock();
+    } else {
       co_await changed_.wait(lock);
+    }
   }
   throw Error("the " + name_ + " is not available", "service_unavailable");
 }
@@ -106,7 +106,7 @@ void ServiceState::change(Status status) {
 
 void ServiceState::leave() {
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     if (--open_ != 0) return;
     last_activity_ = Clock::now();
     if (!std::exchange(owner_waits_, false)) return;

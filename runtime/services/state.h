@@ -8,7 +8,6 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "common/async/lock.h"
 #include "common/async/task.h"
 #include "common/clock.h"
+#include "common/mutex.h"
 
 namespace kivo::services {
 
@@ -99,7 +99,7 @@ class ServiceState : public std::enable_shared_from_this<ServiceState> {
 
   const std::string name_;
   const Action wake_, release_;
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   Condition changed_;
   Clock::time_point last_activity_ = Clock::now();
   unsigned open_ = 0;

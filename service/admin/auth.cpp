@@ -33,7 +33,7 @@ Auth::Auth(std::optional<std::string> password_hash) : password_hash_(std::move(
 }
 
 bool Auth::allow_login() {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const auto now = AwakeClock::now();
   std::erase_if(attempts_, [&](auto attempt) { return now - attempt >= 60s; });
   if (attempts_.size() >= most_attempts) return false;
@@ -47,7 +47,7 @@ bool Auth::check_password(const std::string& password) const {
 }
 
 std::string Auth::launch() {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const auto now = AwakeClock::now();
   std::erase_if(launch_tokens_, [&](const auto& entry) { return entry.second <= now; });
   if (launch_tokens_.size() >= most_launch_tokens) launch_tokens_.clear();
@@ -57,13 +57,13 @@ std::string Auth::launch() {
 }
 
 bool Auth::redeem(const std::string& launch_token) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const auto found = launch_tokens_.extract(launch_token);
   return found && found.mapped() > AwakeClock::now();
 }
 
 Auth::Session Auth::issue() {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const auto now = AwakeClock::now();
   std::erase_if(sessions_, [&](const auto& entry) { return entry.second.expiry <= now; });
   if (sessions_.size() >= most_sessions) sessions_.clear();
@@ -73,12 +73,12 @@ Auth::Session Auth::issue() {
 }
 
 void Auth::revoke(const std::string& token) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sessions_.erase(token);
 }
 
 std::optional<std::string> Auth::csrf(const std::string& token) const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const auto found = sessions_.find(token);
   if (found == sessions_.end() || found->second.expiry <= AwakeClock::now()) return std::nullopt;
   return found->second.csrf;

@@ -3,12 +3,12 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "common/clock.h"
+#include "common/mutex.h"
 
 namespace kivo::admin {
 
@@ -42,7 +42,7 @@ class Auth {
   };
 
   const std::optional<std::string> password_hash_;
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::map<std::string, Entry> sessions_;
   std::map<std::string, AwakeClock::time_point> launch_tokens_;
   std::vector<AwakeClock::time_point> attempts_;

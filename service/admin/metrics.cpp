@@ -108,7 +108,7 @@ Task<> Metrics::follow(MetricsSettings settings, bool keep) {
             std::map<int, std::string> tracked = {{::getpid(), "manager"}};
             for (const auto& [project, id] : manager->runtimes().process_ids()) tracked[id] = "runtime";
             auto usage = co_await blocking([&] { return sampler.sample(tracked); });
-            std::lock_guard lock(samples->mutex);
+            Lock lock(samples->mutex);
             samples->usage = std::move(usage);
           }
         }(manager_, samples_));
@@ -139,7 +139,7 @@ std::string Metrics::render() const {
   for (const std::string& state : manager_->project_states()) ++projects[state];
   std::map<std::string, supervision::Usage> usage;
   {
-    std::lock_guard lock(samples_->mutex);
+    Lock lock(samples_->mutex);
     usage = samples_->usage;
   }
 

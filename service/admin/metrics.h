@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "common/async/lock.h"
 #include "common/http/server.h"
+#include "common/mutex.h"
 #include "core/projects/manager.h"
 #include "core/supervision/processes.h"
 #include "service/operations/operations.h"
@@ -56,7 +56,7 @@ class Metrics {
   std::unique_ptr<Listener> listener_;
 
   struct Samples {
-    std::mutex mutex;
+    Mutex mutex;
     std::map<std::string, supervision::Usage> usage;
   };
   std::shared_ptr<Samples> samples_ = std::make_shared<Samples>();

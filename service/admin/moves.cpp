@@ -6,7 +6,7 @@ namespace kivo::admin {
 
 bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run run,
                   std::function<bool()> is_allowed) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (current_ == run.id) return false;
   if (current_ || held_.contains("") || held_.contains(run.id)) throw Error("Another migration is running");
   const std::string connection = run.connection_id, id = run.id;
@@ -31,28 +31,28 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run ru
 
 Task<> Moves::carry_out(migrations::Move move) {
   const std::shared_ptr<void> end(nullptr, [this](void*) {
-    const std::lock_guard lock(mutex_);
+    const Lock lock(mutex_);
     current_.reset();
   });
   co_await migrations::execute(threads_, std::move(move));
 }
 
 void Moves::cancel(const std::string& run) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (current_ == run) cancelled_.raise();
 }
 
 std::optional<std::string> Moves::current() {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   return current_;
 }
 
 std::shared_ptr<void> Moves::hold(const char* refusal, const std::string& run) {
-  const std::lock_guard lock(mutex_);
+  const Lock lock(mutex_);
   if (current_ && (run.empty() || current_ == run)) throw Error(refusal);
   const auto held = held_.insert(run);
   return {nullptr, [this, held](void*) {
-            const std::lock_guard lock(mutex_);
+            const Lock lock(mutex_);
             held_.erase(held);
           }};
 }

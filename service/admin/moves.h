@@ -3,11 +3,11 @@
 
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
 
+#include "common/mutex.h"
 #include "core/migrations/execution.h"
 
 namespace kivo::admin {
@@ -37,7 +37,7 @@ class Moves {
   Task<> carry_out(migrations::Move move);
 
   Runtime& threads_;
-  std::mutex mutex_;
+  Mutex mutex_;
   std::optional<std::string> current_;
   std::multiset<std::string> held_;  // runs, or "" for all of them
   Signal cancelled_;

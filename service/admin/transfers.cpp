@@ -46,7 +46,7 @@ Transfers::Transfers(std::filesystem::path folder, Executor where) : folder_(std
 Task<> Transfers::sweep() {
   while (true) {
     co_await sleep_for(1min);
-    const std::lock_guard guard(mutex_);
+    const Lock guard(mutex_);
     prune();
   }
 }
@@ -65,7 +65,7 @@ bool Transfers::has_room() {
 }
 
 Transfers::Permit Transfers::begin() {
-  const std::lock_guard guard(mutex_);
+  const Lock guard(mutex_);
   prune();
   if (!has_room())
     throw Error("Download or restore your existing transfers first; temporary files expire after one hour");
@@ -74,7 +74,7 @@ Transfers::Permit Transfers::begin() {
 }
 
 std::string Transfers::keep(std::shared_ptr<TransferFile> file, Kind kind) {
-  const std::lock_guard guard(mutex_);
+  const Lock guard(mutex_);
   if (!has_room()) throw Error("Too many retained backup transfers; retry after they expire");
   std::string id = new_uuid();
   entries_[id] = {std::move(file), unix_seconds() + lifetime, kind};
@@ -82,14 +82,14 @@ std::string Transfers::keep(std::shared_ptr<TransferFile> file, Kind kind) {
 }
 
 std::shared_ptr<TransferFile> Transfers::find_download(const std::string& id) {
-  const std::lock_guard guard(mutex_);
+  const Lock guard(mutex_);
   prune();
   const auto found = entries_.find(id);
   return found == entries_.end() || found->second.kind != Kind::download ? nullptr : found->second.file;
 }
 
 std::shared_ptr<TransferFile> Transfers::take_upload(const std::string& id) {
-  const std::lock_guard guard(mutex_);
+  const Lock guard(mutex_);
   prune();
   const auto found = entries_.find(id);
   if (found == entries_.end()) throw Error("Upload missing or expired; upload the backup again");

@@ -6,12 +6,12 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "common/async/runtime.h"
 #include "common/fd.h"
+#include "common/mutex.h"
 
 namespace kivo::admin {
 
@@ -59,7 +59,7 @@ class Transfers {
   Task<> sweep();
 
   const std::filesystem::path folder_;
-  std::mutex mutex_;
+  Mutex mutex_;
   std::map<std::string, Entry> entries_;
   const std::shared_ptr<int> writing_ = std::make_shared<int>(0);  // guarded by the mutex while one begins
   Tasks tasks_;

@@ -84,12 +84,12 @@ Task<> Server::start() {
     });
     const Settings settings = kept ? record::from_text<Settings>(*kept) : Settings();
     {
-      std::lock_guard lock(mutex_);
+      Lock lock(mutex_);
       status_.settings = settings;  // whatever hinders them: a change builds on them
     }
     co_await follow(settings, false);
   } catch (const std::exception&) {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     status_.error = Error::current().message();
   }
 }
@@ -115,7 +115,7 @@ Task<> Server::follow(Settings settings, bool keep) {
     listener_->server.serve(std::move(*socket));
   }
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     status_ = {settings, {}, {}};
     if (settings.enabled) status_.url = origin + "/mcp";
   }
@@ -134,7 +134,7 @@ Task<> Server::stop() {
 }
 
 Server::Status Server::status() const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return status_;
 }
 
@@ -196,7 +196,7 @@ int Server::refusal(const Request& request, const std::string& origin) {
 
 // Who registers again and again keeps nobody from renewing his access.
 bool Server::in_time(std::string_view path) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   Window& window = path == "/oauth/register" ? registrations_ : authorizations_;
   if (std::chrono::steady_clock::now() - window.start >= 60s) window = {};
   return ++window.count <= most_a_minute;

@@ -5,13 +5,13 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "common/async/lock.h"
 #include "common/async/runtime.h"
 #include "common/http/server.h"
+#include "common/mutex.h"
 #include "service/mcp/calls.h"
 #include "service/mcp/protocol.h"
 #include "service/oauth/routes.h"
@@ -79,7 +79,7 @@ class Server {
   std::unique_ptr<Listener> listener_;
   Tasks endings_;  // of former listeners
 
-  mutable std::mutex mutex_;  // over all that follows
+  mutable Mutex mutex_;  // over all that follows
   Status status_;
   Window registrations_, authorizations_;  // each with a limit of its own
 };

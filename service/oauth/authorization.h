@@ -10,12 +10,12 @@
 
 #include <chrono>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "common/mutex.h"
 #include "common/record.h"
 #include "service/oauth/store.h"
 
@@ -144,7 +144,7 @@ class Renewals {
   void add(TokenRequest asked, const Tokens& tokens);
   std::optional<Tokens> find(const TokenRequest& asked) const;
 
-  std::mutex mutex;  // held by exchange()
+  Mutex mutex;  // held by exchange()
 
  private:
   struct Answer {

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <filesystem>
-#include <mutex>
 #include <optional>
 #include <type_traits>
 
+#include "common/mutex.h"
 #include "common/sqlite.h"
 
 namespace kivo::oauth {
@@ -22,7 +22,7 @@ class Store {
   //   });
   template <class Action>
   auto transaction(Action action) {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     SQLite::Transaction transaction(database_);
     if constexpr (std::is_void_v<decltype(action(database_))>) {
       action(database_);
@@ -35,7 +35,7 @@ class Store {
   }
 
  private:
-  std::mutex mutex_;
+  Mutex mutex_;
   SQLite::Database database_;
 };
 

@@ -113,7 +113,7 @@ std::optional<Tokens> Renewals::find(const TokenRequest& asked) const {
 }
 
 Tokens exchange(Store& store, Renewals& renewals, const TokenRequest& asked, const std::string& issuer) {
-  std::lock_guard lock(renewals.mutex);
+  Lock lock(renewals.mutex);
   const std::optional<Tokens> before = renewals.find(asked);
   const auto tokens = store.transaction([&](SQLite::Database& database) -> std::optional<Tokens> {
     prune(database);

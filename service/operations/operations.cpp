@@ -88,7 +88,7 @@ bool Operations::accept(const std::string& key, const std::string& kind,
   const std::string fingerprint =
       crypto::to_base64(crypto::hmac_sha256(key_, json::to_text(Json::array({kind, project_id, request}))));
 
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const bool frees = kind == "stop" || kind == "delete";
   if (!frees) sqlite::keep_room(store_);
   SQLite::Transaction transaction(store_);
@@ -116,7 +116,7 @@ bool Operations::accept(const std::string& key, const std::string& kind,
 }
 
 void Operations::phase(const std::string& id, const std::string& name) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   run(store_, R"(UPDATE operations SET document=json_set(document,
         '$.status','running','$.phase',?2,'$.updatedAt',?3)
       WHERE id=?1 AND json_extract(document,'$.status') IN ('pending','running'))",
@@ -138,7 +138,7 @@ void Operations::fail(const std::string& id, std::exception_ptr error) {
 
 void Operations::finish(const std::string& id, const char* status, const Json& result, const Json& error,
                         const Json& code) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   SQLite::Statement query(store_, "SELECT document FROM operations WHERE id=?1");
   SQLite::bind(query, id);
   if (!query.executeStep()) throw Error("Operation no longer available; inspect project state");
@@ -152,7 +152,7 @@ void Operations::finish(const std::string& id, const char* status, const Json& r
 }
 
 Json Operations::get(const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   SQLite::Statement query(store_, "SELECT document FROM operations WHERE id=?1");
   SQLite::bind(query, id);
   if (!query.executeStep()) throw Error("Operation no longer available; inspect project state");
@@ -160,7 +160,7 @@ Json Operations::get(const std::string& id) {
 }
 
 std::vector<Json> Operations::list(const std::string& kind) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   SQLite::Statement query(store_, R"(SELECT document FROM operations
       WHERE ?1='' OR json_extract(document,'$.kind')=?1 ORDER BY created DESC, rowid DESC LIMIT 100)");
   SQLite::bind(query, kind);
@@ -170,7 +170,7 @@ std::vector<Json> Operations::list(const std::string& kind) {
 }
 
 std::map<std::string, std::uint64_t> Operations::counts() {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   SQLite::Statement query(store_,
                           "SELECT json_extract(document,'$.status'),count(*) FROM operations GROUP BY "
                           "json_extract(document,'$.status')");

@@ -9,13 +9,13 @@
 #include <exception>
 #include <filesystem>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "common/json.h"
+#include "common/mutex.h"
 
 namespace kivo::operations {
 
@@ -54,7 +54,7 @@ class Operations {
               const Json& code);
 
   std::string key_;
-  std::mutex mutex_;
+  Mutex mutex_;
   SQLite::Database store_;
 };
 

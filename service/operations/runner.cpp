@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <map>
-#include <mutex>
 #include <stdexcept>
 
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/async/writer.h"
 #include "common/error.h"
+#include "common/mutex.h"
 #include "common/print.h"
 
 namespace kivo::operations {
@@ -53,13 +53,13 @@ Task<> run(std::shared_ptr<Operations> journal, std::shared_ptr<Writer> phases, 
 }  // namespace
 
 struct Runner::Running {
-  std::mutex mutex;
+  Mutex mutex;
   std::map<std::string, Signal> cancelled;  // by operation
   const std::shared_ptr<Writer> phases = std::make_shared<Writer>("phases");
 
   static Task<> hold(std::shared_ptr<Running> running, std::string id, Task<> action) {
     co_await std::move(action);
-    std::lock_guard lock(running->mutex);
+    Lock lock(running->mutex);
     running->cancelled.erase(id);
   }
 };
@@ -71,7 +71,7 @@ Task<bool> Runner::start(std::string key, std::string kind, std::optional<std::s
                          Action action) {
   if (co_await blocking([&] { return journal_->accept(key, kind, project, request); })) co_return false;
   {
-    std::lock_guard lock(running_->mutex);
+    Lock lock(running_->mutex);
     running_->cancelled[key];
   }
   tasks_.start(runtime_.next(), kind + " " + key,
@@ -80,7 +80,7 @@ Task<bool> Runner::start(std::string key, std::string kind, std::optional<std::s
 }
 
 Signal Runner::cancelled(const std::string& id) const {
-  std::lock_guard lock(running_->mutex);
+  Lock lock(running_->mutex);
   const auto found = running_->cancelled.find(id);
   return found == running_->cancelled.end() ? Signal() : found->second;
 }

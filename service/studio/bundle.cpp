@@ -73,17 +73,17 @@ Bundle::Bundle(fs::path directory) : directory_(std::move(directory)) {
 }
 
 std::shared_ptr<const Assets> Bundle::assets() const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return assets_;
 }
 
 std::uint64_t Bundle::failures() const {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return failures_;
 }
 
 void Bundle::take(std::shared_ptr<const Assets> assets) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   failures_ += !assets;
   assets_ = std::move(assets);
 }

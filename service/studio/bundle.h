@@ -9,12 +9,12 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "common/async/permits.h"
+#include "common/mutex.h"
 
 namespace kivo::studio {
 
@@ -49,7 +49,7 @@ class Bundle {
 
   const std::filesystem::path directory_;
   Permits retries_{1};
-  mutable std::mutex mutex_;
+  mutable Mutex mutex_;
   std::shared_ptr<const Assets> assets_;
   std::uint64_t failures_ = 0;
 };

@@ -1,7 +1,6 @@
 #include "service/studio/queries.h"
 
 #include <map>
-#include <mutex>
 #include <vector>
 
 #include "common/async/blocking.h"
@@ -9,6 +8,7 @@
 #include "common/async/signal.h"
 #include "common/error.h"
 #include "common/json.h"
+#include "common/mutex.h"
 #include "common/sql.h"
 #include "common/utf8.h"
 #include "service/studio/deputy.h"
@@ -169,7 +169,7 @@ struct Queries::State {
   static Task<Answer> run(std::shared_ptr<State> state, std::string project, std::string sql, Access access,
                           std::optional<TableName> table);
   Permits of_project(const std::string& project, bool looks) {
-    std::lock_guard lock(mutex);
+    Lock lock(mutex);
     return projects.try_emplace({project, looks}, 4).first->second;
   }
   Task<> prepare(Running& running, const std::string& sql, Access access);
@@ -182,7 +182,7 @@ struct Queries::State {
 
   const std::shared_ptr<projects::Manager> manager;
   Permits queue{most_calls}, places{8}, places_to_look{8};
-  std::mutex mutex;  // over the map
+  Mutex mutex;  // over the map
   std::map<std::pair<std::string, bool>, Permits> projects;
   ReaderRole reader;
   Signal stopping;

@@ -47,7 +47,7 @@ Task<DatabaseAccount> ReaderRole::prepare(DatabaseSession& owner, DatabaseAccoun
   account.user = name;
   std::string verifier;
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     std::string& kept = verifiers_[account.password];
     if (kept.empty()) kept = owner.password_verifier(name, account.password);
     verifier = kept;

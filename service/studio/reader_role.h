@@ -2,9 +2,9 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <string>
 
+#include "common/mutex.h"
 #include "core/projects/database.h"
 
 namespace kivo::studio {
@@ -20,7 +20,7 @@ class ReaderRole {
   Task<DatabaseAccount> prepare(DatabaseSession& owner, DatabaseAccount account);
 
  private:
-  std::mutex mutex_;
+  Mutex mutex_;
   std::map<std::string, std::string> verifiers_;  // by password: while they last, the role needs no change
 };
 

@@ -38,7 +38,7 @@ Translator::~Translator() { stop(); }
 
 void Translator::stop() {
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     stopping_ = true;
   }
   wanted_.notify_all();
@@ -46,7 +46,7 @@ void Translator::stop() {
 }
 
 void Translator::submit(engine::Store& store, std::uint32_t slot, std::vector<std::uint8_t> bytes) {
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   if (!pending_.insert(slot).second) return;
   if (queue_.size() < most_waiting) {
     queue_.push_back({slot, std::move(bytes)});
@@ -62,9 +62,9 @@ void Translator::submit(engine::Store& store, std::uint32_t slot, std::vector<st
 void Translator::work() {
   engine::Store store({.guest_stack = stack / 2, .threads = true, .exceptions = false});
   int compiled = 0;
-  std::unique_lock lock(mutex_);
+  Lock lock(mutex_);
   while (true) {
-    wanted_.wait(lock, [this] { return stopping_ || !queue_.empty(); });
+    while (!stopping_ && queue_.empty()) wanted_.wait(lock);
     if (stopping_) return;
     const Job job = std::move(queue_.front());
     queue_.pop_front();
@@ -80,13 +80,13 @@ void Translator::work() {
 }
 
 std::vector<Translation> Translator::take() {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return take_locked();
 }
 
 std::vector<Translation> Translator::take_all() {
-  std::unique_lock lock(mutex_);
-  done_.wait(lock, [this] { return queue_.empty() && working_ == 0; });
+  Lock lock(mutex_);
+  while (!queue_.empty() || working_ > 0) done_.wait(lock);
   return take_locked();
 }
 

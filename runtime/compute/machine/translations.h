@@ -5,14 +5,13 @@
 #include <array>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
-#include <mutex>
 #include <optional>
 #include <set>
 #include <vector>
 
+#include "common/mutex.h"
 #include "common/thread.h"
 #include "runtime/engine/engine.h"
 
@@ -52,8 +51,8 @@ class Translator {
   void work();
   std::vector<Translation> take_locked();
 
-  std::mutex mutex_;
-  std::condition_variable wanted_, done_;
+  Mutex mutex_;
+  ConditionVariable wanted_, done_;
   std::deque<Job> queue_;
   std::vector<Translation> ready_;
   std::set<std::uint32_t> pending_;

@@ -12,7 +12,7 @@ Alarms::Alarms(const std::string& name) : thread_(name, [this] { run(); }) {}
 
 Alarms::~Alarms() {
   {
-    std::lock_guard guard(lock_);
+    Lock guard(lock_);
     ending_ = true;
   }
   changed_.notify_all();
@@ -24,7 +24,7 @@ Alarms::Setting Alarms::Alarm::setting() const {
 }
 
 Alarms::Setting Alarms::set(int process, Setting next, std::function<void()> ring) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   Setting before;
   if (auto found = alarms_.find(process); found != alarms_.end()) {
     before = found->second.setting();
@@ -39,18 +39,18 @@ Alarms::Setting Alarms::set(int process, Setting next, std::function<void()> rin
 }
 
 Alarms::Setting Alarms::get(int process) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   auto found = alarms_.find(process);
   return found == alarms_.end() ? Setting() : found->second.setting();
 }
 
 void Alarms::cancel(int process) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   alarms_.erase(process);
 }
 
 void Alarms::run() {
-  std::unique_lock guard(lock_);
+  Lock guard(lock_);
   while (!ending_) {
     const auto now = Clock::now();
     auto next = now + longest;

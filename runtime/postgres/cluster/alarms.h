@@ -1,12 +1,11 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <string>
 
+#include "common/mutex.h"
 #include "common/thread.h"
 
 namespace kivo::cluster {
@@ -39,8 +38,8 @@ class Alarms {
   };
   void run();
 
-  std::mutex lock_;
-  std::condition_variable changed_;
+  Mutex lock_;
+  ConditionVariable changed_;
   std::map<int, Alarm> alarms_;
   bool ending_ = false;
   Thread thread_;

@@ -80,26 +80,26 @@ Cluster::Cluster(std::shared_ptr<Program> program, std::shared_ptr<Libraries> li
 
 Cluster::~Cluster() {
   if (end()) return;
-  std::unique_lock guard(lock_);
-  changed_.wait(guard, [&] { return count(Seat::State::free) == seats_.size(); });
+  Lock guard(lock_);
+  while (count(Seat::State::free) < seats_.size()) changed_.wait(guard);
 }
 
 bool Cluster::end() {
   kill_all();
-  std::unique_lock guard(lock_);
-  changed_.wait(guard, [&] { return failure_ || count(Seat::State::free) == seats_.size(); });
+  Lock guard(lock_);
+  while (!failure_ && count(Seat::State::free) < seats_.size()) changed_.wait(guard);
   return !failure_;
 }
 
 std::optional<std::string> Cluster::failure() {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   return failure_;
 }
 
 void Cluster::kill_all() {
   std::vector<uint32_t> sleepers;
   {
-    std::lock_guard guard(lock_);
+    Lock guard(lock_);
     ending_ = true;
     for (auto& [process, entry] : processes_) sleepers.push_back(post(process, entry, SIGKILL));
     for (Seat& seat : seats_) seat.called.notify_all();
@@ -132,7 +132,7 @@ int Cluster::start_child(Process& parent, std::vector<std::string> arguments,
 int Cluster::begin(int parent, std::vector<std::string> arguments,
                    const std::function<void(Process&)>& prepare) {
   const std::string name = name_of(arguments);
-  std::unique_lock guard(lock_);
+  Lock guard(lock_);
   const int number = take_seat(guard), id = next_process_;
   Seat& seat = seats_[number];
   auto process = std::make_shared<Process>(*this, id, number, std::move(arguments));
@@ -161,7 +161,7 @@ int Cluster::begin(int parent, std::vector<std::string> arguments,
 }
 
 // One where all is ready, or else a free one. Those that are about to become free are waited for.
-int Cluster::take_seat(std::unique_lock<std::mutex>& guard) {
+int Cluster::take_seat(Lock& guard) {
   for (;;) {
     if (ending_ || failure_) throw Errno::again;
     for (Seat::State wanted : {Seat::State::ready, Seat::State::free})
@@ -180,7 +180,7 @@ size_t Cluster::count(Seat::State state) const {
 void Cluster::occupy(int number) {
   Seat& seat = seats_[number];
   std::optional<Place> place;
-  std::unique_lock guard(lock_);
+  Lock guard(lock_);
   while (seat.next) {
     auto process = std::exchange(seat.next, nullptr);
     guard.unlock();
@@ -188,7 +188,9 @@ void Cluster::occupy(int number) {
     leave(std::move(process), status);
     guard.lock();
     if (seat.state == Seat::State::leaving) break;
-    if (!seat.called.wait_for(guard, patience, [&] { return seat.next || ending_; })) break;
+    const auto end = Clock::now() + patience;
+    while (!seat.next && !ending_ && seat.called.wait_until(guard, end)) {
+    }
   }
   seat.state = Seat::State::leaving;
   guard.unlock();
@@ -211,7 +213,7 @@ int Cluster::run(Process& process, std::optional<Place>& place) {
     if (!place) place.emplace(shared_, seat.address, owner_of_place(process.seat), process);
     process.place = &*place;
     {
-      std::lock_guard guard(lock_);
+      Lock guard(lock_);
       seat.place = process.place;
       if (process.finished->done()) throw Killed(SIGKILL);  // before there was anything to stop
     }
@@ -234,7 +236,7 @@ void Cluster::leave(std::shared_ptr<Process> process, int status) {
   Place* const place = process->place;
   const uint32_t block = control_block(number);
   {
-    std::lock_guard guard(lock_);
+    Lock guard(lock_);
     processes_.at(id).running = nullptr;
     seats_[number].place = nullptr;
     Word(*shared_.memory, block + sleeps_on).set(0);  // that word will be another's
@@ -247,7 +249,7 @@ void Cluster::leave(std::shared_ptr<Process> process, int status) {
 
   uint32_t sleeper = 0;
   {
-    std::lock_guard guard(lock_);
+    Lock guard(lock_);
     watchdog_.cancel(id);
     for (uint32_t word : {pending, sleeps_on, process_id}) Word(*shared_.memory, block + word).set(0);
     std::erase_if(processes_, [&](auto& one) { return one.second.parent == id && one.second.status; });
@@ -271,7 +273,7 @@ void Cluster::signal(int process, int number) {
   if (number < 0 || number > 31) throw Errno::inval;
   uint32_t sleeper = 0;
   {
-    std::lock_guard guard(lock_);
+    Lock guard(lock_);
     auto found = processes_.find(process);
     if (found == processes_.end()) throw Errno::srch;
     if (number) sleeper = post(process, found->second, number);
@@ -314,7 +316,7 @@ void Cluster::wake(uint32_t address) {
 // `waited` is what time_in_queue() told a moment ago, if it was asked.
 void Cluster::check_end(int process, std::chrono::nanoseconds waited, int patience) {
   const auto now = time_in_queue();
-  std::unique_lock guard(lock_);
+  Lock guard(lock_);
   const auto found = processes_.find(process);
   if (found == processes_.end() || found->second.status) return;  // just now
   const bool busy = waited.count() == 0 || now - waited > busy_check / 2;
@@ -333,7 +335,7 @@ void Cluster::report_stuck(int process, const std::string& name) {
       ") did not end within 5s of SIGKILL: it is stuck and the cluster cannot be recovered in place";
   if (stuck_ == Stuck::fails) {
     {
-      std::lock_guard guard(lock_);
+      Lock guard(lock_);
       if (!failure_) failure_ = report;
       changed_.notify_all();
     }
@@ -351,12 +353,9 @@ void Cluster::report_stuck(int process, const std::string& name) {
 }
 
 std::optional<int> Cluster::wait(int process, Clock::time_point deadline) {
-  std::unique_lock guard(lock_);
-  auto settled = [&] { return processes_.at(process).status || failure_; };
-  if (deadline == Clock::time_point::max())
-    changed_.wait(guard, settled);
-  else
-    changed_.wait_until(guard, deadline, settled);
+  Lock guard(lock_);
+  while (!processes_.at(process).status && !failure_ && changed_.wait_until(guard, deadline)) {
+  }
   const std::optional<int> status = processes_.at(process).status;
   if (status) processes_.erase(process);
   return status;
@@ -367,12 +366,12 @@ void Cluster::page_out() {
 }
 
 int Cluster::parent_of(const Process& process) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   return std::max(processes_.at(process.id).parent, host);
 }
 
 std::optional<std::pair<int, int>> Cluster::take_ended_child(const Process& parent, int child) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   bool any = false;
   for (const auto& [id, entry] : processes_) {
     if (entry.parent != parent.id || (child != -1 && child != id)) continue;

@@ -10,10 +10,10 @@
 
 #include <array>
 #include <chrono>
-#include <condition_variable>
 #include <map>
 #include <optional>
 
+#include "common/mutex.h"
 #include "runtime/postgres/cluster/alarms.h"
 #include "runtime/postgres/cluster/control.h"
 #include "runtime/postgres/cluster/process.h"
@@ -91,12 +91,12 @@ class Cluster {
     std::shared_ptr<Process> next;  // for the thread to run
     Place* place = nullptr;         // while a process runs there
     bool stopped = false;           // nothing more can run there
-    std::condition_variable called;
+    ConditionVariable called;
     Thread thread;
   };
 
   int begin(int parent, std::vector<std::string> arguments, const std::function<void(Process&)>& prepare);
-  int take_seat(std::unique_lock<std::mutex>& guard);
+  int take_seat(Lock& guard);
   void occupy(int number);
   int run(Process& process, std::optional<Place>& place);
   void leave(std::shared_ptr<Process> process, int status);
@@ -113,8 +113,8 @@ class Cluster {
   Segments segments_;
   Semaphores semaphores_;
 
-  std::mutex lock_;  // around what follows
-  std::condition_variable changed_;
+  Mutex lock_;  // around what follows
+  ConditionVariable changed_;
   std::map<int, Entry> processes_;
   std::array<Seat, seats> seats_;
   int next_process_ = 100;

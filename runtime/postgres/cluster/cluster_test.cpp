@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "common/files.h"
+#include "common/mutex.h"
 #include "common/temporary.h"
 
 namespace kivo::cluster {
@@ -156,13 +157,13 @@ TEST(Pages, AreZerosAgainForTheNext) {
 }
 
 TEST(Alarms, RingOnceOrAgainAndAgain) {
-  std::mutex lock;
-  std::condition_variable changed;
+  Mutex lock;
+  ConditionVariable changed;
   std::vector<int> rung;
   Alarms alarms("alarms");
   auto ring = [&](int process) {
     return [&, process] {
-      std::lock_guard guard(lock);
+      Lock guard(lock);
       rung.push_back(process);
       changed.notify_all();
     };
@@ -171,8 +172,8 @@ TEST(Alarms, RingOnceOrAgainAndAgain) {
   EXPECT_GT(alarms.get(1).left, 59min);
   EXPECT_EQ(alarms.set(1, {1ms}, ring(1)).interval, 5us);
   alarms.set(2, {2ms, 1ms}, ring(2));
-  std::unique_lock guard(lock);
-  changed.wait(guard, [&] { return std::count(rung.begin(), rung.end(), 2) >= 3; });
+  Lock guard(lock);
+  while (std::count(rung.begin(), rung.end(), 2) < 3) changed.wait(guard);
   EXPECT_EQ(std::count(rung.begin(), rung.end(), 1), 1);
   EXPECT_EQ(alarms.get(1).left, 0s);
 }

@@ -60,10 +60,10 @@ std::shared_ptr<Program> Libraries::get(const std::string& path, const Program& 
   if (!path.starts_with(path_ + "/")) throw LinkError(path + ": side modules are only loaded from " + path_);
   Known* known;
   {
-    std::lock_guard guard(lock_);
+    Lock guard(lock_);
     known = &known_[path];
   }
-  std::lock_guard guard(known->lock);
+  Lock guard(known->lock);
   if (!known->program) try {
       known->program = compile(path.substr(path_.size() + 1), server);
     } catch (const Error& error) {

@@ -4,10 +4,10 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
+#include "common/mutex.h"
 #include "runtime/host/directory.h"
 #include "runtime/postgres/cluster/pages.h"
 #include "runtime/postgres/cluster/placed.h"
@@ -26,7 +26,7 @@ class Libraries {
 
  private:
   struct Known {
-    std::mutex lock;  // while one compiles it, the others wait
+    Mutex lock;  // while one compiles it, the others wait
     std::shared_ptr<Program> program;
   };
   std::shared_ptr<Program> compile(const std::string& name, const Program& server) const;
@@ -34,7 +34,7 @@ class Libraries {
   const std::shared_ptr<host::Directory> directory_;
   const std::string path_;
   const std::filesystem::path cache_;
-  std::mutex lock_;
+  Mutex lock_;
   std::map<std::string, Known> known_;
 };
 

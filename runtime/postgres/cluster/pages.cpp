@@ -20,7 +20,7 @@ Pages::Pages(std::shared_ptr<const engine::SharedMemory> memory)
 
 uint32_t Pages::take(uint32_t size, Owner owner) {
   const size_t count = (uint64_t(size) + page - 1) / page;
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   const auto lowest = std::find(owners_.begin() + lowest_, owners_.end(), nobody);
   const auto first = std::search_n(lowest, owners_.end(), count, nobody);
   if (!count || first == owners_.end()) throw Errno::nomem;
@@ -31,7 +31,7 @@ uint32_t Pages::take(uint32_t size, Owner owner) {
 
 void Pages::give_back(uint32_t address, uint32_t size, Owner owner) {
   const size_t first = address / page, count = size / page;
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   if (!size || size % page || address % page || first + count > owners_.size()) throw Errno::inval;
   auto pages = owners_.begin() + first;
   if (std::any_of(pages, pages + count, [&](Owner one) { return one != owner; })) throw Errno::inval;
@@ -39,7 +39,7 @@ void Pages::give_back(uint32_t address, uint32_t size, Owner owner) {
 }
 
 void Pages::give_back_all(Owner owner) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   for (auto first = owners_.begin(); (first = std::find(first, owners_.end(), owner)) != owners_.end();) {
     auto end = std::find_if(first, owners_.end(), [&](Owner one) { return one != owner; });
     free(first - owners_.begin(), end - first);

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "common/mutex.h"
 #include "runtime/engine/engine.h"
 
 namespace kivo::cluster {
@@ -34,7 +34,7 @@ class Pages {
   void free(size_t first, size_t count);  // under lock_
 
   const std::shared_ptr<const engine::SharedMemory> memory_;
-  std::mutex lock_;
+  Mutex lock_;
   std::vector<Owner> owners_;
   size_t lowest_ = 0;  // below it nothing is free
 };

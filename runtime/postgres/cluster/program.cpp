@@ -91,7 +91,7 @@ void InitialData::keep(const uint8_t* place, size_t size) {
   while (size &&
          std::all_of(place + (size - 1) / 4096 * 4096, place + size, [](uint8_t byte) { return !byte; }))
     size = (size - 1) / 4096 * 4096;
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   if (copy_) return;
   Fd copy(memfd_create("program data", MFD_CLOEXEC));
   if (!copy) throw Error::system("cannot keep a program's data");
@@ -102,7 +102,7 @@ void InitialData::keep(const uint8_t* place, size_t size) {
 
 bool InitialData::lay(uint8_t* place) const {
   {
-    std::lock_guard guard(lock_);
+    Lock guard(lock_);
     if (!copy_) return false;
   }
   // From here on it stays as it is.

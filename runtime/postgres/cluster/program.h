@@ -1,11 +1,11 @@
 // Modules that can lie anywhere in a memory and in a table, and so many times in one.
 #pragma once
 
-#include <mutex>
 #include <optional>
 #include <set>
 
 #include "common/fd.h"
+#include "common/mutex.h"
 #include "runtime/engine/engine.h"
 
 namespace kivo::cluster {
@@ -21,7 +21,7 @@ class InitialData {
   void keep(const uint8_t* place, size_t size);
 
  private:
-  mutable std::mutex lock_;
+  mutable Mutex lock_;
   Fd copy_;
   size_t size_ = 0;
 };

@@ -21,7 +21,7 @@ void refuse_missing(int key, uint32_t flags) {
 }  // namespace
 
 int Segments::get(int process, int key, uint32_t size, uint32_t flags) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   for (const auto& [id, segment] : segments_) {
     if (!key || segment.key != key || segment.removed) continue;
     refuse_taken(flags);
@@ -36,7 +36,7 @@ int Segments::get(int process, int key, uint32_t size, uint32_t flags) {
 }
 
 uint32_t Segments::attach(int process, int id, uint32_t wanted) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   Segment& segment = find(id)->second;
   if (wanted && wanted != segment.address) throw Errno::inval;
   segment.last_user = process;
@@ -45,7 +45,7 @@ uint32_t Segments::attach(int process, int id, uint32_t wanted) {
 }
 
 void Segments::detach(int process, uint32_t address) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   for (auto entry = segments_.begin(); entry != segments_.end(); ++entry) {
     auto& [id, segment] = *entry;
     auto attached = segment.attached.find(process);
@@ -58,7 +58,7 @@ void Segments::detach(int process, uint32_t address) {
 }
 
 void Segments::detach_all(int process) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   for (auto next = segments_.begin(); next != segments_.end();) {
     const auto entry = next++;
     if (entry->second.attached.erase(process)) free_if_unused(entry);
@@ -66,14 +66,14 @@ void Segments::detach_all(int process) {
 }
 
 void Segments::remove(int id) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   const auto entry = find(id);
   entry->second.removed = true;
   free_if_unused(entry);
 }
 
 Segments::Status Segments::status(int id) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   const Segment& segment = find(id)->second;
   uint32_t all = 0;
   for (auto [process, count] : segment.attached) all += count;
@@ -95,7 +95,7 @@ void Segments::free_if_unused(Entry entry) {
 
 int Semaphores::get(int key, int count, uint32_t flags) {
   constexpr int first = first_cell / cell_size, end = end_of_cells / cell_size;
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   for (const auto& [id, set] : sets_) {
     if (!key || set.key != key) continue;
     refuse_taken(flags);
@@ -118,7 +118,7 @@ int Semaphores::get(int key, int count, uint32_t flags) {
 }
 
 void Semaphores::remove(int id) {
-  std::lock_guard guard(lock_);
+  Lock guard(lock_);
   auto found = sets_.find(id);
   if (found == sets_.end()) throw Errno::inval;
   clear(id, found->second.count);

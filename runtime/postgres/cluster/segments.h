@@ -3,8 +3,8 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 
+#include "common/mutex.h"
 #include "runtime/postgres/cluster/control.h"
 #include "runtime/postgres/cluster/pages.h"
 
@@ -48,7 +48,7 @@ class Segments {
   void free_if_unused(Entry entry);
 
   Pages& pages_;
-  std::mutex lock_;
+  Mutex lock_;
   std::map<int, Segment> segments_;
   int next_id_ = 1;
 };
@@ -69,7 +69,7 @@ class Semaphores {
   void clear(int id, int count);
 
   const std::shared_ptr<const engine::SharedMemory> memory_;
-  std::mutex lock_;
+  Mutex lock_;
   std::map<int, Set> sets_;  // by the cell before their first semaphore
 };
 

@@ -19,12 +19,12 @@ Branches::Branches(const std::filesystem::path& folder)
 }
 
 std::optional<std::string> Branches::parent(const std::string& project) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return sqlite::find(database_, "SELECT parent FROM branches WHERE id=?1", project);
 }
 
 std::vector<Json> Branches::children(const std::string& project) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   SQLite::Statement rows(database_, "SELECT document FROM branches WHERE parent=?1 ORDER BY id");
   rows.bind(1, project);
   std::vector<Json> documents;
@@ -33,7 +33,7 @@ std::vector<Json> Branches::children(const std::string& project) {
 }
 
 Json Branches::read(const std::string& column, const std::string& id, const char* missing) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const auto text = sqlite::find(database_, ("SELECT " + column + " FROM branches WHERE id=?1").c_str(), id);
   if (!text) throw Error(missing);
   return json::parse(*text);
@@ -44,7 +44,7 @@ Branch Branches::get(const std::string& id) {
 }
 
 void Branches::save(const Branch& branch) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sqlite::run(
       database_,
       "INSERT INTO branches(id,parent,document,base) VALUES(?1,?2,?3,?4) ON CONFLICT(id) DO UPDATE SET"
@@ -55,14 +55,14 @@ void Branches::save(const Branch& branch) {
 }
 
 void Branches::remove(const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sqlite::run(database_, "DELETE FROM branches WHERE id=?1", id);
 }
 
 void Branches::tidy(const std::function<bool(const std::string&)>& exists) {
   std::vector<std::string> gone;
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     SQLite::Statement rows(database_,
                            "SELECT id FROM branches WHERE id NOT IN (SELECT parent FROM branches)");
     while (rows.executeStep())
@@ -74,12 +74,12 @@ void Branches::tidy(const std::function<bool(const std::string&)>& exists) {
 Json Branches::function_base(const std::string& id) { return read("functions", id, "Branch not found"); }
 
 void Branches::save_function_base(const std::string& id, const Json& base) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sqlite::run(database_, "UPDATE branches SET functions=?2 WHERE id=?1", id, json::to_text(base));
 }
 
 void Branches::expect(const std::string& id, const Json& history, const Json& base) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sqlite::run(database_, "UPDATE branches SET expected=?2 WHERE id=?1", id,
               json::to_text({{"history", history}, {"base", base}}));
 }
@@ -87,7 +87,7 @@ void Branches::expect(const std::string& id, const Json& history, const Json& ba
 void Branches::settle(const std::string& id, const Json& history) {
   const Json expected = read("expected", id, "Branch not found");
   if (expected.empty()) return;
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const bool came = expected.at("history") == history;
   sqlite::run(database_,
               "UPDATE branches SET expected='{}',base=CASE WHEN ?2 THEN ?3 ELSE base END WHERE id=?1", id,

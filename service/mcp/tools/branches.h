@@ -3,13 +3,13 @@
 
 #include <filesystem>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "common/async/lock.h"
 #include "common/json.h"
+#include "common/mutex.h"
 #include "common/sqlite.h"
 
 namespace kivo::mcp {
@@ -49,7 +49,7 @@ class Branches {
 
  private:
   Json read(const std::string& column, const std::string& id, const char* missing);
-  std::mutex mutex_;
+  Mutex mutex_;
   SQLite::Database database_;
   ReadWriteLock lock_;
 };

@@ -42,7 +42,7 @@ const Json& find(const Json& store, const std::string& id) {
 }  // namespace
 
 Json Notebooks::list(const fs::path& project) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   const Json store = load(project);
   Json notebooks = Json::array();
   for (Json notebook : store) {
@@ -53,13 +53,13 @@ Json Notebooks::list(const fs::path& project) {
 }
 
 Json Notebooks::get(const fs::path& project, const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   return find(load(project), id);
 }
 
 Json Notebooks::create(const fs::path& project, const std::string& name, const Json& description,
                        Json cells) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   Json store = load(project);
   if (store.size() >= most_notebooks) throw Error("Notebook limit reached");
   if (cells.size() > most_cells) throw Error("Notebook exceeds 200 cells");
@@ -82,7 +82,7 @@ Json Notebooks::create(const fs::path& project, const std::string& name, const J
 }
 
 Json Notebooks::remove(const fs::path& project, const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   Json store = load(project);
   const Json removed = find(store, id);
   store.erase(id);

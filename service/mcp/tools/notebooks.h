@@ -4,10 +4,10 @@
 
 #include <filesystem>
 #include <map>
-#include <mutex>
 #include <string>
 
 #include "common/json.h"
+#include "common/mutex.h"
 
 namespace kivo::mcp {
 
@@ -23,7 +23,7 @@ class Notebooks {
   Json remove(const std::filesystem::path& project, const std::string& id);  // gives what it removed
 
  private:
-  std::mutex mutex_;
+  Mutex mutex_;
 };
 
 }  // namespace kivo::mcp

@@ -20,7 +20,7 @@ SecretRequests::SecretRequests(const std::filesystem::path& folder)
             replaces INTEGER NOT NULL DEFAULT 0);)"))) {}
 
 SecretRequest SecretRequests::get(const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   SQLite::Statement query(database_, "SELECT * FROM requests WHERE id=?1");
   query.bind(1, id);
   if (!query.executeStep()) throw Error("Secret request expired or not found");
@@ -36,7 +36,7 @@ SecretRequest SecretRequests::open(const std::string& project, const std::string
                                    const std::string& principal, bool replace) {
   std::string id;
   {
-    std::lock_guard lock(mutex_);
+    Lock lock(mutex_);
     sqlite::run(database_, "DELETE FROM requests WHERE expires<?1", now());
     id =
         sqlite::find(database_,
@@ -56,17 +56,17 @@ SecretRequest SecretRequests::open(const std::string& project, const std::string
 }
 
 void SecretRequests::reported(const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sqlite::run(database_, "UPDATE requests SET replaces=0 WHERE id=?1", id);
 }
 
 void SecretRequests::cancel(const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sqlite::run(database_, "DELETE FROM requests WHERE id=?1 AND completed=0", id);
 }
 
 void SecretRequests::complete(const std::string& id) {
-  std::lock_guard lock(mutex_);
+  Lock lock(mutex_);
   sqlite::run(database_, "UPDATE requests SET completed=?2 WHERE id=?1 AND completed=0", id, now());
 }
 

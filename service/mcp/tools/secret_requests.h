@@ -3,9 +3,9 @@
 #pragma once
 
 #include <filesystem>
-#include <mutex>
 #include <string>
 
+#include "common/mutex.h"
 #include "common/record.h"
 #include "common/sqlite.h"
 
@@ -38,7 +38,7 @@ class SecretRequests {
   void complete(const std::string& id);
 
  private:
-  std::mutex mutex_;
+  Mutex mutex_;
   SQLite::Database database_;
 };
 
