@@ -31,9 +31,9 @@ constexpr const char* schema = R"(
 // What the friendly clients have seen.
 struct Notes {
   Mutex mutex;
-  std::vector<double> reads;  // milliseconds
-  std::map<std::string, int> done, errors;
-  bool over = false;  // what ends now ends with the benchmark
+  std::vector<double> reads GUARDED_BY(mutex);  // milliseconds
+  std::map<std::string, int> done GUARDED_BY(mutex), errors GUARDED_BY(mutex);
+  bool over GUARDED_BY(mutex) = false;  // what ends now ends with the benchmark
 
   void add(const std::string& kind, bool well, const std::string& what = "") {
     Lock lock(mutex);
@@ -209,12 +209,15 @@ int run(int seconds) {
     notes.over = true;
     clients.abort();
   }
+  Lock lock(notes.mutex);
   std::erase_if(notes.errors, [](const auto& error) { return error.first.starts_with("ignored"); });
   for (const auto& [kind, count] : notes.done)
     if (kind != "ignored") std::cout << count << " " << kind << "\n";
   for (const auto& [what, count] : notes.errors) std::cout << count << " times " << what << "\n";
   std::sort(notes.reads.begin(), notes.reads.end());
-  const auto share = [&](double part) { return notes.reads.at(std::size_t(notes.reads.size() * part)); };
+  const auto share = [&](double part) REQUIRES(notes.mutex) {
+    return notes.reads.at(std::size_t(notes.reads.size() * part));
+  };
   std::cout << "of the reads, half are back within " << share(0.5) << " ms and 99 of 100 within "
             << share(0.99) << " ms (100 is asked)" << std::endl;
   return notes.errors.empty() ? 0 : 1;

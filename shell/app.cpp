@@ -34,16 +34,18 @@ Task<> App::initialise(bool background, bool desktop) {
     if (quitting_.raised()) co_return;
     const std::string reason = Error::current().what();
     print_line(reason);
+    bool is_open;
     {
       Lock lock(mutex_);
       trouble_ = reason;
+      is_open = manager_ != nullptr;
     }
     platform::post([this, reason] {
       if (platform::show_window()) return platform::send_event("operation-error", reason);
       failed_ = true;  // nobody can do anything here
       request_shutdown();
     });
-    if (!manager_) co_return;
+    if (!is_open) co_return;
   }
   watch_sleep();
   if (!background) open_administration();  // whose address is the last thing printed
@@ -74,7 +76,7 @@ Task<> App::serve_administration(Settings settings, bool desktop) {
                                                       .password_hash = {},
                                                       .launch_at_login = desktop ? at_login : nullptr,
                                                       .port = settings.admin_port,
-                                                      .manager = manager_,
+                                                      .manager = current_manager(),
                                                       .studio_bundle = settings.studio_bundle,
                                                       .online = settings.online});
     Lock lock(mutex_);
@@ -90,11 +92,13 @@ void App::watch_sleep() {
     try {
       platform::watch_sleep(
           [this] {
-            if (!manager_->closing()) manager_->power().sleeping();
+            const auto manager = current_manager();
+            if (!manager->closing()) manager->power().sleeping();
           },
           [this] {
-            if (auto ticket = manager_->power().woke())
-              run("sleep/wake recovery", recover_after_wake(manager_, std::move(*ticket)));
+            const auto manager = current_manager();
+            if (auto ticket = manager->power().woke())
+              run("sleep/wake recovery", recover_after_wake(manager, std::move(*ticket)));
           });
     } catch (const std::exception& error) {
       print_line("Could not register sleep/wake recovery: " + std::string(error.what()));
@@ -104,10 +108,11 @@ void App::watch_sleep() {
 
 Task<> App::start_projects() {
   try {
-    const auto turn = co_await manager_->turn();
-    for (const auto& project : co_await blocking([&] { return manager_->list(); }))
+    const auto manager = current_manager();
+    const auto turn = co_await manager->turn();
+    for (const auto& project : co_await blocking([&] { return manager->list(); }))
       if (project.auto_start && !quitting_.raised())
-        co_await outcome(manager_->start(turn, project.id));  // which keeps the reason if it fails
+        co_await outcome(manager->start(turn, project.id));  // which keeps the reason if it fails
   } catch (const std::exception& error) {
     print_line("Projects could not be started: " + std::string(error.what()));
   }
@@ -117,7 +122,7 @@ Task<> App::start_projects() {
 Task<> App::keep_tray_current() {
   std::vector<platform::Entry> shown;
   for (; !quitting_.raised(); co_await sleep_for(2s)) try {
-      auto menu = build_tray_menu(co_await blocking([&] { return manager_->list(); }));
+      auto menu = build_tray_menu(co_await blocking([&] { return current_manager()->list(); }));
       if (menu == shown) continue;
       platform::post([menu] { platform::set_menu(menu); });
       shown = std::move(menu);
@@ -149,9 +154,15 @@ Task<> App::shut_down() {
   patience.start(threads_.next(), "patience", leave_anyway());
   co_await step(start_up_.stop());  // what isn't open by now never will be
   co_await patience.stop();
-  if (administration_) co_await step(administration_->stop());
-  if (manager_) co_await step(manager_->shutdown());
-  if (administration_) co_await step(administration_->finish());
+  {
+    Lock lock(mutex_);
+    const auto manager = manager_;
+    const auto administration = administration_;
+    lock.unlock();
+    if (administration) co_await step(administration->stop());
+    if (manager) co_await step(manager->shutdown());
+    if (administration) co_await step(administration->finish());
+  }
   co_await step(tasks_.stop());
   platform::stop();
 }

@@ -64,9 +64,9 @@ class App {
   Tasks shutdown_;  // ends those above
 
   mutable Mutex mutex_;  // over these three
-  std::shared_ptr<Manager> manager_;
-  std::shared_ptr<admin::AdminServer> administration_;
-  std::string trouble_ = "Starting the local runtime…";  // why there is no manager
+  std::shared_ptr<Manager> manager_ GUARDED_BY(mutex_);
+  std::shared_ptr<admin::AdminServer> administration_ GUARDED_BY(mutex_);
+  std::string trouble_ GUARDED_BY(mutex_) = "Starting the local runtime…";  // why there is no manager
 
   Signal quitting_;
   bool failed_ = false;

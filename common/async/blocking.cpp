@@ -73,8 +73,8 @@ class Pool {
 
   Mutex mutex_;
   ConditionVariable ready_;
-  std::deque<std::function<void()>> queue_;
-  std::size_t idle_ = 0, threads_ = 0;
+  std::deque<std::function<void()>> queue_ GUARDED_BY(mutex_);
+  std::size_t idle_ GUARDED_BY(mutex_) = 0, threads_ GUARDED_BY(mutex_) = 0;
 };
 
 // The work that tasks of one event loop wait for. The loop's end waits for it, because it uses those tasks'
@@ -106,7 +106,7 @@ class Pending : public asio::execution_context::service {
 
   Mutex mutex_;
   ConditionVariable none_;
-  std::size_t count_ = 0;
+  std::size_t count_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace

@@ -16,19 +16,19 @@ struct ReadWriteLock::State : std::enable_shared_from_this<State> {
   };
 
   Mutex mutex;
-  std::deque<std::shared_ptr<Request>> queue;
-  int holders = 0;  // readers, or -1 for a writer
+  std::deque<std::shared_ptr<Request>> queue GUARDED_BY(mutex);
+  int holders GUARDED_BY(mutex) = 0;  // readers, or -1 for a writer
 
-  bool take(bool write) {
+  bool take(bool write) REQUIRES(mutex) {
     if (write ? holders != 0 : holders < 0) return false;
     holders = write ? -1 : holders + 1;
     return true;
   }
 
-  void put_back(bool write) { holders = write ? 0 : holders - 1; }
+  void put_back(bool write) REQUIRES(mutex) { holders = write ? 0 : holders - 1; }
 
   // Lets in those at the front of the queue for whom the lock is free.
-  void admit() {
+  void admit() REQUIRES(mutex) {
     while (!queue.empty() && take(queue.front()->write)) {
       queue.front()->granted = true;
       queue.front()->waiter->wake();

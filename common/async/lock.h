@@ -44,6 +44,8 @@ class ReadWriteLock {
 
 // A condition variable for tasks, used with an ordinary mutex that guards the condition:
 //
+//   Condition changed_ GUARDED_BY(mutex_);
+//   …
 //   Lock lock(mutex_);
 //   while (status_ == Status::waking) co_await changed_.wait(lock);
 class Condition {

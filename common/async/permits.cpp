@@ -18,10 +18,11 @@ struct Permits::State : std::enable_shared_from_this<State> {
   };
 
   Mutex mutex;
-  std::deque<std::shared_ptr<Request>> queue;
-  std::map<std::string, std::uint64_t> turns;  // of targets and clients, as long as somebody waits
-  std::uint64_t turn = 0;
-  int free = 0;
+  std::deque<std::shared_ptr<Request>> queue GUARDED_BY(mutex);
+  std::map<std::string, std::uint64_t> turns
+      GUARDED_BY(mutex);  // of targets and clients, as long as somebody waits
+  std::uint64_t turn GUARDED_BY(mutex) = 0;
+  int free GUARDED_BY(mutex) = 0;
 
   Permit permit() {
     return Permit(this, [state = shared_from_this()](void*) {
@@ -31,15 +32,16 @@ struct Permits::State : std::enable_shared_from_this<State> {
   }
 
   // To one that waits, if one does.
-  void give_back() {
+  void give_back() REQUIRES(mutex) {
     if (queue.empty()) {
       turns.clear();
       ++free;
       return;
     }
-    const auto next = std::ranges::min_element(queue, {}, [this](const std::shared_ptr<Request>& request) {
-      return std::pair(turns[request->target], turns[request->client]);
-    });
+    const auto next =
+        std::ranges::min_element(queue, {}, [this](const std::shared_ptr<Request>& request) REQUIRES(mutex) {
+          return std::pair(turns[request->target], turns[request->client]);
+        });
     turns[(*next)->target] = turns[(*next)->client] = ++turn;
     (*next)->granted = true;
     (*next)->waiter->wake();

@@ -87,8 +87,8 @@ struct Tasks::State {
     asio::cancellation_signal abort;
   };
   Mutex mutex;
-  Condition ended;
-  std::vector<std::shared_ptr<Entry>> entries;
+  Condition ended GUARDED_BY(mutex);
+  std::vector<std::shared_ptr<Entry>> entries GUARDED_BY(mutex);
 
   // Counts a task until it's gone, be it that it has ended or that its thread ended before it began.
   static std::shared_ptr<void> place(std::shared_ptr<State> state, std::shared_ptr<Entry> entry) {

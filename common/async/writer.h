@@ -45,8 +45,8 @@ class Writer {
 
   Mutex mutex_;
   ConditionVariable changed_;
-  std::deque<std::function<void()>> queue_;
-  bool closing_ = false;
+  std::deque<std::function<void()>> queue_ GUARDED_BY(mutex_);
+  bool closing_ GUARDED_BY(mutex_) = false;
   Thread thread_;
 };
 

@@ -79,8 +79,8 @@ struct Client::State : std::enable_shared_from_this<State> {
 
   const ClientOptions options;
   Mutex mutex;
-  std::map<std::string, std::vector<Idle>> idle;
-  bool sweeping = false;
+  std::map<std::string, std::vector<Idle>> idle GUARDED_BY(mutex);
+  bool sweeping GUARDED_BY(mutex) = false;
   Tasks sweeper;
 
   class Exchange;

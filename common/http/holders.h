@@ -23,7 +23,7 @@ class Holders {
     std::map<std::string, std::size_t> clients;
   };
   mutable Mutex mutex_;
-  std::map<std::string, Target> targets_;
+  std::map<std::string, Target> targets_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kivo::http

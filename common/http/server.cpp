@@ -63,8 +63,8 @@ struct Server::State : std::enable_shared_from_this<State> {
   Tasks listeners;
 
   Mutex mutex;
-  Condition ended;
-  std::size_t connections = 0;
+  Condition ended GUARDED_BY(mutex);
+  std::size_t connections GUARDED_BY(mutex) = 0;
 
   // Counts a connection for as long as it exists, for its listener too.
   std::shared_ptr<void> place(const std::shared_ptr<std::atomic<std::size_t>>& of_listener) {

@@ -62,7 +62,7 @@ class Addon {
 
  private:
   Fd exclusive() const;
-  void recover();
+  void recover() REQUIRES(mutex_);
   void progress(const std::string& id, const std::string& state, std::uint64_t received,
                 const std::optional<std::string>& error = {});
   void prune();
@@ -80,10 +80,10 @@ class Addon {
   std::optional<ArchiveDescription> archive_;
 
   mutable Mutex mutex_;  // over what follows
-  Json operation_ = Json::object();
-  std::optional<std::string> damaged_;  // the mark of the installation that is
-  bool installing_ = false;
-  Signal cancelled_;
+  Json operation_ GUARDED_BY(mutex_) = Json::object();
+  std::optional<std::string> damaged_ GUARDED_BY(mutex_);  // the mark of the installation that is
+  bool installing_ GUARDED_BY(mutex_) = false;
+  Signal cancelled_ GUARDED_BY(mutex_);
 
   Tasks tasks_;
 };

@@ -60,7 +60,7 @@ class Routes {
 
  private:
   mutable SharedMutex mutex_;
-  std::map<std::string, std::shared_ptr<const Route>, std::less<>> routes_;
+  std::map<std::string, std::shared_ptr<const Route>, std::less<>> routes_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kivo::gateway

@@ -67,7 +67,7 @@ class StandInPlatform {
 
   // What is changed stays so, and what is added is there.
   void remember(const std::string& method, const std::string& call, const std::string& body,
-                const Answer& answer) {
+                const Answer& answer) REQUIRES(mutex_) {
     const std::string added = "/functions/deploy?";
     const std::size_t path = call.find('/');
     std::deque<Answer>& known = answers_["GET " + call.substr(path, call.find(added) - path) +
@@ -82,8 +82,8 @@ class StandInPlatform {
 
   std::string address_;
   Mutex mutex_;
-  std::map<std::string, std::deque<Answer>> answers_;
-  std::vector<std::string> asked_;
+  std::map<std::string, std::deque<Answer>> answers_ GUARDED_BY(mutex_);
+  std::vector<std::string> asked_ GUARDED_BY(mutex_);
   http::Server server_;
 };
 

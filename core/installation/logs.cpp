@@ -171,14 +171,14 @@ struct Logs::Store {
   }
 
   Mutex table_mutex;
-  Table table;
+  Table table GUARDED_BY(table_mutex);
   std::atomic<std::uint64_t>& failures;
 
   Mutex mutex;
   ConditionVariable changed, written;
-  std::deque<Entry> queue;
-  std::uint64_t added = 0, done = 0;
-  bool closing = false, awaited = false;
+  std::deque<Entry> queue GUARDED_BY(mutex);
+  std::uint64_t added GUARDED_BY(mutex) = 0, done GUARDED_BY(mutex) = 0;
+  bool closing GUARDED_BY(mutex) = false, awaited GUARDED_BY(mutex) = false;
   Thread writer;
 };
 

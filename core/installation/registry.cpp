@@ -210,7 +210,7 @@ struct Registry::Store {
   Fd lock;
   SQLite::Database database;  // the writer's alone
   Mutex mutex;                // over what follows
-  std::shared_ptr<const Contents> contents;
+  std::shared_ptr<const Contents> contents GUARDED_BY(mutex);
   Writer writer{"registry"};
 
   Store(fs::path directory, Fd lock, SQLite::Database opened)

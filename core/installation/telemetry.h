@@ -60,8 +60,9 @@ class Telemetry {
 
   struct Durations {
     mutable Mutex mutex;
-    double sum = 0;
-    std::array<std::uint64_t, bounds.size() + 1> buckets = {};  // the last is for all that took longer
+    double sum GUARDED_BY(mutex) = 0;
+    std::array<std::uint64_t, bounds.size() + 1> buckets
+        GUARDED_BY(mutex) = {};  // the last is for all that took longer
   };
   using Counter = std::atomic<std::uint64_t>;
 

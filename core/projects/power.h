@@ -41,9 +41,9 @@ class PowerRecovery {
 
  private:
   mutable Mutex mutex_;
-  std::uint64_t epoch_ = 0, starts_ = 0;
-  bool sleeping_ = false;
-  Running running_, asleep_;
+  std::uint64_t epoch_ GUARDED_BY(mutex_) = 0, starts_ GUARDED_BY(mutex_) = 0;
+  bool sleeping_ GUARDED_BY(mutex_) = false;
+  Running running_ GUARDED_BY(mutex_), asleep_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kivo::projects

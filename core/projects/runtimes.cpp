@@ -18,7 +18,7 @@ struct Runtimes::Watched {
 struct Runtimes::Table {
   Listeners tell;
   mutable Mutex mutex;
-  std::map<std::string, std::shared_ptr<Watched>> running;
+  std::map<std::string, std::shared_ptr<Watched>> running GUARDED_BY(mutex);
 
   // What whoever no longer finds the runtime in the table changes comes after what is noted here.
   static Task<> end(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched) {

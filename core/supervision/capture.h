@@ -51,9 +51,9 @@ class LastFailure {
   static constexpr auto memory = std::chrono::minutes(6);  // longer than a start may take
 
   mutable Mutex mutex_;
-  std::optional<std::string> message_;
-  std::string own_words_;
-  Clock::time_point said_;
+  std::optional<std::string> message_ GUARDED_BY(mutex_);
+  std::string own_words_ GUARDED_BY(mutex_);
+  Clock::time_point said_ GUARDED_BY(mutex_);
 };
 
 struct Capture {

@@ -119,7 +119,7 @@ class Root {
     JS_ShutDown();
   }
 
-  void do_job(JSContext* cx) {
+  void do_job(JSContext* cx) REQUIRES(lock_) {
     try {
       (*job_)(cx);
     } catch (...) {
@@ -149,11 +149,11 @@ class Root {
   static inline Root* running_ = nullptr;
   Mutex callers_, lock_;
   ConditionVariable changed_;
-  JSRuntime* runtime_ = nullptr;
-  const std::function<void(JSContext*)>* job_ = nullptr;
-  std::exception_ptr failure_;
-  std::set<Context*> interrupted_;
-  bool ending_ = false;
+  JSRuntime* runtime_ = nullptr;  // the same ever after the constructor
+  const std::function<void(JSContext*)>* job_ GUARDED_BY(lock_) = nullptr;
+  std::exception_ptr failure_ GUARDED_BY(lock_);
+  std::set<Context*> interrupted_ GUARDED_BY(lock_);
+  bool ending_ GUARDED_BY(lock_) = false;
   Thread thread_;
 };
 

@@ -43,8 +43,8 @@ class AcceptQueue {
   Fd wake_read_, wake_write_;
 
   Mutex lock_;
-  std::deque<QueuedConnection> waiting_;  // one byte is in the channel unless this is empty
-  bool closed_ = false;
+  std::deque<QueuedConnection> waiting_ GUARDED_BY(lock_);  // one byte is in the channel unless this is empty
+  bool closed_ GUARDED_BY(lock_) = false;
 };
 
 // Brings a listener's connections into a queue, on a thread of its own. Those that the queue refuses are

@@ -12,9 +12,13 @@ DescriptorTable::DescriptorTable(const DescriptorTable& other) {
 }
 
 DescriptorTable& DescriptorTable::operator=(const DescriptorTable& other) {
-  DescriptorTable copy(other);
+  std::vector<std::shared_ptr<Descriptor>> slots;  // then the former ones, which go after the lock
+  {
+    Lock lock(other.lock_);
+    slots = other.slots_;
+  }
   Lock lock(lock_);
-  slots_.swap(copy.slots_);
+  slots_.swap(slots);
   return *this;
 }
 

@@ -112,10 +112,10 @@ class DescriptorTable {
                std::shared_ptr<Descriptor> next);
 
  private:
-  std::shared_ptr<Descriptor>& slot(uint32_t number);  // under lock_
+  std::shared_ptr<Descriptor>& slot(uint32_t number) REQUIRES(lock_);
 
   mutable Mutex lock_;
-  std::vector<std::shared_ptr<Descriptor>> slots_;
+  std::vector<std::shared_ptr<Descriptor>> slots_ GUARDED_BY(lock_);
 };
 
 // What a guest finds when it starts. `name` is the path under which it sees a directory.

@@ -59,7 +59,7 @@ class Tree : public Directory {
   virtual Listing read_entries() = 0;
 
   Mutex listing_lock_;
-  std::shared_ptr<const Listing> listing_;
+  std::shared_ptr<const Listing> listing_ GUARDED_BY(listing_lock_);
 };
 
 }  // namespace kivo::host

@@ -13,8 +13,8 @@ namespace kivo::host {
 namespace {
 
 std::atomic<uint64_t> all_changes = 0;
-Mutex lock;  // around the next one
-Flushes flushes;
+Mutex lock;
+Flushes flushes GUARDED_BY(lock);
 
 }  // namespace
 

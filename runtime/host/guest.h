@@ -51,11 +51,11 @@ struct Guest : std::enable_shared_from_this<Guest> {
 
   // The stores in which the guest's code may be running.
   Mutex stores_lock;
-  std::vector<engine::Store*> stores;
+  std::vector<engine::Store*> stores GUARDED_BY(stores_lock);
 
   // Keeps the reading end that forker() gave the guest from reaching its end.
   Mutex forker_lock;
-  Fd forker_write_end;
+  Fd forker_write_end GUARDED_BY(forker_lock);
 };
 
 // What a host function receives: its guest, and the memory of the thread that calls.

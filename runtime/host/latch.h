@@ -50,7 +50,7 @@ class Latch {
 
   Mutex lock_;
   ConditionVariable changed_;
-  std::optional<Outcome> outcome_;  // under lock_
+  std::optional<Outcome> outcome_ GUARDED_BY(lock_);
   std::atomic<bool> done_ = false, interrupted_ = false;
   Fd wake_read_, wake_write_;
 };

@@ -15,9 +15,9 @@ namespace kivo::host {
 struct RunningGuest::Shared {
   std::shared_ptr<Latch> finished;
   std::shared_ptr<Signals> signals;
-  Mutex lock;  // around what follows
-  std::optional<std::span<uint8_t>> memory;
-  std::weak_ptr<Guest> guest;
+  Mutex lock;
+  std::optional<std::span<uint8_t>> memory GUARDED_BY(lock);
+  std::weak_ptr<Guest> guest GUARDED_BY(lock);
 };
 
 namespace {

@@ -31,20 +31,6 @@ void require(bool holds, Errno otherwise) {
   if (!holds) throw otherwise;
 }
 
-// Goes through the pages below the buffers: action(buffer bytes, page number, offset in it, size).
-template <class Action>
-void for_each_piece(std::span<const iovec> buffers, uint64_t offset, uint64_t end, Action&& action) {
-  for (const iovec& buffer : buffers) {
-    auto* at = static_cast<char*>(buffer.iov_base);
-    for (size_t left = buffer.iov_len; left > 0 && offset < end;) {
-      size_t start = offset % page_size;
-      size_t size = std::min<uint64_t>({left, page_size - start, end - offset});
-      action(at, offset / page_size, start, size);
-      at += size, left -= size, offset += size;
-    }
-  }
-}
-
 }  // namespace
 
 // ---------------------------------------------------------------------- Times
@@ -82,16 +68,31 @@ FileStatus MemoryFiles::File::status() const {
   return status;
 }
 
+template <class Action>
+void MemoryFiles::File::for_each_piece(std::span<const iovec> buffers, uint64_t offset, uint64_t end,
+                                       Action&& action) const {
+  for (const iovec& buffer : buffers) {
+    auto* at = static_cast<char*>(buffer.iov_base);
+    for (size_t left = buffer.iov_len; left > 0 && offset < end;) {
+      size_t start = offset % page_size;
+      size_t size = std::min<uint64_t>({left, page_size - start, end - offset});
+      action(at, offset / page_size, start, size);
+      at += size, left -= size, offset += size;
+    }
+  }
+}
+
 size_t MemoryFiles::File::read(std::span<const iovec> buffers, uint64_t offset) const {
   ReadLock lock(lock_);
   size_t done = 0;
-  for_each_piece(buffers, offset, size_, [&](char* to, uint64_t page, size_t start, size_t size) {
-    if (page < pages_.size() && pages_[page])
-      std::memcpy(to, pages_[page]->bytes + start, size);
-    else
-      copy_first(to, page * page_size + start, size);
-    done += size;
-  });
+  for_each_piece(buffers, offset, size_,
+                 [&](char* to, uint64_t page, size_t start, size_t size) REQUIRES_SHARED(lock_) {
+                   if (page < pages_.size() && pages_[page])
+                     std::memcpy(to, pages_[page]->bytes + start, size);
+                   else
+                     copy_first(to, page * page_size + start, size);
+                   done += size;
+                 });
   return done;
 }
 
@@ -129,9 +130,9 @@ size_t MemoryFiles::File::write_locked(std::span<const iovec> buffers, uint64_t 
   } catch (const std::bad_alloc&) {
     throw Errno::nomem;
   }
-  for_each_piece(buffers, offset, end, [&](char* from, uint64_t page, size_t start, size_t size) {
-    std::memcpy(pages_[page]->bytes + start, from, size);
-  });
+  for_each_piece(buffers, offset, end,
+                 [&](char* from, uint64_t page, size_t start, size_t size)
+                     REQUIRES_SHARED(lock_) { std::memcpy(pages_[page]->bytes + start, from, size); });
   size_ = std::max(size_, end);
   stamps_.touch();
   return total;

@@ -55,19 +55,23 @@ class MemoryFiles {
       const Taken taken;
       char bytes[8192] = {};
     };
-    size_t write_locked(std::span<const iovec> buffers, uint64_t offset);
-    void copy_first(char* to, uint64_t offset, size_t size) const;
+    // Goes through the pages below the buffers: action(buffer bytes, page number, offset in it, size).
+    template <class Action>
+    void for_each_piece(std::span<const iovec> buffers, uint64_t offset, uint64_t end, Action&& action) const
+        REQUIRES_SHARED(lock_);
+    size_t write_locked(std::span<const iovec> buffers, uint64_t offset) REQUIRES(lock_);
+    void copy_first(char* to, uint64_t offset, size_t size) const REQUIRES_SHARED(lock_);
     void add_links(int count);
 
     const uint64_t device_, inode_;
     const std::shared_ptr<std::atomic<int64_t>> room_;  // bytes that all files together may still take
     const Taken itself_;                                // with its name: many empty files take room, too
     mutable SharedMutex lock_;
-    uint64_t links_ = 1, size_ = 0;
-    std::vector<std::unique_ptr<Page>> pages_;  // missing ones are as they were at first
-    std::string_view first_;                    // what it began with; zeros behind that
-    std::shared_ptr<const void> owner_;         // of that
-    Stamps stamps_;
+    uint64_t links_ GUARDED_BY(lock_) = 1, size_ GUARDED_BY(lock_) = 0;
+    std::vector<std::unique_ptr<Page>> pages_ GUARDED_BY(lock_);  // missing ones are as they were at first
+    std::string_view first_ GUARDED_BY(lock_);                    // what it began with; zeros behind that
+    std::shared_ptr<const void> owner_ GUARDED_BY(lock_);         // of that
+    Stamps stamps_ GUARDED_BY(lock_);
   };
 
   struct Folder;
@@ -105,13 +109,13 @@ class MemoryFiles {
 
  private:
   struct Place;
-  Node walk(Folder& from, std::string_view path) const;
-  Place find_place(Folder& from, std::string_view path) const;
+  Node walk(Folder& from, std::string_view path) const REQUIRES_SHARED(lock_);
+  Place find_place(Folder& from, std::string_view path) const REQUIRES_SHARED(lock_);
 
   const uint64_t device_;
   const std::shared_ptr<std::atomic<int64_t>> room_;
   mutable SharedMutex lock_;  // around all folders
-  uint64_t files_made_ = 0, folders_made_ = 0;
+  uint64_t files_made_ GUARDED_BY(lock_) = 0, folders_made_ GUARDED_BY(lock_) = 0;
   std::shared_ptr<Folder> root_;
 };
 

@@ -30,7 +30,7 @@ class Position {
 
  private:
   Mutex lock_;
-  uint64_t at_ = 0;
+  uint64_t at_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace kivo::host

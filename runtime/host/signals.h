@@ -20,13 +20,13 @@ class Signals : public std::enable_shared_from_this<Signals> {
   void request_termination();
 
  private:
-  void start_thread();  // under lock_
-  void repeat();        // its body
+  void start_thread() REQUIRES(lock_);
+  void repeat();  // its body
 
   const std::shared_ptr<Latch> finished_;
   Mutex lock_;
-  std::weak_ptr<Descriptor> pipe_;
-  bool terminating_ = false, running_ = false;
+  std::weak_ptr<Descriptor> pipe_ GUARDED_BY(lock_);
+  bool terminating_ GUARDED_BY(lock_) = false, running_ GUARDED_BY(lock_) = false;
 };
 
 }  // namespace kivo::host

@@ -50,7 +50,7 @@ class Package {
   // All databases in memory share it, except for what they change.
   struct Template {
     Mutex lock;
-    std::shared_ptr<const host::Image> image;
+    std::shared_ptr<const host::Image> image GUARDED_BY(lock);
   };
   std::shared_ptr<Template> template_ = std::make_shared<Template>();
 };

@@ -68,7 +68,7 @@ class Server {
   int run_alone(const std::string& database, const std::string& statements);
   void serve(const std::function<void()>& when_ready);
   bool asked_to_stop();
-  void pass_on();
+  void pass_on() REQUIRES(lock_);
 
   const Package package_;
   Options options_;
@@ -77,9 +77,9 @@ class Server {
   std::shared_ptr<host::AcceptQueue> queue_;
   std::optional<host::AcceptLoop> loop_;
 
-  Mutex lock_;  // around what follows
-  bool stopping_ = false;
-  int process_ = 0, stop_signal_ = 0;  // who has to know of that, and how
+  Mutex lock_;
+  bool stopping_ GUARDED_BY(lock_) = false;
+  int process_ GUARDED_BY(lock_) = 0, stop_signal_ GUARDED_BY(lock_) = 0;  // who has to know of that, and how
 };
 
 }  // namespace kivo::postgres

@@ -15,7 +15,7 @@ namespace kivo::services {
 struct GuestThread::Shared {
   host::RunningGuest guest;
   Mutex lock = {};
-  std::function<void(End)> ended = {};  // under lock; empty once the guest is nobody's any more
+  std::function<void(End)> ended GUARDED_BY(lock) = {};  // empty once the guest is nobody's any more
 
   std::function<void(End)> take() {
     Lock guard(lock);

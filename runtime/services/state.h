@@ -93,20 +93,20 @@ class ServiceState : public std::enable_shared_from_this<ServiceState> {
  private:
   friend class Hold;
   ServiceState(std::string name, Action wake, Action release);
-  void change(Status status);
-  Hold enter();
+  void change(Status status) REQUIRES(mutex_);
+  Hold enter() REQUIRES(mutex_);
   void leave();
 
   const std::string name_;
   const Action wake_, release_;
   mutable Mutex mutex_;
-  Condition changed_;
-  Clock::time_point last_activity_ = Clock::now();
-  unsigned open_ = 0;
-  unsigned failures_ = 0;
-  bool wake_requested_ = false;
-  mutable bool owner_waits_ = true;  // as it has heard that the service is in use
-  Status status_ = Status::Asleep;
+  Condition changed_ GUARDED_BY(mutex_);
+  Clock::time_point last_activity_ GUARDED_BY(mutex_) = Clock::now();
+  unsigned open_ GUARDED_BY(mutex_) = 0;
+  unsigned failures_ GUARDED_BY(mutex_) = 0;
+  bool wake_requested_ GUARDED_BY(mutex_) = false;
+  mutable bool owner_waits_ GUARDED_BY(mutex_) = true;  // as it has heard that the service is in use
+  Status status_ GUARDED_BY(mutex_) = Status::Asleep;
 };
 
 // The services that a request needs, in the order in which they are woken: the database first.

@@ -43,9 +43,9 @@ class Auth {
 
   const std::optional<std::string> password_hash_;
   mutable Mutex mutex_;
-  std::map<std::string, Entry> sessions_;
-  std::map<std::string, AwakeClock::time_point> launch_tokens_;
-  std::vector<AwakeClock::time_point> attempts_;
+  std::map<std::string, Entry> sessions_ GUARDED_BY(mutex_);
+  std::map<std::string, AwakeClock::time_point> launch_tokens_ GUARDED_BY(mutex_);
+  std::vector<AwakeClock::time_point> attempts_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kivo::admin

@@ -57,7 +57,7 @@ class Metrics {
 
   struct Samples {
     Mutex mutex;
-    std::map<std::string, supervision::Usage> usage;
+    std::map<std::string, supervision::Usage> usage GUARDED_BY(mutex);
   };
   std::shared_ptr<Samples> samples_ = std::make_shared<Samples>();
 };

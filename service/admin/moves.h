@@ -38,9 +38,9 @@ class Moves {
 
   Runtime& threads_;
   Mutex mutex_;
-  std::optional<std::string> current_;
-  std::multiset<std::string> held_;  // runs, or "" for all of them
-  Signal cancelled_;
+  std::optional<std::string> current_ GUARDED_BY(mutex_);
+  std::multiset<std::string> held_ GUARDED_BY(mutex_);  // runs, or "" for all of them
+  Signal cancelled_ GUARDED_BY(mutex_);
   Tasks tasks_;
 };
 

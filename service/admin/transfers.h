@@ -54,13 +54,13 @@ class Transfers {
     std::uint64_t end;
     Kind kind;
   };
-  void prune();
-  bool has_room();
+  void prune() REQUIRES(mutex_);
+  bool has_room() REQUIRES(mutex_);
   Task<> sweep();
 
   const std::filesystem::path folder_;
   Mutex mutex_;
-  std::map<std::string, Entry> entries_;
+  std::map<std::string, Entry> entries_ GUARDED_BY(mutex_);
   const std::shared_ptr<int> writing_ = std::make_shared<int>(0);  // guarded by the mutex while one begins
   Tasks tasks_;
 };

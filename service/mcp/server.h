@@ -80,8 +80,9 @@ class Server {
   Tasks endings_;  // of former listeners
 
   mutable Mutex mutex_;  // over all that follows
-  Status status_;
-  Window registrations_, authorizations_;  // each with a limit of its own
+  Status status_ GUARDED_BY(mutex_);
+  Window registrations_ GUARDED_BY(mutex_), authorizations_
+      GUARDED_BY(mutex_);  // each with a limit of its own
 };
 
 }  // namespace kivo::mcp

@@ -141,8 +141,8 @@ class Renewals {
   using Clock = std::chrono::steady_clock;
   static constexpr std::chrono::seconds life{20};
 
-  void add(TokenRequest asked, const Tokens& tokens);
-  std::optional<Tokens> find(const TokenRequest& asked) const;
+  void add(TokenRequest asked, const Tokens& tokens) REQUIRES(mutex);
+  std::optional<Tokens> find(const TokenRequest& asked) const REQUIRES(mutex);
 
   Mutex mutex;  // held by exchange()
 
@@ -151,7 +151,7 @@ class Renewals {
     Tokens tokens;
     Clock::time_point end;
   };
-  std::map<std::string, Answer> answers_;  // by the digest of the request
+  std::map<std::string, Answer> answers_ GUARDED_BY(mutex);  // by the digest of the request
 };
 
 // A refresh token that comes again later was stolen, from the program or by it: that ends the connection.

@@ -36,7 +36,7 @@ class Store {
 
  private:
   Mutex mutex_;
-  SQLite::Database database_;
+  SQLite::Database database_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kivo::oauth

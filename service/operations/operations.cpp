@@ -99,7 +99,7 @@ bool Operations::accept(const std::string& key, const std::string& kind,
     throw Error("Idempotency-Key was already used for a different request");
   }
   prune(store_, kind);
-  auto count = [&](const char* query) { return store_.execAndGet(query).getInt64(); };
+  auto count = [&](const char* query) REQUIRES(mutex_) { return store_.execAndGet(query).getInt64(); };
   if (count("SELECT count(*) FROM operations WHERE json_extract(document,'$.status') IN "
             "('pending','running')") >= most_active)
     throw Error("Too many pending operations");

@@ -55,7 +55,7 @@ class Operations {
 
   std::string key_;
   Mutex mutex_;
-  SQLite::Database store_;
+  SQLite::Database store_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kivo::operations

@@ -54,7 +54,7 @@ Task<> run(std::shared_ptr<Operations> journal, std::shared_ptr<Writer> phases, 
 
 struct Runner::Running {
   Mutex mutex;
-  std::map<std::string, Signal> cancelled;  // by operation
+  std::map<std::string, Signal> cancelled GUARDED_BY(mutex);  // by operation
   const std::shared_ptr<Writer> phases = std::make_shared<Writer>("phases");
 
   static Task<> hold(std::shared_ptr<Running> running, std::string id, Task<> action) {

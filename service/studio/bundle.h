@@ -50,8 +50,8 @@ class Bundle {
   const std::filesystem::path directory_;
   Permits retries_{1};
   mutable Mutex mutex_;
-  std::shared_ptr<const Assets> assets_;
-  std::uint64_t failures_ = 0;
+  std::shared_ptr<const Assets> assets_ GUARDED_BY(mutex_);
+  std::uint64_t failures_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace kivo::studio

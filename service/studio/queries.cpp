@@ -183,7 +183,7 @@ struct Queries::State {
   const std::shared_ptr<projects::Manager> manager;
   Permits queue{most_calls}, places{8}, places_to_look{8};
   Mutex mutex;  // over the map
-  std::map<std::pair<std::string, bool>, Permits> projects;
+  std::map<std::pair<std::string, bool>, Permits> projects GUARDED_BY(mutex);
   ReaderRole reader;
   Signal stopping;
   Tasks endings;

@@ -21,7 +21,8 @@ class ReaderRole {
 
  private:
   Mutex mutex_;
-  std::map<std::string, std::string> verifiers_;  // by password: while they last, the role needs no change
+  std::map<std::string, std::string> verifiers_
+      GUARDED_BY(mutex_);  // by password: while they last, the role needs no change
 };
 
 }  // namespace kivo::studio

@@ -49,15 +49,15 @@ class Translator {
   };
   void stop();
   void work();
-  std::vector<Translation> take_locked();
+  std::vector<Translation> take_locked() REQUIRES(mutex_);
 
   Mutex mutex_;
   ConditionVariable wanted_, done_;
-  std::deque<Job> queue_;
-  std::vector<Translation> ready_;
-  std::set<std::uint32_t> pending_;
-  int working_ = 0;
-  bool stopping_ = false;
+  std::deque<Job> queue_ GUARDED_BY(mutex_);
+  std::vector<Translation> ready_ GUARDED_BY(mutex_);
+  std::set<std::uint32_t> pending_ GUARDED_BY(mutex_);
+  int working_ GUARDED_BY(mutex_) = 0;
+  bool stopping_ GUARDED_BY(mutex_) = false;
   std::atomic<std::uint64_t> inline_ = 0;
   std::array<Thread, 2> threads_;
 };

@@ -40,8 +40,8 @@ class Alarms {
 
   Mutex lock_;
   ConditionVariable changed_;
-  std::map<int, Alarm> alarms_;
-  bool ending_ = false;
+  std::map<int, Alarm> alarms_ GUARDED_BY(lock_);
+  bool ending_ GUARDED_BY(lock_) = false;
   Thread thread_;
 };
 

@@ -178,13 +178,14 @@ size_t Cluster::count(Seat::State state) const {
 
 // The body of a seat's thread.
 void Cluster::occupy(int number) {
-  Seat& seat = seats_[number];
   std::optional<Place> place;
   Lock guard(lock_);
+  Seat& seat = seats_[number];
+  const uint32_t address = seat.address;
   while (seat.next) {
     auto process = std::exchange(seat.next, nullptr);
     guard.unlock();
-    const int status = run(*process, place);
+    const int status = run(*process, place, address);
     leave(std::move(process), status);
     guard.lock();
     if (seat.state == Seat::State::leaving) break;
@@ -203,18 +204,17 @@ void Cluster::occupy(int number) {
 }
 
 // How it ended, as waitpid() tells it.
-int Cluster::run(Process& process, std::optional<Place>& place) {
+int Cluster::run(Process& process, std::optional<Place>& place, uint32_t address) {
   char here;
   process.stack = &here;
   pthread_setname_np(pthread_self(),
                      thread_name(process.id, name_of(process.arguments)).substr(0, 15).c_str());
   try {
-    Seat& seat = seats_[process.seat];
-    if (!place) place.emplace(shared_, seat.address, owner_of_place(process.seat), process);
+    if (!place) place.emplace(shared_, address, owner_of_place(process.seat), process);
     process.place = &*place;
     {
       Lock guard(lock_);
-      seat.place = process.place;
+      seats_[process.seat].place = process.place;
       if (process.finished->done()) throw Killed(SIGKILL);  // before there was anything to stop
     }
     place->run(process);

@@ -96,14 +96,14 @@ class Cluster {
   };
 
   int begin(int parent, std::vector<std::string> arguments, const std::function<void(Process&)>& prepare);
-  int take_seat(Lock& guard);
+  int take_seat(Lock& guard) REQUIRES(lock_);
   void occupy(int number);
-  int run(Process& process, std::optional<Place>& place);
+  int run(Process& process, std::optional<Place>& place, uint32_t address);
   void leave(std::shared_ptr<Process> process, int status);
   void kill_all();
-  size_t count(Seat::State state) const;
-  uint32_t post(int process, Entry& entry, int signal);
-  void kill(int process, Entry& entry);
+  size_t count(Seat::State state) const REQUIRES(lock_);
+  uint32_t post(int process, Entry& entry, int signal) REQUIRES(lock_);
+  void kill(int process, Entry& entry) REQUIRES(lock_);
   void wake(uint32_t address);
   void check_end(int process, std::chrono::nanoseconds waited, int patience);
   void report_stuck(int process, const std::string& name);
@@ -113,13 +113,13 @@ class Cluster {
   Segments segments_;
   Semaphores semaphores_;
 
-  Mutex lock_;  // around what follows
+  Mutex lock_;
   ConditionVariable changed_;
-  std::map<int, Entry> processes_;
-  std::array<Seat, seats> seats_;
-  int next_process_ = 100;
-  bool ending_ = false;
-  std::optional<std::string> failure_;
+  std::map<int, Entry> processes_ GUARDED_BY(lock_);
+  std::array<Seat, seats> seats_ GUARDED_BY(lock_);
+  int next_process_ GUARDED_BY(lock_) = 100;
+  bool ending_ GUARDED_BY(lock_) = false;
+  std::optional<std::string> failure_ GUARDED_BY(lock_);
 
   Alarms timers_{"pg-timers"}, watchdog_{"pg-watchdog"};
 };

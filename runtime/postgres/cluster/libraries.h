@@ -27,7 +27,7 @@ class Libraries {
  private:
   struct Known {
     Mutex lock;  // while one compiles it, the others wait
-    std::shared_ptr<Program> program;
+    std::shared_ptr<Program> program GUARDED_BY(lock);
   };
   std::shared_ptr<Program> compile(const std::string& name, const Program& server) const;
 
@@ -35,7 +35,7 @@ class Libraries {
   const std::string path_;
   const std::filesystem::path cache_;
   Mutex lock_;
-  std::map<std::string, Known> known_;
+  std::map<std::string, Known> known_ GUARDED_BY(lock_);
 };
 
 // Those in one place, where one process runs after the other. What an earlier one has loaded is there for the

@@ -31,12 +31,12 @@ class Pages {
   bool clear(uint32_t address, uint32_t size);
 
  private:
-  void free(size_t first, size_t count);  // under lock_
+  void free(size_t first, size_t count) REQUIRES(lock_);
 
   const std::shared_ptr<const engine::SharedMemory> memory_;
   Mutex lock_;
-  std::vector<Owner> owners_;
-  size_t lowest_ = 0;  // below it nothing is free
+  std::vector<Owner> owners_ GUARDED_BY(lock_);
+  size_t lowest_ GUARDED_BY(lock_) = 0;  // below it nothing is free
 };
 
 }  // namespace kivo::cluster

@@ -101,13 +101,16 @@ void InitialData::keep(const uint8_t* place, size_t size) {
 }
 
 bool InitialData::lay(uint8_t* place) const {
+  int copy;  // which stays from now on
+  size_t size;
   {
     Lock guard(lock_);
     if (!copy_) return false;
+    copy = copy_.get();
+    size = size_;
   }
-  // From here on it stays as it is.
   constexpr int access = PROT_READ | PROT_WRITE, kind = MAP_PRIVATE | MAP_FIXED;
-  if (size_ && mmap(place, size_, access, kind, copy_.get(), 0) == MAP_FAILED)
+  if (size && mmap(place, size, access, kind, copy, 0) == MAP_FAILED)
     throw Error::system("cannot lay down a program's data");
   return true;
 }

@@ -22,8 +22,8 @@ class InitialData {
 
  private:
   mutable Mutex lock_;
-  Fd copy_;
-  size_t size_ = 0;
+  Fd copy_ GUARDED_BY(lock_);
+  size_t size_ GUARDED_BY(lock_) = 0;
 };
 
 struct Program {

@@ -44,13 +44,13 @@ class Segments {
     bool removed = false;
   };
   using Entry = std::map<int, Segment>::iterator;
-  Entry find(int id);  // these three under lock_
-  void free_if_unused(Entry entry);
+  Entry find(int id) REQUIRES(lock_);
+  void free_if_unused(Entry entry) REQUIRES(lock_);
 
   Pages& pages_;
   Mutex lock_;
-  std::map<int, Segment> segments_;
-  int next_id_ = 1;
+  std::map<int, Segment> segments_ GUARDED_BY(lock_);
+  int next_id_ GUARDED_BY(lock_) = 1;
 };
 
 // Sets of semaphores. The host gives them their room; what they do is the processes' own work.
@@ -70,7 +70,7 @@ class Semaphores {
 
   const std::shared_ptr<const engine::SharedMemory> memory_;
   Mutex lock_;
-  std::map<int, Set> sets_;  // by the cell before their first semaphore
+  std::map<int, Set> sets_ GUARDED_BY(lock_);  // by the cell before their first semaphore
 };
 
 }  // namespace kivo::cluster

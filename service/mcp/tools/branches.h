@@ -50,7 +50,7 @@ class Branches {
  private:
   Json read(const std::string& column, const std::string& id, const char* missing);
   Mutex mutex_;
-  SQLite::Database database_;
+  SQLite::Database database_ GUARDED_BY(mutex_);
   ReadWriteLock lock_;
 };
 

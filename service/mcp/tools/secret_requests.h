@@ -39,7 +39,7 @@ class SecretRequests {
 
  private:
   Mutex mutex_;
-  SQLite::Database database_;
+  SQLite::Database database_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kivo::mcp
