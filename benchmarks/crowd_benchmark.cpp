@@ -104,14 +104,18 @@ Task<> write(const Visitor& visitor, int) {
   co_await sleep_for(100ms);
 }
 
-// Each letter breaks off the search before it.
+// Types quickly: each letter breaks off the search before it, and the last one's result is looked at.
 Task<> search(const Visitor& visitor, int round) {
   const std::string typed = std::string("Film").substr(0, 1 + round % 4);
-  std::optional<std::string> unread;
-  co_await outcome(at_most(
-      80ms, store(visitor.ask("ignored", visitor.request("GET", "/rest/v1/films?title=ilike.*" + typed +
-                                                                    "*&order=title&limit=20")),
-                  unread)));
+  const bool last = round % 4 == 3;
+  std::optional<std::string> result;
+  const http::Request request =
+      visitor.request("GET", "/rest/v1/films?title=ilike.*" + typed + "*&order=title&limit=20");
+  if (last)
+    co_await visitor.ask("searches", request);
+  else
+    co_await outcome(at_most(80ms, store(visitor.ask("ignored", request), result)));
+  if (last) co_await sleep_for(1s);
 }
 
 Task<> listen(const Visitor& visitor, int) {

@@ -158,14 +158,14 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
     }
     std::vector<Batch> questions;
     for (const char* sql :
-         {"select set_config('app.tenant', 'A', false)", "select current_setting('app.tenant', true)",
+         {"select set_config('app.tenant', 'A', false)", "select current_setting('app.tenant', true) is null",
           "select 1 / 0", "select 'x' from nowhere", "select current_user"})
       questions.push_back(std::move(Batch(caller).add(sql)));
     for (int round = 0; round < 2; ++round) {
       const std::vector<Rows> answers = co_await database.run_each(questions);
       std::string all;
       for (const Rows& rows : answers) all += rows.code + rows.text(0) + " ";
-      EXPECT_EQ(all, "A  22012 42P01 anon ");
+      EXPECT_EQ(all, "A t 22012 42P01 anon ");
     }
     EXPECT_EQ(co_await state(), before);
     co_await database.ask("do $$ begin execute 'deallocate all'; end $$");
@@ -185,7 +185,7 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
 
 TEST_F(GuestDatabase, ServesOthersBesideOneWhoAsksTooMuch) {
   run([](GuestDatabase& test) -> Task<int> {
-    static Database database({.login = test.login, .usual = 2, .most = 2});
+    static Database database({.login = test.login, .usual = 4, .most = 4});
     static int waiting = 0;
     for (int i = 0; i < 6; ++i)
       start([]() -> Task<> {

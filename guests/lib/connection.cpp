@@ -40,7 +40,8 @@ Connection::Connection(const Database::Options& options)
       notified_(options.notified) {}
 
 Task<bool> Connection::open() {
-  if (!co_await session_.open()) co_return false;
+  lost_ = !co_await session_.open();
+  if (lost_) co_return false;
   start(listen(shared_from_this()));
   std::string messages;
   say(renewal_, messages);

@@ -29,6 +29,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Time since = 0;       // unused
   std::string address;  // for which it works
+  bool slow = false;    // what it does
 
  private:
   // What the server is asked for in one go.

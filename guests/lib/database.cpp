@@ -53,64 +53,110 @@ static void report(const std::string& reason) {
   next = now() + minute;
 }
 
-Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, const Presence* client) {
-  constexpr Time short_wait = 20, long_wait = 30 * second;
-  const Time begin = now();
-  while (true) {
-    while (!idle_.empty()) {
-      auto connection = std::move(idle_.back());
-      idle_.pop_back();
-      if (connection->alive()) co_return serve(std::move(connection), address);
-      --open_;
-    }
-    const bool first = !address.empty() && !served_.contains(address);
-    const size_t most = options_.most + (first ? options_.spare : 0);
-    if (open_ < options_.usual || (open_ < most && now() >= begin + short_wait)) {
-      ++open_;
-      auto connection = std::make_shared<Connection>(options_);
-      if (co_await connection->open()) co_return serve(std::move(connection), address);
-      --open_;
-      freed_.raise_one();
-      report(connection->failure());
-      failure = Rows::refused("08001", "The database can't be reached");
-      co_return nullptr;
-    }
-    if (now() >= begin + long_wait) {
-      failure = Rows::refused("53300", "Too many requests wait for the database");
-      co_return nullptr;
-    }
-    // Behind all that one caller asks, his turn would come too late.
-    co_await freed_.wait(first ? now() + short_wait : begin + (open_ < most ? short_wait : long_wait));
-    if (client && client->gone()) {
-      freed_.raise_one();
-      failure = Rows::refused("57014", "Nobody waits for the answer");
-      co_return nullptr;
-    }
+constexpr Time short_wait = 20, long_wait = 30 * second;
+
+// Somebody who waits for a session.
+struct Database::Turn {
+  Turn(Database& database, std::string address, bool slow, const Presence* client)
+      : database(database), address(std::move(address)), slow(slow), client(client) {
+    database.waiting_.push_back(this);
   }
+  Turn(const Turn&) = delete;
+  ~Turn() {
+    if (!called) database.waiting_.remove(this);
+  }
+
+  Database& database;
+  const std::string address;  // empty: the service itself
+  const bool slow;
+  const Presence* const client;
+  const Time since = now();
+  bool called = false;
+  std::shared_ptr<Connection> connection;  // none: there is room to open one
+  Signal news;
+};
+
+// Of those who may have a session, it's for whoever has the fewest, and then for who has waited longest. Some
+// are left to others by each address, and more by what is slow.
+Database::Turn* Database::next() {
+  Turn* best = nullptr;
+  size_t fewest = options_.most - options_.most / 4;
+  const bool full = slow_ones_ >= (options_.most + 1) / 2;
+  for (Turn* turn : waiting_) {
+    if (turn->slow && full) continue;
+    const auto served = served_.find(turn->address);
+    const size_t sessions = served == served_.end() ? 0 : served->second;
+    if (sessions >= fewest) continue;
+    best = turn;
+    fewest = sessions;
+    if (!sessions) break;
+  }
+  return best;
 }
 
-std::shared_ptr<Connection> Database::serve(std::shared_ptr<Connection> connection,
-                                            const std::string& address) {
-  connection->address = address;
-  if (!address.empty()) ++served_[address];
-  return connection;
+void Database::call_next() {
+  while (Turn* turn = next()) {
+    while (!idle_.empty() && !idle_.back()->alive()) {
+      idle_.pop_back();
+      --open_;
+    }
+    if (!idle_.empty()) {
+      turn->connection = std::move(idle_.back());
+      idle_.pop_back();
+    } else if (open_ < options_.usual || (open_ < options_.most && now() >= turn->since + short_wait)) {
+      ++open_;
+    } else {
+      return;
+    }
+    waiting_.remove(turn);
+    turn->called = true;
+    if (!turn->address.empty()) ++served_[turn->address];
+    slow_ones_ += turn->slow;
+    turn->news.raise();
+  }
+}
+Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, bool slow,
+                                                 const Presence* client) {
+  Turn turn(*this, std::move(address), slow, client);
+  call_next();
+  while (!turn.called && now() < turn.since + long_wait) {
+    co_await turn.news.wait(turn.since + (now() < turn.since + short_wait ? short_wait : long_wait));
+    if (!turn.called) call_next();
+  }
+  if (!turn.called) {
+    failure = Rows::refused("53300", "Too many requests wait for the database");
+    co_return nullptr;
+  }
+
+  auto connection = std::move(turn.connection);
+  if (!connection) {
+    connection = std::make_shared<Connection>(options_);
+    if (!co_await connection->open()) {
+      report(connection->failure());
+      failure = Rows::refused("08001", "The database can't be reached");
+    }
+  }
+  connection->address = turn.address;
+  connection->slow = slow;
+  if (client && client->gone()) failure = Rows::refused("57014", "Nobody waits for the answer");
+  if (!failure.failed()) co_return connection;
+  co_await give_back(std::move(connection));
+  co_return nullptr;
 }
 
 Task<> Database::give_back(std::shared_ptr<Connection> connection) {
   const bool fine = co_await connection->be_new();
+  slow_ones_ -= connection->slow;
   if (const auto served = served_.find(connection->address); served != served_.end() && !--served->second)
     served_.erase(served);
-  if (fine && open_ > options_.most) {  // it was a spare one
-    connection->hang_up();
-    --open_;
-  } else if (fine) {
+  if (fine) {
     connection->since = now();
     idle_.push_back(std::move(connection));
     if (!tidying_) start(tidy());
   } else {
     --open_;
   }
-  freed_.raise_one();
+  call_next();
 }
 
 // Ends sessions that nobody uses. Those at the front have been idle for longest.
@@ -134,30 +180,17 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   const std::string& question = batch.statements_[0].sql;
   const Presence* client = batch.presence_.get();
   const bool slow = slow_.contains(question);
-  for (const Time until = now() + 30 * second; slow && slow_ones_ >= options_.most - options_.most / 4;) {
-    const bool waited = co_await slow_ended_.wait(until), gone = client && client->gone();
-    if (waited && !gone) continue;
-    if (waited) slow_ended_.raise_one();
-    co_return std::vector<Rows>(batch.statements_.size(),
-                                Rows::refused("53300", "Too many requests wait for the database"));
-  }
-  slow_ones_ += slow;
   Rows failure;
-  std::vector<Rows> results(batch.statements_.size());
-  if (auto connection = co_await take(failure, batch.address_, client)) {
-    const Time begin = now();
-    results = co_await connection->run(batch);
-    if (slow_.size() > 1000) slow_.clear();
-    if (now() > begin + long_time)
-      slow_.insert(question);
-    else if (slow)
-      slow_.erase(question);
-    start(give_back(std::move(connection)));
-  } else {
-    for (Rows& rows : results) rows = failure;
-  }
-  slow_ones_ -= slow;
-  if (slow) slow_ended_.raise_one();
+  auto connection = co_await take(failure, batch.address_, slow, client);
+  if (!connection) co_return std::vector<Rows>(batch.statements_.size(), failure);
+  const Time begin = now();
+  auto results = co_await connection->run(batch);
+  if (slow_.size() > 1000) slow_.clear();
+  if (now() > begin + long_time)
+    slow_.insert(question);
+  else if (slow && !(client && client->gone()))  // which may have ended it
+    slow_.erase(question);
+  start(give_back(std::move(connection)));
   co_return std::move(results);
 }
 
@@ -180,7 +213,7 @@ Task<Rows> Database::only(Batch batch) {
 Task<Rows> Transaction::run(Batch batch) {
   if (failure_.failed()) co_return failure_;
   if (!connection_) {
-    connection_ = co_await database_.take(failure_, caller_.address, batch.presence_.get());
+    connection_ = co_await database_.take(failure_, caller_.address, false, batch.presence_.get());
     if (!connection_) co_return failure_;
     Batch first(caller_);
     first.presence_ = batch.presence_;

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
@@ -66,7 +67,6 @@ class Database {
   struct Options {
     Login login;
     size_t usual = 4, most = 12;  // sessions: beyond the usual number only where a request had to wait
-    size_t spare = 2;             // more, for callers from where nobody has one while others have them all
     Time idle = 30 * second;      // after which an unused session ends
     Time limit = 2 * minute;      // for an answer
     std::string channel;          // of notifications that are listened to; the last session is kept for them
@@ -105,24 +105,24 @@ class Database {
 
  private:
   friend class Transaction;
+  struct Turn;
   Task<Rows> only(Batch batch);
-  Task<std::shared_ptr<Connection>> take(Rows& failure, std::string address = "",
-                                         const Presence* presence = nullptr);
-  std::shared_ptr<Connection> serve(std::shared_ptr<Connection> connection, const std::string& address);
+  Task<std::shared_ptr<Connection>> take(Rows& failure, std::string address = "", bool slow = false,
+                                         const Presence* client = nullptr);
   Task<> give_back(std::shared_ptr<Connection> connection);
+  void call_next();
+  Turn* next();
   Task<> tidy();
 
   const Options options_;
   std::vector<std::shared_ptr<Connection>> idle_;  // the latest used last
   size_t open_ = 0;
-  std::unordered_map<std::string, size_t> served_;  // sessions by the address that they work for
-
-  // What took long the last time leaves some sessions to others.
-  std::unordered_set<std::string> slow_;
-  size_t slow_ones_ = 0;  // that run now
-  Signal slow_ended_;
   bool tidying_ = false;
-  Signal freed_;
+
+  std::list<Turn*> waiting_;                        // since when, in this order
+  std::unordered_map<std::string, size_t> served_;  // sessions by the address that they work for
+  size_t slow_ones_ = 0;                            // sessions with what is slow
+  std::unordered_set<std::string> slow_;            // questions that took long the last time
 };
 
 // Several round trips in one transaction, for what is decided on the way. Without a commit() all is undone.
