@@ -293,7 +293,7 @@ class Accounts(unittest.TestCase):
         ask("POST", "/otp?redirect_to=my-app://back", {"email": "o@x.test"})
         link = mails["o@x.test"]["link"].split("/auth/v1")[1]
         self.assertEqual(ask("HEAD", link), (200, None))
-        self.assertIn("<form>", ask("GET", link, headers={"Accept": "text/html,*/*"})[1])
+        self.assertIn("<form", ask("GET", link, headers={"Accept": "text/html,*/*"})[1])
         page = ask("GET", link + "&opened=true", headers={"Accept": "text/html,*/*"})[1]
         self.assertTrue(page.startswith("my-app://back#access_token="), page)
 

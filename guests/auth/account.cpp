@@ -94,7 +94,7 @@ Task<> show_account(Call& call) {
 }
 
 Task<> change_account(Call& call) {
-  const bool email = bool(call.body["email"]), password = bool(call.body["password"]);
+  const bool email = call.has("email"), password = call.has("password");
   std::optional<std::string> address;
   if (email && !(address = read_address(call))) co_return;
   const auto data = read_data(call);

@@ -32,28 +32,27 @@ struct Wish {
 };
 
 Task<std::optional<Wish>> read_wish(const Call& call) {
-  auto given = [&](const char* name) { return call.body[name] && !call.body[name].is_null(); };
   Wish wish;
-  if (given("email") && !(wish.email = read_address(call))) co_return std::nullopt;
-  if (given("role") && (wish.role = call.text("role"))->empty()) {
+  if (call.has("email") && !(wish.email = read_address(call))) co_return std::nullopt;
+  if (call.has("role") && (wish.role = call.text("role"))->empty()) {
     call.refuse("validation_failed", "role has to be a role of the database");
     co_return std::nullopt;
   }
-  if (given("user_metadata") && !(wish.data = read_data(call, "user_metadata"))) co_return std::nullopt;
-  if (given("app_metadata") && !(wish.app_data = read_data(call, "app_metadata"))) co_return std::nullopt;
-  if (given("email_confirm") && !call.body["email_confirm"].is_bool()) {
+  if (call.has("user_metadata") && !(wish.data = read_data(call, "user_metadata"))) co_return std::nullopt;
+  if (call.has("app_metadata") && !(wish.app_data = read_data(call, "app_metadata"))) co_return std::nullopt;
+  if (call.has("email_confirm") && !call.body["email_confirm"].is_bool()) {
     call.refuse("validation_failed", "email_confirm has to be true or false");
     co_return std::nullopt;
   }
   wish.confirm = call.body["email_confirm"].is_true();
-  if (given("ban_duration")) {
+  if (call.has("ban_duration")) {
     wish.unban = call.text("ban_duration") == "none";
     if (!wish.unban && !(wish.ban = read_duration(call.text("ban_duration")))) {
       call.refuse("validation_failed", "ban_duration is none, or a time such as 24h");
       co_return std::nullopt;
     }
   }
-  if (given("password")) {
+  if (call.has("password")) {
     if (!accept_password(call, call.text("password"))) co_return std::nullopt;
     wish.password = co_await hash_password(call, call.text("password"));
   }

@@ -57,6 +57,7 @@ struct Call {
 
   std::string parameter(std::string_view name) const;
   std::string text(std::string_view name) const { return body[name].text().value_or(""); }
+  bool has(std::string_view name) const { return body[name] && !body[name].is_null(); }
   std::string redirect() const;  // where people are led afterwards
   std::string client() const;    // the address that asks, as the gateway tells; "" if it doesn't
 

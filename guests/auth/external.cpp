@@ -126,6 +126,10 @@ Task<> go_to_provider(Call& call) {
     co_return call.refuse("provider_disabled", "Signing in through \"" + name + "\" is switched off");
   Challenge challenge;
   if (!read_challenge(call, challenge)) co_return;
+  const Limit limit{"sign-ins through others from " + call.client(), 100, minute};
+  if (const Time wait = call.service.limits.wait(limit))
+    co_return call.put_off("over_request_rate_limit", "You have begun to sign in many times", wait);
+  call.service.limits.count(limit);
 
   Flow flow{*provider, chosen->second, settings.secret, random_name()};
   std::string scope(provider->scope);
@@ -140,7 +144,7 @@ Task<> go_to_provider(Call& call) {
   if (page.empty()) co_return call.refuse("unexpected_failure", "The provider can't be reached");
 
   const Rows kept = co_await call.service.database.ask(
-      "with tidied as (delete from auth.flow_state where created_at < now() - interval '1 day')"
+      "with tidied as (delete from auth.flow_state where created_at < now() - interval '10 minutes')"
       " insert into auth.flow_state (state_hash, provider, provider_secret, redirect_to, code_challenge,"
       " code_challenge_method) values ($1, $2, $3, $4, $5, $6)",
       {to_hex(sha256(flow.state)), name, flow.token_secret, call.redirect(), challenge.text,

@@ -254,13 +254,24 @@ bool may_be_scanner(const Call& call) {
   return call.request.method == "HEAD" || (page && call.parameter("opened").empty());
 }
 
-// A page that follows the link once somebody sees it. Other programs are opened by a click alone.
+constexpr std::string_view following = R"js(
+const form = document.forms[0], name = 'link ' + form.token.value.slice(0, 8)
+let twice = Date.now() - localStorage[name] < 10000
+onstorage = (event) => (twice ||= event.key === name)
+document.onvisibilitychange = () => {
+  if (document.hidden) return
+  localStorage[name] = Date.now()
+  location.replace(twice ? form.dataset.page : '?' + new URLSearchParams(new FormData(form)))
+}
+document.onvisibilitychange()
+)js";
+
+// A page that follows the link once somebody sees it. Other programs are opened by a click alone. Who opens
+// it in two tabs comes in by one, and needn't see in the other that it's used up.
 void show_button(Call& call) {
-  static constexpr std::string_view script =
-      "const go = () => document.hidden ||"
-      " location.replace('?' + new URLSearchParams(new FormData(document.forms[0])));"
-      "document.onvisibilitychange = go; go()";
-  std::string form = "<form><input type=hidden name=opened value=true>", button;
+  const std::string page = call.redirect();
+  std::string form = "<form data-page=\"" + escaped(page) + "\"><input type=hidden name=opened value=true>",
+              button;
   for (const auto& [name, value] : call.parameters)
     if (!value.empty())
       form += "<input type=hidden name=\"" + escaped(name) + "\" value=\"" + escaped(value) + "\">";
@@ -271,12 +282,11 @@ void show_button(Call& call) {
   call.response.headers.set("Referrer-Policy", "no-referrer");
   call.response.headers.set(
       "Content-Security-Policy",
-      "default-src 'none'; frame-ancestors 'none'; script-src 'sha256-" + to_base64(sha256(script)) + "'");
+      "default-src 'none'; frame-ancestors 'none'; script-src 'sha256-" + to_base64(sha256(following)) + "'");
   call.response.body =
       "<!doctype html><html lang=en><meta name=viewport content=\"width=device-width\"><title>" + button +
       "</title>" + form + "<button>" + button + "</button></form>";
-  if (call.redirect().starts_with("http"))
-    call.response.body += "<script>" + std::string(script) + "</script>";
+  if (page.starts_with("http")) call.response.body += "<script>" + std::string(following) + "</script>";
 }
 
 constexpr char half_done[] = "Please follow the link that went to the other address as well";

@@ -104,7 +104,7 @@ Task<std::string> lead_in(Call& call, Transaction& change, std::string account, 
   if (!challenge.text.empty()) {
     const std::string code = random_name();
     co_await change.ask(
-        "with tidied as (delete from auth.flow_state where created_at < now() - interval '1 day')"
+        "with tidied as (delete from auth.flow_state where created_at < now() - interval '10 minutes')"
         " insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge,"
         "   code_challenge_method) values ($1, $2, $3, $4, $5)",
         {account, method, hashed(code), challenge.text, challenge.method});

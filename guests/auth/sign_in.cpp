@@ -161,8 +161,8 @@ Task<> send_sign_in(Call& call) {
   if (!data || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, {*email})) co_return;
   const auto known = co_await find_person(call, *email);
   if (!known) co_return;
-  const Json create = call.body["create_user"];
-  const bool creates = call.service.settings.sign_up && (!create || create.is_true());
+  const bool creates =
+      call.service.settings.sign_up && (!call.has("create_user") || call.body["create_user"].is_true());
   Link link{"magiclink", known->id, known->email, "", *data, challenge};
   if (!creates) co_return known->id.empty() ? call.answer("{}") : send_link_later(call, link);
   NewPerson person{.email = *email, .data = *data};
