@@ -466,6 +466,8 @@ class Accounts(unittest.TestCase):
             self.assertEqual(ask("POST", "/admin/users", {**body, "email_confirm": True}, service)[0], 200)
             return ask("POST", "/token?grant_type=password", body)[1]["access_token"]
         key = arrive("old@x.test")
+        stranger = {"headers": {"X-Forwarded-For": "192.0.2.1"}}
+        self.assertEqual(ask("POST", "/signup", {"email": "new@x.test", "password": "attack1"}, **stranger)[0], 200)
         user = ask("PUT", "/user", {"email": "new@x.test"}, key)[1]
         self.assertEqual((user["email"], user["new_email"]), ("old@x.test", "new@x.test"))
         links = [mails[to]["link"].split("/auth/v1")[1] for to in ("new@x.test", "old@x.test")]

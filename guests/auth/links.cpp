@@ -145,12 +145,17 @@ Task<Use> change_address(Call& call, Transaction& change, Link link) {
       "      case when fresh then 1 else 2 end as more"
       "    from auth.users, lateral (select " ADDRESS("email_change") " = $2 as fresh) _"
       "    where id = $1 and email_change <> '' and (fresh or " ADDRESS("email") " = $2) for update of users),"
+      // Who only signed up with the new address, and never proved it, doesn't have it.
+      "  gone as (delete from auth.users o using open, auth.users u where u.id = open.id and not more"
+      "    and o.id <> u.id and " ADDRESS("o.email") " = " ADDRESS("u.email_change")
+      "    and o.email_confirmed_at is null and exists (select from auth.identities"
+      "      where provider = 'email' and provider_id = o.id::text and identity_data ? 'data') returning o.id),"
       "  changed as (update auth.users u set updated_at = now(),"
       "    email = case when more then u.email else u.email_change end,"
       "    email_confirmed_at = case when more then u.email_confirmed_at else now() end,"
       "    email_change = case when more then u.email_change else '' end,"
       "    email_change_confirm_status = case when not more then 0 when fresh then 2 else 1 end"
-      "    from open where u.id = open.id returning u.id, u.email, more),"
+      "    from open where u.id = open.id and (select count(*) from gone) >= 0 returning u.id, u.email, more),"
       "  ended as (delete from auth.one_time_tokens o using changed where o.user_id = changed.id and not more),"
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data - 'unproved' ||"
       "    jsonb_build_object('email', changed.email, 'email_verified', true)"
@@ -178,11 +183,11 @@ Task<Use> use(Call& call, Transaction& change, Link link) {
   }
   const std::string here = place_of(call);
   if (!link.password.empty() && link.place != here) {
-    // Of two who have signed up with one address, it isn't clear whose mail the owner has opened.
+    // Where people from several places have used one address, it isn't clear whose mail its owner has opened.
     const Rows others = co_await change.ask(
-        "select from auth.one_time_tokens where user_id = $1 and token_type = 'signup'"
-        " and password is distinct from $2",
-        {link.account, link.password});
+        "select from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'"
+        " and password is distinct from $2 and place is distinct from $3",
+        {link.account, link.password, link.place});
     if (others.count()) link.password = "", link.data = "{}";
   }
   Batch batch;

@@ -114,12 +114,12 @@ bool is_service(const Call& call) {
   return false;
 }
 
-constexpr size_t largest_body = 1 << 20;
+constexpr size_t largest_body = 128 << 10;
 
 Task<bool> read_body(Call& call, std::string_view members) {
   auto text = co_await call.request.text(largest_body);
   if (!text) {
-    call.refuse("bad_json", "The body didn't arrive, or has more than a megabyte", call.request.trouble());
+    call.refuse("bad_json", "The body didn't arrive, or has more than 128 KiB", call.request.trouble());
     co_return false;
   }
   call.source = std::move(*text);

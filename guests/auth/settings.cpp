@@ -1,5 +1,7 @@
 #include "guests/auth/settings.h"
 
+#include <vector>
+
 #include "guests/auth/providers.h"
 #include "guests/lib/settings.h"
 #include "guests/lib/text.h"
@@ -74,19 +76,24 @@ Settings read_settings() {
 }
 
 bool fits(std::string_view pattern, std::string_view text) {
-  if (pattern.empty()) return text.empty();
-  if (pattern[0] == '*') {
-    const bool any = pattern.starts_with("**");
+  // Up to where the part of the pattern that was read can fit. Trying each star's lengths one by one would
+  // take for ever.
+  std::vector<bool> reached(text.size() + 1);
+  reached[0] = true;
+  const auto is_sign = [](char letter) { return letter == '/' || letter == '.'; };
+  while (!pattern.empty()) {
+    const bool star = pattern[0] == '*', any = pattern.starts_with("**"), one = pattern[0] == '?';
+    if (pattern[0] == '\\' && pattern.size() > 1) pattern.remove_prefix(1);
+    std::vector<bool> next(text.size() + 1);
+    next[0] = star && reached[0];
+    for (size_t at = 0; at < text.size(); ++at)
+      next[at + 1] = star  ? reached[at + 1] || (next[at] && (any || !is_sign(text[at])))
+                     : one ? reached[at] && !is_sign(text[at])
+                           : reached[at] && text[at] == pattern[0];
+    reached = std::move(next);
     pattern.remove_prefix(any ? 2 : 1);
-    for (size_t taken = 0;; ++taken) {
-      if (fits(pattern, text.substr(taken))) return true;
-      if (taken == text.size() || (!any && (text[taken] == '/' || text[taken] == '.'))) return false;
-    }
   }
-  if (text.empty()) return false;
-  if (pattern[0] == '?') return text[0] != '/' && text[0] != '.' && fits(pattern.substr(1), text.substr(1));
-  if (pattern[0] == '\\' && pattern.size() > 1) pattern.remove_prefix(1);
-  return pattern[0] == text[0] && fits(pattern.substr(1), text.substr(1));
+  return reached.back();
 }
 
 bool may_lead_to(const Settings& settings, std::string_view page) {

@@ -45,6 +45,7 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
       {"https://evil.test#.z.test/", false},
   };
   for (const auto& [page, allowed] : cases) EXPECT_EQ(may_lead_to(settings, page), allowed) << page;
+  EXPECT_FALSE(fits("**a**a**a**a**a**b", std::string(2000, 'a')));  // and soon
 }
 
 TEST(Accounts, CodesAreThoseOfAuthenticatorApps) {
