@@ -42,9 +42,9 @@ Batch new_address(const Call& call, const std::string& email) {
       {call.account.id, at_once});
   if (at_once) {
     batch.add(
-        "update auth.identities set identity_data = identity_data ||"
-        "   jsonb_build_object('email', $2::text, 'email_verified', false, 'unproved', true)"
-        " where user_id = $1 and provider = 'email'",
+        "update auth.identities set identity_data = identity_data || '{\"unproved\":true}' || case provider"
+        "   when 'email' then jsonb_build_object('email', $2::text, 'email_verified', false) else '{}' end"
+        " where user_id = $1",
         {call.account.id, email});
     batch.add("update auth.users set email = $2, email_change = '', updated_at = now() where id = $1",
               {call.account.id, email});

@@ -78,7 +78,7 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
                                             {"email", profile.email}});
     NewPerson person{.email = counts ? email : "",
                      .confirmed = counts && !email.empty(),
-                     .trusted = !profile.proved && !email.empty(),
+                     .trusted = counts && !profile.proved && !email.empty(),
                      .data = shown,
                      .provider = provider,
                      .provider_id = profile.id,

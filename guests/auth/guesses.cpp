@@ -16,7 +16,7 @@ Task<std::optional<Patience>> patience(Call& call, Transaction& change, std::str
   batch.add("select pg_advisory_xact_lock(hashtextextended($1, 0))", {owner});
   batch.add(
       "select greatest(0, " WAIT("owner = $1 and place = $2", 5, "10 minutes")
-      ",   case when not home then greatest(" WAIT("place = $2", 50, "1 hour")
+      ",   case when not home then greatest(" WAIT("place = $2", 100, "1 hour")
       ",     " WAIT("owner = $1", 100, "1 hour") ") end)::bigint,"
       " greatest(0, case when not home then greatest(" WAIT("owner = $1", 20, "1 hour")
       ",   " WAIT("true", 1000, "1 hour") ") end)::bigint"

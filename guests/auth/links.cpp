@@ -158,8 +158,8 @@ Task<Use> change_address(Call& call, Transaction& change, Link link) {
       "    from open where u.id = open.id and (select count(*) from gone) >= 0 returning u.id, u.email, more),"
       "  ended as (delete from auth.one_time_tokens o using changed where o.user_id = changed.id and not more),"
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data - 'unproved' ||"
-      "    jsonb_build_object('email', changed.email, 'email_verified', true)"
-      "    from changed where i.user_id = changed.id and i.provider = 'email' and not more)"
+      "    case provider when 'email' then jsonb_build_object('email', changed.email, 'email_verified', true)"
+      "      else '{}' end from changed where i.user_id = changed.id and not more)"
       " select more from changed",
       {link.account, link.email});
   if (rows.failed())
