@@ -192,8 +192,12 @@ TEST_F(Compute, PublicAddressesArePublicOnes) {
 }
 
 TEST_F(Compute, AMemoryHogEndsItself) {
-  for (const char* code : {"const all = []; for (;;) all.push(new Uint8Array(1 << 24).fill(1))",
-                           "call(9, 0, 400 << 20, 3, 0x21, -1, 0)"}) {  // shared, and mapped by nobody else
+  const std::string share = "call(9, 0, 8 << 20, 3, 0x8021, -1, 0)";  // 8 MB, filled
+  for (const std::string& code :
+       {std::string("const all = []; for (;;) all.push(new Uint8Array(1 << 24).fill(1))"),
+        "for (let i = 0; i < 50; i++) " + share,
+        "for (let i = 0; i < 50; i++) call(11, " + share + " + 4096, (8 << 20) - 4096)",  // which unmaps most
+        "call(157, 4, 0); for (let i = 0; i < 50; i++) " + share}) {  // by a process that hides its mappings
     AppProcess app(folder);
     ASSERT_EQ(app.report(), 1);
     provoke(loop, app.address, code);

@@ -26,7 +26,7 @@ constexpr size_t most_files = 253;  // in one message
 constexpr size_t sockets_at_once = 16;
 constexpr std::chrono::milliseconds look_interval(100);  // at the memory in use
 
-[[noreturn]] void run_app(const ContainerPlan& plan) {
+[[noreturn]] void run_app(const ContainerPlan& plan, const Fd& parent) {
   const std::string memory = "MEMORY_MB=" + std::to_string(plan.memory_mb),
                     port = "PORT=" + std::to_string(plan.port);
   const char* environment[] = {memory.c_str(), port.c_str(), "HOME=/tmp",
@@ -34,7 +34,9 @@ constexpr std::chrono::milliseconds look_interval(100);  // at the memory in use
   const char* command[] = {"/.kivo/init", nullptr};
   setsid();
   for (int number = 1; number < NSIG; ++number) std::signal(number, SIG_DFL);
-  limit_app(plan.memory_mb);
+  std::vector<Fd> wishes;
+  wishes.push_back(limit_app(plan.memory_mb));
+  send_files(parent.get(), wishes);
   execve(command[0], const_cast<char**>(command), const_cast<char**>(environment));
   throw Error::system(command[0]);
 }
@@ -65,17 +67,25 @@ void wait_for_ends(pid_t app) {
   give_up_rights();
   prctl(PR_SET_DUMPABLE, 0);  // closes what /proc tells of this process, and with it the host's memory
   std::signal(SIGCHLD, [](int) {});
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) < 0)
+    throw Error::system("a pair of sockets");
+  Fd parent(ends[0]), child(ends[1]);
   const pid_t app = fork();
   if (app < 0) throw Error::system("a new process");
-  if (app == 0) run_app(plan);
+  if (app == 0) run_app(plan, child);
+  child.reset();
+  std::vector<Fd> wishes = receive_files(parent.get());
+  if (wishes.empty()) _exit(125);  // the app's process has said why
   send_files(link_inside, doors);
   doors.clear();  // nobody in here may take what comes
-  MemoryInUse memory;
+  MemoryInUse memory(std::move(wishes.front()));
   auto next_look = std::chrono::steady_clock::now();
   while (true) {
-    pollfd request{link_inside, POLLIN, 0};
-    poll(&request, 1, int(look_interval.count()));
-    if (request.revents) {
+    pollfd ready[] = {{link_inside, POLLIN, 0}, {memory.wishes(), POLLIN, 0}};
+    poll(ready, std::size(ready), int(look_interval.count()));
+    if (ready[1].revents & POLLIN) memory.grant();
+    if (ready[0].revents) {
       char byte;
       if (read(link_inside, &byte, 1) != 1) _exit(0);
       answer(byte);

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <map>
+#include <string>
 
 #include "common/fd.h"
 
@@ -12,20 +13,28 @@ namespace kivo::compute {
 // Made and used inside the container, by a process that may look at all others there.
 class MemoryInUse {
  public:
-  MemoryInUse();
+  explicit MemoryInUse(Fd wishes);  // as limit_app() gives them
 
   // Bytes of all processes, of the files that they wrote, and of what no process may have mapped: shared
-  // areas, which count as large as they are, and what waits in sockets.
+  // areas, which count as large as they are, and what waits in sockets and pipes.
   std::uint64_t measure();
+
+  // Readable when a process wants a shared area, and waits for it until grant() is called.
+  int wishes() const { return wishes_.get(); }
+  void grant();
 
  private:
   using Clock = std::chrono::steady_clock;
-  std::uint64_t in_sockets();
+  std::uint64_t in_unix_sockets();
+  std::uint64_t in_network();
+  void note_new_area(const std::string& thread, std::uint64_t size);
 
-  std::uint64_t in_network_ = 0;
-  Clock::time_point next_look_at_network_{};
+  Fd wishes_;
   Fd sockets_;                                    // tells about all of them
   std::map<std::uint64_t, std::uint64_t> areas_;  // sizes by number: a part that nobody maps any more stays
+  std::uint64_t largest_unseen_ = 0;              // of those areas that didn't show in time
+  std::uint64_t rarely_counted_ = 0;              // what takes milliseconds to find out
+  Clock::time_point next_count_{};
 };
 
 }  // namespace kivo::compute

@@ -5,6 +5,7 @@
 #include <sched.h>
 #include <seccomp.h>
 #include <sys/ioctl.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -26,8 +27,8 @@ void check(long result, const char* what) {
   if (result < 0) throw Error::system(what);
 }
 
-// What servers don't need and attacks on the kernel like to start from. memfd, message queues and System V
-// memory are out since no limit would count them.
+// What servers don't need and attacks on the kernel like to start from. memfd, message queues, System V
+// memory and what vmsplice leaves in pipes are out since no limit would count them.
 constexpr const char* refused_calls[] = {
     "acct",
     "add_key",
@@ -40,6 +41,7 @@ constexpr const char* refused_calls[] = {
     "fspick",
     "init_module",
     "finit_module",
+    "io_setup",  // the machine has places for few
     "io_uring_enter",
     "io_uring_register",
     "io_uring_setup",
@@ -76,9 +78,10 @@ constexpr const char* refused_calls[] = {
     "umount2",
     "unshare",
     "userfaultfd",
+    "vmsplice",
 };
 
-void filter_calls() {
+Fd filter_calls() {
   const std::unique_ptr<void, decltype(&seccomp_release)> filter(seccomp_init(SCMP_ACT_ALLOW),
                                                                  seccomp_release);
   auto refuse = [&](int call, int error, auto... when) {
@@ -95,7 +98,11 @@ void filter_calls() {
   for (unsigned family = 0; family < AF_MAX; ++family)
     if (family != AF_UNIX && family != AF_INET && family != AF_INET6 && family != AF_NETLINK)
       refuse(SCMP_SYS(socket), EAFNOSUPPORT, SCMP_A0(SCMP_CMP_MASKED_EQ, 0xffffffffU, family));
-  if (seccomp_load(filter.get()) < 0) throw Error("the kernel's filter for system calls can't be loaded");
+  if (seccomp_rule_add(filter.get(), SCMP_ACT_NOTIFY, SCMP_SYS(mmap), 1,
+                       SCMP_A3(SCMP_CMP_MASKED_EQ, MAP_SHARED, MAP_SHARED)) < 0 ||
+      seccomp_load(filter.get()) < 0)
+    throw Error("the kernel's filter for system calls can't be loaded");
+  return Fd(seccomp_notify_fd(filter.get()));
 }
 
 void limit(__rlimit_resource what, rlim_t most) {
@@ -113,16 +120,16 @@ void give_up_rights() {
     (void)!write(score.get(), "1000", 4);
   for (int right = 0; prctl(PR_CAPBSET_READ, right) >= 0; ++right) prctl(PR_CAPBSET_DROP, right);
   __user_cap_header_struct head{_LINUX_CAPABILITY_VERSION_3, 0};
-  const __user_cap_data_struct none[2]{};
-  check(syscall(SYS_capset, &head, none), "the rights");
+  // An app has none, as none are left to a program that begins.
+  const __user_cap_data_struct only_looking[2]{{1 << CAP_SYS_PTRACE, 1 << CAP_SYS_PTRACE, 0}, {}};
+  check(syscall(SYS_capset, &head, only_looking), "the rights");
   check(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), "no new privileges");
   // Root by another name would still command the kernel, whatever rights it has given up.
   if (Fd(open("/proc/sys/kernel/core_pattern", O_WRONLY | O_CLOEXEC)))
     throw Error("apps would run as the machine's root, as there is no other user");
 }
 
-void limit_app(unsigned memory_mb) {
-  filter_calls();
+Fd limit_app(unsigned memory_mb) {
   limit(RLIMIT_CORE, 0);
   // As many descriptors may also be on their way between processes, with 253 more in the last message. The
   // kernel counts those for each user, whose other programs can pass none from 1024 on.
@@ -132,6 +139,7 @@ void limit_app(unsigned memory_mb) {
   // Engines reserve much that they don't use, half a gigabyte for each worker. This only stops what grows
   // faster than anybody looks.
   limit(RLIMIT_DATA, (std::uint64_t(memory_mb) + 10240) << 20);
+  return filter_calls();
 }
 
 }  // namespace kivo::compute
