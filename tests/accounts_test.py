@@ -392,6 +392,7 @@ class Accounts(unittest.TestCase):
             self.assertEqual(ask("POST", "/otp", {"email": typed}), (200, {}))
             self.assertEqual(whose(ask("GET", self.mail.next(owner)["link"].split("/auth/v1")[1])[1]), owner)
         self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "mia@\u212aitchen.test", "password": "secret1"})[0], 400)
+        self.assertEqual(error("POST", "/otp", {"email": "mia@kitchen.test\u200b"}), (400, "validation_failed"))
 
     def test_addresses_of_earlier_versions(self):
         """They were compared by the rules of a language."""
@@ -458,6 +459,14 @@ class Accounts(unittest.TestCase):
             tries = list(people.map(lambda i: sign_in("192.0.2.%d" % (i // 9)), range(99)))
         self.assertEqual((tries.count(400), tries.count(429)), (90, 9))
         self.assertEqual([sign_in("198.51.100.%d" % place, "secret1") for place in (1, 3, 4)], [200, 200, 429])
+
+        # Nor from his mails.
+        ask = self.strict.ask
+        ask("POST", "/admin/users", {**person, "email_confirm": True}, service)
+        home, recover = {"headers": {"X-Forwarded-For": "198.51.100.1"}}, ("POST", "/recover", {"email": person["email"]})
+        self.assertEqual(ask("POST", "/token?grant_type=password", person, **home)[0], 200)
+        tries = [ask(*recover, headers={"X-Forwarded-For": "192.0.2.%d" % place})[0] for place in range(4)]
+        self.assertEqual(tries + [ask(*recover, **home)[0] for _ in range(2)], [200] * 3 + [429, 200, 429])
 
     def test_an_address_changes_when_both_agree(self):
         ask, mails = self.strict.ask, self.mail.mails

@@ -23,13 +23,14 @@ bool asks_old_address(const Call& call) {
 }
 
 // Whether the mails can go out that a change of the address takes; or refuses.
-bool may_ask_for_address(Call& call, const std::string& email) {
+Task<bool> may_ask_for_address(Call& call, std::string email) {
   const Settings& settings = call.service.settings;
-  if (settings.trusts_addresses) return true;
-  if (!settings.mail.host.empty())
-    return asks_old_address(call) ? may_send(call, {email, call.account.email}) : may_send(call, {email});
+  if (settings.trusts_addresses) co_return true;
+  std::vector<std::string> emails = {email};
+  if (asks_old_address(call)) emails.push_back(call.account.email);
+  if (!settings.mail.host.empty()) co_return co_await may_send(call, std::move(emails));
   call.refuse("not_supported", "This project has no mail server");
-  return false;
+  co_return false;
 }
 
 // Statements that change the address, or begin to where mails have to prove it.
@@ -101,7 +102,7 @@ Task<> change_account(Call& call) {
   if (!data || ((email || password) && !may_change(call))) co_return;
   if (password && !co_await accept_new_password(call, call.text("password"))) co_return;
   if (address && same_letters(*address, call.account.email)) address.reset();
-  if (address && !may_ask_for_address(call, *address)) co_return;
+  if (address && !co_await may_ask_for_address(call, *address)) co_return;
 
   Transaction change(call.service.database);
   if (*data != "{}") {

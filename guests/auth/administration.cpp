@@ -202,7 +202,7 @@ Task<> invite_person(Call& call) {
   if (!data) co_return;
   if (call.service.settings.mail.host.empty())
     co_return call.refuse("not_supported", "This project has no mail server");
-  if (!may_send(call, {*email}, true)) co_return;
+  if (!co_await may_send(call, {*email}, true)) co_return;
   const auto id = co_await find_or_make(call, {.email = *email, .data = *data});
   if (!id || !co_await send_link(call, {"invite", *id, *email})) co_return;
   co_await answer_person(call, *id);

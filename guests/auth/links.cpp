@@ -1,5 +1,8 @@
 #include "guests/auth/links.h"
 
+#include <algorithm>
+#include <array>
+
 #include "guests/auth/guesses.h"
 #include "guests/auth/people.h"
 #include "guests/lib/crypto.h"
@@ -227,9 +230,10 @@ Task<Rows> keep(Service& service, Link link, MadeLink made) {
 }
 
 // How often an address gets a mail. Others than who has just asked may have one sent, too.
-std::vector<Limit> mail_limits(const Settings& settings, const std::string& email, const std::string& place) {
+std::array<Limit, 2> mail_limits(const Settings& settings, const std::string& email,
+                                 const std::string& place) {
   const std::string name = "mail " + lower_case(email);
-  return {{name + " " + place, 1, settings.between_mails}, {name, 3, settings.between_mails}};
+  return {{{name + " " + place, 1, settings.between_mails}, {name, 3, settings.between_mails}}};
 }
 
 Task<bool> send(Service& service, Mail mail) {
@@ -308,28 +312,41 @@ void lead_back_with_refusal(Call& call) {
 
 }  // namespace
 
-bool may_send(Call& call, const std::vector<std::string>& emails, bool for_project) {
+Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_project) {
   struct Bound {
     Limit limit;
     const char* why;
+    bool common = false;  // others use it up as well
   };
+  const std::string place = place_of(call);
   std::vector<Bound> bounds;
-  for (const std::string& email : emails)
-    for (Limit& limit : mail_limits(call.service.settings, email, place_of(call))) {
-      call.counted.push_back(limit.name);
-      bounds.push_back({std::move(limit), "This address got a mail a moment ago"});
-    }
+  std::string all;
+  for (const std::string& email : emails) {
+    const auto [own, common] = mail_limits(call.service.settings, email, place);
+    for (const Limit& limit : {own, common}) call.counted.push_back(limit.name);
+    bounds.push_back({own, "This address got a mail a moment ago"});
+    bounds.push_back({common, "This address has got several mails", true});
+    all += lower_case(email) + " ";
+  }
   if (!for_project) {
     bounds.push_back({{"mails for " + call.client(), 100, minute}, "You have asked for many mails"});
-    bounds.push_back({{"mails", 1000, minute}, "This project has sent many mails"});
+    bounds.push_back({{"mails", 1000, minute}, "This project has sent many mails", true});
   }
-  for (const auto& [limit, why] : bounds)
-    if (const Time wait = call.service.limits.wait(limit)) {
-      call.put_off("over_email_send_rate_limit", why, wait);
-      return false;
+  const Limits& limits = call.service.limits;
+  if (std::ranges::any_of(bounds, [&](const Bound& one) { return one.common && limits.wait(one.limit); })) {
+    const Rows home = co_await call.service.database.ask(
+        "select from auth.known_places join auth.users u on u.id = user_id"
+        " where " ADDRESS("u.email") " = any (string_to_array($1, ' ')) and place = $2",
+        {all, place});
+    if (home.count()) std::erase_if(bounds, [](const Bound& one) { return one.common; });
+  }
+  for (const Bound& one : bounds)
+    if (const Time wait = limits.wait(one.limit)) {
+      call.put_off("over_email_send_rate_limit", one.why, wait);
+      co_return false;
     }
-  for (const Bound& bound : bounds) call.service.limits.count(bound.limit);
-  return true;
+  for (const Bound& one : bounds) call.service.limits.count(one.limit);
+  co_return true;
 }
 
 Task<std::optional<MadeLink>> make_link(Call& call, Link link) {

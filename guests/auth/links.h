@@ -35,8 +35,9 @@ void send_link_later(Call& call, Link link);
 Task<bool> tell_owner(Call& call, std::string email);
 
 // Whether these addresses may get a mail each now; if not, that is answered. Counts for addresses that nobody
-// has too. What the project itself sends has no limit but that of each address.
-bool may_send(Call& call, const std::vector<std::string>& emails, bool for_project = false);
+// has too. What the project itself sends has no limit but that of each address. What others have asked for
+// keeps nobody waiting who was signed in from the same place before.
+Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_project = false);
 
 Task<> verify_by_link(Call& call);  // GET /verify
 Task<> verify_by_code(Call& call);  // POST /verify

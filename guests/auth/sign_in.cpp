@@ -29,7 +29,7 @@ size_t count_zeros(Json value) {
 
 // An address that has to be proved first. Who has an account already doesn't show here.
 Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
-  if (!has_mail(call) || !may_send(call, {person.email})) co_return;
+  if (!has_mail(call) || !co_await may_send(call, {person.email})) co_return;
   const auto known = co_await find_person(call, person.email);
   if (!known) co_return;
   // Whoever has no account has to wait as long for his answer.
@@ -158,7 +158,8 @@ Task<> send_sign_in(Call& call) {
   const auto email = read_address(call);
   const auto data = email ? read_data(call) : std::nullopt;
   Challenge challenge;
-  if (!data || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, {*email})) co_return;
+  if (!data || !read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
+    co_return;
   const auto known = co_await find_person(call, *email);
   if (!known) co_return;
   const bool creates =
@@ -181,7 +182,8 @@ Task<> send_sign_in(Call& call) {
 Task<> send_recovery(Call& call) {
   const auto email = read_address(call);
   Challenge challenge;
-  if (!email || !read_challenge(call, challenge) || !has_mail(call) || !may_send(call, {*email})) co_return;
+  if (!email || !read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
+    co_return;
   const auto known = co_await find_person(call, *email);
   if (!known) co_return;
   if (known->id.empty()) co_return call.answer("{}");
@@ -194,7 +196,7 @@ Task<> send_again(Call& call) {
   if (type != "signup" && type != "email_change")
     co_return call.refuse("validation_failed", "type is signup or email_change");
   const auto email = read_address(call);
-  if (!email || !has_mail(call) || !may_send(call, {*email})) co_return;
+  if (!email || !has_mail(call) || !co_await may_send(call, {*email})) co_return;
   const Rows row = co_await call.service.database.ask(
       type == "signup"
           ? "select u.id, u.email, encrypted_password, coalesce(identity_data -> 'data', '{}') from auth.users u"

@@ -103,6 +103,9 @@ bool is_mail_address(std::string_view text) {
   const std::string_view host = text.substr(at + 1);
   if (host.empty() || host.starts_with('.') || host.ends_with('.') || host.find("..") != host.npos)
     return false;
+  // With what can't be seen, an address would look like another. The halves stand for all such punctuation.
+  for (const std::string_view hidden : {"\u00a0", "\u00ad", "\xe2\x80", "\xe2\x81", "\u3000", "\ufeff"})
+    if (text.find(hidden) != text.npos) return false;
   return std::none_of(text.begin(), text.end(),
                       [](unsigned char byte) {
                         return byte <= ' ' || byte == 0x7f ||
