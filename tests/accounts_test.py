@@ -489,6 +489,12 @@ class Accounts(unittest.TestCase):
         self.assertEqual(ask("PUT", "/user", {"email": "more@x.test", "password": "secret2"}, key)[0], 429)
         self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "new@x.test", "password": "secret1"})[0], 200)
 
+        # Whoever has got into an account is out with a new password, and what he has begun with him.
+        key = arrive("mine@x.test")
+        self.assertIn("new_email", ask("PUT", "/user", {"email": "his@x.test"}, key)[1])
+        self.assertNotIn("new_email", ask("PUT", "/user", {"password": "secret2"}, key)[1])
+        self.assertIn("otp_expired", ask("GET", mails["his@x.test"]["link"].split("/auth/v1")[1])[1])
+
         # Nobody gets an account by waiting until the link to its old address has ended.
         key = arrive("own@x.test")
         ask("PUT", "/user", {"email": "evil@x.test"}, key)

@@ -73,11 +73,18 @@ Task<bool> accept_new_password(Call& call, std::string password) {
   co_return false;
 }
 
-Task<bool> change_password(Call& call, std::string password) {
+// Whoever else was in the account is out, with the links and the change of address that he may have asked
+// for.
+Task<bool> change_password(Call& call, std::string password, bool asked_for_address) {
   const std::string hash = co_await hash_password(call, std::move(password));
   Batch batch;
-  batch.add("update auth.users set encrypted_password = $2, updated_at = now() where id = $1",
-            {call.account.id, hash});
+  batch.add(
+      "update auth.users set encrypted_password = $2, updated_at = now(),"
+      " email_change = case when $3::bool then email_change else '' end where id = $1",
+      {call.account.id, hash, asked_for_address});
+  batch.add(
+      "delete from auth.one_time_tokens where user_id = $1 and (token_type <> 'email_change' or not $2::bool)",
+      {call.account.id, asked_for_address});
   batch.add("delete from auth.sessions where user_id = $1 and id <> $2",
             {call.account.id, call.account.session});
   const auto results = co_await call.service.database.run(std::move(batch));
@@ -118,7 +125,7 @@ Task<> change_account(Call& call) {
   const Rows done = co_await change.commit();
   if (done.failed()) co_return call.refuse(done);
   if (address && !co_await ask_for_address(call, *address)) co_return;
-  if (password && !co_await change_password(call, call.text("password"))) co_return;
+  if (password && !co_await change_password(call, call.text("password"), bool(address))) co_return;
   co_await show_account(call);
 }
 

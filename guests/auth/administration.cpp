@@ -64,6 +64,7 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
   const Rows done = co_await change.ask(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
       "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
+      "    email_change = case when $2 is null and $3 is null then email_change else '' end,"
       "    email_confirmed_at = case when $5::bool then coalesce(email_confirmed_at, now())"
       "      else email_confirmed_at end,"
       "    banned_until = case when $6::bool then null when $7::bigint is not null"
