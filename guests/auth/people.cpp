@@ -147,7 +147,8 @@ void claim_person(Batch& batch, const std::string& account, const std::string& d
 }
 
 Task<std::optional<std::string>> pretend_person(Call& call, NewPerson person) {
-  const std::string email = person.email, other = random_name() + "@example.com";
+  // Triggers of the project may let in some hosts only.
+  const std::string email = person.email, other = random_name() + email.substr(email.rfind('@'));
   person.email = other;
   Transaction undone(call.service.database);
   Batch batch;

@@ -106,7 +106,8 @@ std::optional<std::string> read_address(const Call& call, const char* member) {
 std::optional<std::string> read_data(const Call& call, const char* member) {
   const Json data = call.body[member];
   if (!data || data.is_null()) return "{}";
-  if (data.is_object() && data.source().size() + count_zeros(data) <= largest_data)
+  const size_t size = data.source().size();
+  if (data.is_object() && size <= largest_data && count_zeros(data) <= largest_data - size)
     return std::string(data.source());
   call.refuse("validation_failed",
               data.is_object() ? too_much_data : std::string(member) + " has to be an object");
@@ -166,12 +167,9 @@ Task<> send_sign_in(Call& call) {
       call.service.settings.sign_up && (!call.has("create_user") || call.body["create_user"].is_true());
   Link link{"magiclink", known->id, known->email, "", *data, challenge};
   if (!creates) co_return known->id.empty() ? call.answer("{}") : send_link_later(call, link);
-  NewPerson person{.email = *email, .data = *data};
-  person.unproved();
-  if (!known->id.empty()) {
-    if (!co_await pretend_person(call, person)) co_return;  // nor does it show by the time that it takes
-  } else {
-    const Rows made = co_await make_person(call.service, person);
+  if (known->id.empty()) {
+    NewPerson person{.email = *email, .data = *data};
+    const Rows made = co_await make_person(call.service, person.unproved());
     if (made.failed()) co_return call.refuse(made);
     link.account = id_of(made);
     link.email = *email;
