@@ -161,6 +161,20 @@ test("rows are found by filters and sorted", async () => {
   await see("8 rows");
   assert.deepEqual([await cell("Film 77").count(), await cell("Film 779").count()], [0, 1]);
   await press("Remove filter");
+
+  // A foreign key leads to its row, and the way back is open.
+  await open("SQL");
+  await run(
+    "create table shows (film bigint references films); insert into shows select min(id) from films",
+    "1 row inserted in",
+  );
+  await open("Tables"); // as it was left
+  await open("shows");
+  await open("Show it in films");
+  await page.getByRole("heading", { name: "films" }).waitFor();
+  await see("1 row");
+  await page.goBack();
+  await page.getByRole("heading", { name: "shows" }).waitFor();
 });
 
 test("SQL tells its faults in their place, and its results stay quick", async () => {
@@ -320,6 +334,7 @@ test("functions are turned on, written, deployed and called", async () => {
   await press("Deploy");
   await see("The log says why");
   await see("never mind");
+  assert.match(await page.getByRole("log").innerText(), /never mind[^]*\n\s+at /);
   await press("Discard changes");
   await press("Send");
   await see('{"message":"Hello Ada!"}');

@@ -36,6 +36,8 @@ function Pages({ project }: { project: Project }) {
   const usable = runs || Boolean(shown.always);
   const begun = useRef(false); // from then on the pages stay, with what is typed there
   begun.current ||= usable;
+  const places = useRef<Record<string, string[]>>({}); // where the user was in each section, to come back to
+  places.current[shown.name] = path;
   return (
     <Whole.Provider value={project.name}>
       <header className="bar">
@@ -46,7 +48,11 @@ function Pages({ project }: { project: Project }) {
         <StateBadge project={project} />
         <nav className="tabs" aria-label="Studio">
           {sections.map(({ name, title }) => (
-            <a key={name} href={link(name)} aria-current={name === shown.name ? "page" : undefined}>
+            <a
+              key={name}
+              href={link(name, ...(name === shown.name ? [] : (places.current[name] ?? [])))}
+              aria-current={name === shown.name ? "page" : undefined}
+            >
               {title}
             </a>
           ))}

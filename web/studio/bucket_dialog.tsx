@@ -70,13 +70,13 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
           value={limit}
           onChange={setLimit}
         />
-        <StorageHint settings={settings} />
         <Field
           label="Allowed file types (optional)"
           placeholder="image/*, application/pdf"
           value={types}
           onChange={setTypes}
         />
+        <StorageHint settings={settings} />
         <Failure text={failure} />
         <DialogEnd
           busy={busy}

@@ -25,7 +25,7 @@ import {
   lineNumbers,
 } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
-import { useEffect, useRef, type MutableRefObject } from "react";
+import { useEffect, useRef, useState, type MutableRefObject } from "react";
 import { typeOf, useCatalogue, type Table } from "./catalogue";
 import { name } from "./database";
 import { useLatest } from "./tasks";
@@ -156,6 +156,7 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
   now.current = more;
   const { tables } = useCatalogue();
   const language = useRef(new Compartment());
+  const [lines] = useState(() => Math.min(Math.max(text.split("\n").length, 9), 18)); // to begin with
 
   const begin = useLatest(() => {
     const keys = Object.keys(more.keys).map((key) => ({
@@ -214,7 +215,7 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
       view.current?.dispatch({ effects: language.current.reconfigure(other ?? languageWith(tables!)) });
   }, [view, other, tables]);
 
-  return <div ref={place} className="editor" />;
+  return <div ref={place} className="editor" style={{ height: `${lines * 1.35 + 1.3}rem` }} />;
 }
 
 // The selected text, or all where none is, and where it begins: to be run now.

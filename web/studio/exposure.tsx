@@ -27,9 +27,23 @@ async function readAccess({ id, schema }: Table) {
   return (rows[0] as unknown as Access | undefined) ?? null; // none where the API doesn't show the schema
 }
 
-const policy = (table: Table) =>
+export const howTo = "-- Change this as you need it, then run it.\n";
+
+export const policyOn = (table: string) =>
   `-- Who may do what. The service key needs no policy.\n` +
-  `create policy "Everyone can read" on ${nameOf(table)} for select using (true);\n`;
+  `create policy "Everyone can read" on ${table} for select using (true);\n\n` +
+  `-- To see what the anonymous key sees, run: set role anon; select * from ${table};\n`;
+
+// Leads to the SQL for another policy, and switches them on where they are off.
+export const AddPolicy = ({ table }: { table: Table }) => {
+  const name = nameOf(table);
+  const first = table.rls_enabled ? "" : `alter table ${name} enable row level security;\n\n`;
+  return (
+    <button onClick={() => begin(howTo + first + policyOn(name))}>
+      {table.rls_enabled ? "Add a policy…" : "Restrict access…"}
+    </button>
+  );
+};
 
 export function Exposure({ table }: { table: Table }) {
   const { value } = useLoaded(() => readAccess(table), [table.id, table.rls_enabled]);
@@ -39,7 +53,7 @@ export function Exposure({ table }: { table: Table }) {
     return policies ? null : (
       <p className="hint tools">
         The API shows these rows only to the service key, as there are no policies yet.{" "}
-        <button onClick={() => begin(policy(table))}>Add a policy…</button>
+        <AddPolicy table={table} />
       </p>
     );
   if (!reads && !writes) return null;
@@ -48,13 +62,7 @@ export function Exposure({ table }: { table: Table }) {
     <p className="hint tools">
       Anyone with the anonymous key, which web pages contain, can {can} these rows
       {open && ", whatever the policies of the tables behind them say"}.{" "}
-      {table.kind === "table" && (
-        <button
-          onClick={() => begin(`alter table ${nameOf(table)} enable row level security;\n\n${policy(table)}`)}
-        >
-          Restrict access…
-        </button>
-      )}
+      {table.kind === "table" && <AddPolicy table={table} />}
     </p>
   );
 }

@@ -18,7 +18,7 @@ import {
   type Draft,
   type EdgeFunction,
 } from "./function_api";
-import { Choice, DeleteDialog, Time } from "./parts";
+import { Choice, DeleteDialog } from "./parts";
 import { link, project, replace } from "./place";
 import { ask, signedIn, useAction, useLoaded } from "./tasks";
 
@@ -150,6 +150,7 @@ function Trial({ name, onAnswer }: { name: string; onAnswer: () => void }) {
         <>
           <p className="hint" role="status">
             {answer.status} in {Math.ceil(answer.time)} ms
+            {answer.status >= 500 && ". The log below may say why."}
           </p>
           <pre className="whole" tabIndex={0}>
             {answer.text}
@@ -163,10 +164,11 @@ function Trial({ name, onAnswer }: { name: string; onAnswer: () => void }) {
 // ---------------------------------------------------------------------------------------- Its log
 
 interface Line {
-  id: string;
   timestamp: number; // microseconds
   event_message: string;
 }
+
+const moments = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "medium" });
 
 function Log({ name, turn }: { name: string; turn: unknown }) {
   const { value, failure, reload } = useLoaded(
@@ -177,6 +179,14 @@ function Log({ name, turn }: { name: string; turn: unknown }) {
     message
       .replace(`compute[${name}]: `, "")
       .replace(/^the app accepts connections: cold boot (\S+)s$/, "Started in $1 s");
+  // An error of several lines is one text, as they come in the same second. The newest lines are read first.
+  const texts: [moment: string, text: string][] = [];
+  for (const { timestamp, event_message } of [...(value?.records ?? [])].reverse()) {
+    const moment = moments.format(timestamp / 1000);
+    const last = texts.at(-1);
+    if (last?.[0] === moment) last[1] += "\n" + textOf(event_message);
+    else texts.push([moment, textOf(event_message)]);
+  }
   return (
     <details open>
       <summary>Log</summary>
@@ -185,16 +195,15 @@ function Log({ name, turn }: { name: string; turn: unknown }) {
       </div>
       <Failure text={failure} />
       {value && !value.records.length && <p className="hint">What the function prints appears here.</p>}
-      <ul className="log" tabIndex={0} aria-label="Log">
-        {value?.records.map(({ id, timestamp, event_message }) => (
-          <li key={id}>
-            <span className="hint">
-              <Time at={new Date(timestamp / 1000)} />
-            </span>{" "}
-            <code>{textOf(event_message)}</code>
-          </li>
-        ))}
-      </ul>
+      <div className="log" role="log" tabIndex={0} aria-label="Log">
+        <ul>
+          {texts.map(([moment, text]) => (
+            <li key={moment}>
+              <span className="hint">{moment}</span> <code>{text}</code>
+            </li>
+          ))}
+        </ul>
+      </div>
     </details>
   );
 }
@@ -221,6 +230,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
   const edit = (change: Partial<Draft>) => keep(id, { ...drafts.get()[id]!, ...change, changed: true });
   const start = () =>
     act(async () => {
+      if (!draft.name) throw new Error("Enter a name for the function first.");
       try {
         await deploy(id, (...now) => setPhase(now));
         onChange();
@@ -237,6 +247,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
     replace(link("functions"));
   };
   const address = `${apiUrl}/functions/v1/${draft.name}`;
+  const state = draft.changed ? "Your changes aren’t deployed yet." : "Deployed.";
   return (
     <>
       <Title>{id === fresh ? "New function" : draft.name}</Title>
@@ -264,7 +275,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
         onChange={(verifyJwt) => edit({ verifyJwt })}
       />
       <div className="tools">
-        <Button className="primary" busy={busy} disabled={!draft.name} onClick={start}>
+        <Button className="primary" busy={busy} onClick={start}>
           Deploy
         </Button>
         {phase && <button onClick={() => cancel(phase[1])}>Cancel</button>}
@@ -277,7 +288,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
           </button>
         )}
         <span className="hint" role="status">
-          {phase && (phases[phase[0]] ?? "")}
+          {phase ? (phases[phase[0]] ?? "") : busy || id === fresh || known?.error ? "" : state}
         </span>
       </div>
       <Failure text={failure} onClose={forget} />

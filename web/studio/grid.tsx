@@ -21,6 +21,7 @@ export interface GridColumn {
   icon?: "key" | "refers";
   hint?: string;
   isNumber?: boolean;
+  lead?: { title: string; address: (row: Row) => string | null }; // from a cell to what it refers to
   order?: "ascending" | "descending";
 }
 
@@ -61,8 +62,9 @@ const Line = memo(({ id, index, row, columns, chosen, active, editable }: LinePr
         index + 1
       )}
     </div>
-    {columns.map(({ member, isNumber }, column) => {
+    {columns.map(({ member, isNumber, lead }, column) => {
       const text = textOf(row[member]);
+      const address = lead?.address(row);
       return (
         <div
           key={column}
@@ -72,6 +74,12 @@ const Line = memo(({ id, index, row, columns, chosen, active, editable }: LinePr
           aria-selected={column === active}
           className={text === null ? "null" : isNumber ? "number" : undefined}
         >
+          {address && (
+            <a href={address} tabIndex={-1} title={lead!.title}>
+              <Icon name="refers" />
+              <span className="unseen">{lead!.title}</span>
+            </a>
+          )}
           {text === null ? "null" : text.slice(0, longest)}
         </div>
       );
@@ -113,8 +121,8 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
     const step = Math.ceil(rows.length / 200);
     const some = rows.filter((_, index) => index % step === 0 || index === rows.length - 1);
     const room = columns.length > 1 ? 48 : longest; // for a query's plan
-    const widths = columns.map(({ member, title, icon }) => {
-      const lengths = some.map((row) => (textOf(row[member]) ?? "null").length);
+    const widths = columns.map(({ member, title, icon, lead }) => {
+      const lengths = some.map((row) => (textOf(row[member]) ?? "null").length + (lead ? 3 : 0));
       const widest = Math.max(4, title.length + (icon ? 5 : 2) + (sorts ? 3 : 0), ...lengths);
       return `calc(${Math.min(widest, room)}ch + 1.5rem)`;
     });

@@ -5,15 +5,14 @@ import { isKey, referencesOf, typeOf, type Column, type Table } from "./catalogu
 import type { Refusal, Row } from "./database";
 import { readable } from "./grid";
 import { Choice, DialogEnd, Fault } from "./parts";
-import { link } from "./place";
 import {
+  addressOf,
   columnsOf,
   deleteRows,
   insertRow,
   isText,
   isWritable,
   member,
-  partOf,
   updateRow,
   type Values,
 } from "./rows";
@@ -24,6 +23,7 @@ interface ValueProps {
   table: Table;
   column: Column;
   value: Value;
+  valueOf: (column: string) => Value; // of the others, too
   onChange: (value: Value) => void;
   isNew: boolean;
   name: string; // of the field
@@ -35,7 +35,7 @@ const width = 56; // letters in a line of the dialog
 const linesOf = (text: string) =>
   text.split("\n").reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / width)), 0);
 
-function ValueField({ table, column, value, onChange, isNew, name, wrong }: ValueProps) {
+function ValueField({ table, column, value, valueOf, onChange, isNew, name, wrong }: ValueProps) {
   const [isLong] = useState(
     () => /^(text|jsonb?|xml)$/.test(column.format) || linesOf((value ?? "").slice(0, readable)) > 1,
   );
@@ -55,12 +55,7 @@ function ValueField({ table, column, value, onChange, isNew, name, wrong }: Valu
           {", references "}
           <a
             target="_blank" // since this may hold changes
-            href={link(
-              "tables",
-              key.target_table_schema,
-              key.target_table_name,
-              ...partOf(value ? { filters: [{ column: target!, operator: "=", value }] } : {}),
-            )}
+            href={addressOf(key, valueOf).address}
           >
             {key.target_table_name}.{target}
           </a>
@@ -109,7 +104,8 @@ function ValueField({ table, column, value, onChange, isNew, name, wrong }: Valu
         )}
       </Field>
     );
-  const placeholder = value === null ? "null" : value === undefined ? (byItself ?? "null") : "empty string";
+  const missing = byItself ?? (column.is_nullable ? "null" : "");
+  const placeholder = value === null ? "null" : value === undefined ? missing : "empty string";
   const clear = ({ currentTarget }: MouseEvent) => {
     currentTarget.parentElement!.querySelector<HTMLElement>("input, textarea")!.focus(); // as the button goes
     onChange(null);
@@ -185,7 +181,9 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
   const form = useRef<HTMLFormElement>(null);
   const go = (index: number) => {
     const field = form.current!.elements.namedItem(member(index));
-    if (field instanceof HTMLElement) field.focus();
+    if (!(field instanceof HTMLElement)) return;
+    field.focus();
+    field.scrollIntoView({ block: "center" }); // else the buttons might lie over it
   };
   useEffect(() => go(column), [column]);
   const firstWrong = table.columns.findIndex(({ name }) => wrong.includes(name));
@@ -211,6 +209,7 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
             table={table}
             column={each}
             value={valueOf(index)}
+            valueOf={(column) => valueOf(table.columns.findIndex(({ name }) => name === column))}
             onChange={(value) => setTyped((typed) => new Map(typed).set(each.name, value))}
             isNew={!row}
             name={member(index)}

@@ -1,7 +1,8 @@
 // Reading and writing the rows of one table. All values are texts here, as the database writes them, so that
 // nothing gets lost on the way.
-import { isKey, type Column, type Table } from "./catalogue";
+import { isKey, type Column, type ForeignKey, type Table } from "./catalogue";
 import { Refusal, literal, name, run, tooLarge, type Row } from "./database";
+import { link } from "./place";
 
 export const nameOf = (table: Table) => name(table.schema) + "." + name(table.name);
 
@@ -66,6 +67,18 @@ export function wantedIn(part: string | undefined, { columns }: Table): Wanted {
   } catch {
     return { filters: [], order: null, starts: [0] };
   }
+}
+
+// Leads to what a foreign key refers to, in a row with these values.
+export function addressOf(key: ForeignKey, valueOf: (column: string) => unknown) {
+  const filters = key.source_columns.map((column, index) => ({
+    column: key.target_columns[index]!,
+    operator: "=",
+    value: String(valueOf(column) ?? ""),
+  }));
+  const known = filters.every(({ value }) => value);
+  const { target_table_schema: schema, target_table_name: name } = key;
+  return { known, address: link("tables", schema, name, ...partOf(known ? { filters } : {})) };
 }
 
 const conditions = ({ columns }: Table, filters: Filter[]) => {

@@ -50,7 +50,7 @@ function FolderDialog({ folder, count, onClose }: { folder: Folder; count: numbe
 }
 
 // By which somebody knows a query that has no name yet.
-const firstLine = (text: string) => text.trim().split("\n")[0]!.slice(0, 60);
+const firstLine = (text: string) => (/^(?!--).*\S.*/m.exec(text)?.[0] ?? text).trim().slice(0, 60);
 
 export function SavedQueries({ chosen }: { chosen: string }) {
   const { saved, failure } = useLibrary();

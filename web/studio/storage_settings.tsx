@@ -21,10 +21,9 @@ export function StorageHint({ settings }: { settings?: StorageSettings }) {
   ].filter(Boolean);
   return (
     <p className="hint">
-      This project takes files of up to {sizeText(fileSizeLimit)}.{" "}
-      <a href="/#/assistants">Ask an assistant</a> to change that (128 MB at most)
-      {off.length > 0 && `, or to switch on ${off.join(" and ")}`}. It needs the right to change the file
-      storage’s settings.
+      This project takes files of up to {sizeText(fileSizeLimit)}. <a href="/#/assistants">An assistant</a>{" "}
+      that may change the file storage’s settings can set that to 128 MB at most
+      {off.length > 0 && `, and switch on ${off.join(" and ")}`}.
     </p>
   );
 }

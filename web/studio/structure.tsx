@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { Failure, Icon, Section } from "../src/parts/parts";
 import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import { database, look } from "./database";
+import { AddPolicy, howTo } from "./exposure";
 import { Loading } from "./parts";
 import { link } from "./place";
 import { begin } from "./queries";
@@ -120,7 +121,7 @@ export function Structure({ table }: { table: Table }) {
           ])}
         />
         {isTable && (
-          <button onClick={() => begin(`alter table ${nameOf(table)}\n  add column `)}>
+          <button onClick={() => begin(`${howTo}alter table ${nameOf(table)}\n  add column `)}>
             Change with SQL
           </button>
         )}
@@ -162,6 +163,7 @@ export function Structure({ table }: { table: Table }) {
             ) : (
               <p className="hint">None.</p>
             )}
+            <AddPolicy table={table} />
           </Section>
           {value.triggers.length > 0 && (
             <Section title="Triggers">

@@ -1,7 +1,7 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useEffect, useMemo, useState } from "react";
 import { Failure, Icon } from "../src/parts/parts";
-import { isKey, readCatalogue, referencesOf, typeOf, type Table } from "./catalogue";
+import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import type { Row } from "./database";
 import { Exposure } from "./exposure";
 import { Grid, ValueDialog } from "./grid";
@@ -9,7 +9,9 @@ import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";
 import { RowEditor } from "./row_editor";
 import {
+  addressOf,
   deleteRows,
+  isText,
   member,
   operators,
   partOf,
@@ -80,6 +82,18 @@ function Filters({ table, filters, onChange }: FiltersProps) {
   ));
 }
 
+// From a row to the one that a foreign key refers to.
+const leadOf = (table: Table, key: ForeignKey) => ({
+  title: `Show it in ${key.target_table_name}`,
+  address(row: Row) {
+    const { known, address } = addressOf(
+      key,
+      (column) => row[member(table.columns.findIndex(({ name }) => name === column))],
+    );
+    return known ? address : null;
+  },
+});
+
 export function TableRows({ table, part }: { table: Table; part?: string }) {
   const wanted = useMemo(() => wantedIn(part, table), [part, table]);
   const want = (wanted: Wanted) => replace(link("tables", table.schema, table.name, ...partOf(wanted)));
@@ -102,6 +116,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
       title: column.name,
       icon: isKey(table, column) ? ("key" as const) : key && ("refers" as const),
       hint: typeOf(column) + (key ? `, references ${key.target_table_name}` : ""),
+      lead: key && leadOf(table, key),
       isNumber: /^(int\d|float\d|numeric)$/.test(column.format),
       order:
         order?.column === column.name
@@ -111,6 +126,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
           : undefined,
     };
   });
+  const searched = table.columns.find(isText) ?? table.columns[0]!;
   const sort = (index: number) => {
     const column = table.columns[index]!.name;
     const next =
@@ -154,7 +170,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
           onClick={() =>
             want({
               ...wanted,
-              filters: [...filters, { column: table.columns[0]!.name, operator: "=", value: "" }],
+              filters: [...filters, { column: searched.name, operator: "contains", value: "" }],
             })
           }
         >

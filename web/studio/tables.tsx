@@ -2,13 +2,14 @@
 import { useEffect, useState, type KeyboardEvent } from "react";
 import { Failure, Icon, Notice, Title } from "../src/parts/parts";
 import { readCatalogue, renewCatalogue, useCatalogue, type Table } from "./catalogue";
+import { howTo, policyOn } from "./exposure";
 import { Loading, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import { begin } from "./queries";
 import { Structure } from "./structure";
 import { TableRows } from "./table_rows";
 
-const example = `create table films (
+const example = `${howTo}create table films (
   id bigint generated always as identity primary key,
   title text not null,
   year int
@@ -18,9 +19,7 @@ const example = `create table films (
 -- could read and change all rows.
 alter table films enable row level security;
 
--- Who may do what. The service key needs no policy.
-create policy "Everyone can read" on films for select using (true);
-`;
+${policyOn("films")}`;
 
 const CreateTable = ({ title, primary }: { title: string; primary?: boolean }) => (
   <button className={primary ? "primary" : undefined} onClick={() => begin(example)}>

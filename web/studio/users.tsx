@@ -157,16 +157,24 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       </dl>
       <MailFailure text={failure} />
       {sent && <Notice tone="good">They’ll get an email with a link to choose a new password.</Notice>}
-      {!user.banned && <Choice label="Ban" value={duration} options={bans} onChange={setDuration} />}
+      {user.banned ? (
+        <Button busy={busy} onClick={() => ban("none")}>
+          Lift ban
+        </Button>
+      ) : (
+        <div className="linked">
+          <Choice label="Ban this user" value={duration} options={bans} onChange={setDuration} />
+          <Button busy={busy} onClick={() => ban(duration)}>
+            Ban user
+          </Button>
+        </div>
+      )}
       <DialogEnd
         busy={busy}
         what="user"
         question="Delete this user? It can’t be undone."
         onDelete={() => act(() => end(ask("DELETE", one, {})))}
       >
-        <Button busy={busy} onClick={() => ban(user.banned ? "none" : duration)}>
-          {user.banned ? "Lift ban" : "Ban user"}
-        </Button>
         {user.email && (
           <Button busy={busy} onClick={() => act(() => recover().then(() => setSent(true)))}>
             Send password link

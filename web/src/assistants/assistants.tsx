@@ -168,7 +168,14 @@ export function Assistants({ projects }: { projects: Project[] }) {
         <Notice tone="good" title={connected + " is connected."} onClose={() => setConnected("")} />
       )}
       {(known.length > 0 || adding === "no") && (
-        <Connections projects={projects} known={known} changed={refresh} />
+        <Connections
+          projects={projects}
+          known={known}
+          changed={() => {
+            setConnected("");
+            refresh();
+          }}
+        />
       )}
       {server && <ServerSettings key={JSON.stringify(server)} server={server} changed={setServer} />}
     </>

@@ -19,7 +19,7 @@ const settingsFor = (url: string, token?: string) =>
 const Code = ({ what, text }: { what: string; text: string }) => (
   <div className="code">
     <div className="value">
-      <pre tabIndex={0} aria-label={what}>
+      <pre className="wide" tabIndex={0} aria-label={what}>
         {text}
       </pre>
       <Copy what={what} text={() => text} />
@@ -145,10 +145,11 @@ export function NewAssistant({
         </fieldset>
         <fieldset>
           <legend>It can</legend>
-          {offered.map(({ scope, words }) => (
+          {offered.map(({ scope, words, hint }) => (
             <Switch
               key={scope}
               label={words[0]!.toUpperCase() + words.slice(1)}
+              hint={hint}
               checked={scopes.includes(scope)}
               onChange={(on) => setScopes(toggle(scopes, scope, on))}
             />
@@ -164,6 +165,11 @@ export function NewAssistant({
           <button type="button" onClick={close}>
             Cancel
           </button>
+          {!ready && (
+            <span className="hint">
+              {granted.length ? "Choose a project that it can work on." : "Choose what it can do."}
+            </span>
+          )}
         </footer>
       </Section>
     </form>

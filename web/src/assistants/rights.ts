@@ -10,6 +10,7 @@ export interface Grant {
 interface Right {
   scope: string;
   words: string; // after "can"
+  hint?: string; // what they speak of
   usual?: boolean;
   everywhere?: boolean; // only together with all projects
 }
@@ -18,7 +19,12 @@ export const rights: Right[] = [
   { scope: "database_read", words: "read everything in the database", usual: true },
   { scope: "database_write", words: "change and delete everything in the database" },
   { scope: "logs_read", words: "read the logs", usual: true },
-  { scope: "notebooks_read", words: "read notebooks and run their queries", usual: true },
+  {
+    scope: "notebooks_read",
+    words: "read notebooks and run their queries",
+    hint: "Notebooks hold an assistant’s own notes and queries.",
+    usual: true,
+  },
   { scope: "notebooks_write", words: "save and delete notebooks", usual: true },
   { scope: "storage_read", words: "see the file storage’s buckets and settings", usual: true },
   { scope: "storage_write", words: "change the file storage’s settings" },
@@ -27,7 +33,12 @@ export const rights: Right[] = [
     scope: "functions_write",
     words: "deploy edge functions, which can read and change everything in the project, its secrets included",
   },
-  { scope: "branches_read", words: "see branches", usual: true },
+  {
+    scope: "branches_read",
+    words: "see branches",
+    hint: "Branches are copies of a project, to try changes in.",
+    usual: true,
+  },
   { scope: "branches_write", words: "create and delete branches, and merge them into the project" },
   { scope: "project_read", words: "see all projects and organizations", everywhere: true, usual: true },
   { scope: "project_lifecycle", words: "create, start and stop projects", everywhere: true },

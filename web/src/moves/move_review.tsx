@@ -1,4 +1,5 @@
 // What a review of a move has found: what would move, what stands in the way, and what to know before.
+import { platform } from "./hosted_accounts";
 import type { Choice, Finding, Move } from "./hosted_api";
 import { thing, wordsOf, withSelection, type Mend } from "./move_words";
 import { Button, Failure, Subtitle, sizeText } from "../parts/parts";
@@ -84,7 +85,7 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
     <section className="card">
       <Subtitle>
         {blocked ? "This stands in the way of the move to " : "Ready to move to "}
-        <bdi>{target.name}</bdi>
+        <bdi>{target.name}</bdi> on {platform}
       </Subtitle>
       {blocked ? (
         list(blockers)

@@ -1,6 +1,7 @@
 // How a move that was begun goes on, or how it ended.
 import { useEffect, useState } from "react";
 import { RenewAccess } from "./destination";
+import { platform } from "./hosted_accounts";
 import * as api from "./hosted_api";
 import { Things } from "./move_review";
 import { stepsOf } from "./move_words";
@@ -66,7 +67,7 @@ export function Moving({ move, cancel }: { move: api.Move; cancel: () => Promise
   return (
     <section className="card">
       <Subtitle>
-        Moving to <bdi>{target.name}</bdi>
+        Moving to <bdi>{target.name}</bdi> on {platform}
       </Subtitle>
       <ol className="stages">
         {stages.map(
@@ -130,7 +131,7 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
     return (
       <section className="card">
         <Subtitle>
-          The move to <bdi>{planned.target.name}</bdi> is complete
+          The move to <bdi>{planned.target.name}</bdi> on {platform} is complete
         </Subtitle>
         <p>Everything you chose has arrived, exactly as it was here.</p>
         <h3>Before you switch over</h3>
@@ -154,7 +155,7 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
     <>
       <section className="card">
         <Subtitle>
-          The move to <bdi>{planned.target.name}</bdi>{" "}
+          The move to <bdi>{planned.target.name}</bdi> on {platform}{" "}
           {status === "cancelled" && !closed ? "was cancelled" : "wasn’t finished"}
         </Subtitle>
         {(closed || status !== "cancelled") && <Failure text={error} project={project} />}

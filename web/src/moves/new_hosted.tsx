@@ -29,7 +29,7 @@ export function NewHosted({ owner, access, organizations }: NewHostedProps) {
   );
   const open = regions.loading || regions.failure ? [] : regions.value!; // not those of another organization
   const region = open.some(({ code }) => code === chosen) ? chosen : "";
-  const first = regions.loading ? "Loading…" : "Choose the one nearest to your users";
+  const first = regions.loading ? "Loading…" : "Choose the nearest one";
 
   if (!organization)
     return (

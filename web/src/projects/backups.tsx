@@ -43,6 +43,7 @@ export function Backup({ project }: { project: Project }) {
   const [passphrase, setPassphrase] = useState("");
   const [again, setAgain] = useState("");
   const [step, setStep] = useState("");
+  const [restarts, setRestarts] = useState(false);
   const [failure, setFailure] = useState({ title: "", text: "" });
   const { current, ready, reload } = useBackups(project);
   const phase = step || (current && (doing[current.phase] ? current.phase : "encrypting"));
@@ -54,6 +55,7 @@ export function Backup({ project }: { project: Project }) {
     const failed = fail("The project wasn’t backed up.");
     if (again !== passphrase) return failed(new Error("The two passphrases are different."));
     setFailure({ title: "", text: "" });
+    setRestarts(runs);
     if (runs) addEventListener("beforeunload", stay); // else the project stays stopped
     try {
       if (runs) {
@@ -75,13 +77,14 @@ export function Backup({ project }: { project: Project }) {
     await refresh();
     reload();
     setStep("");
+    setRestarts(false);
   };
 
   return (
     <form onSubmit={save} className="card">
       <p>
-        A backup is one encrypted file with the project’s database, users, files, settings and keys. You can
-        restore it on this computer or another one.
+        A backup is one encrypted file with the project’s database, users, files, functions and settings. You
+        can <a href="#/restore">restore it</a> as a new project, on this computer or another one.
       </p>
       <Field
         label="Passphrase"
@@ -121,7 +124,7 @@ export function Backup({ project }: { project: Project }) {
         <Button className="primary" busy={!!phase}>
           Back up
         </Button>
-        {runs && !phase && (
+        {(runs || restarts) && (
           <span className="hint">The project stops during the backup, then starts again.</span>
         )}
       </footer>

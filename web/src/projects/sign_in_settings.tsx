@@ -41,7 +41,7 @@ function SecretField({
         disabled={bind.truth(forget).checked}
         {...bind.text(name)}
       />
-      {stored && !bind.text(name).value && (
+      {stored && !bind.text(name).value && (!required || bind.truth(forget).checked) && (
         <Switch label={`Delete the saved ${label.replace(/^C/, "c")}`} {...bind.truth(forget)} />
       )}
     </>
