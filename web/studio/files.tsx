@@ -1,10 +1,10 @@
 // The files that the project's storage keeps, in buckets and folders.
 import { useState, type DragEvent } from "react";
-import { Button, Failure, Icon, Notice, Title } from "../src/parts/parts";
+import { Button, Failure, Icon, Title } from "../src/parts/parts";
 import { inPlainWords } from "../src/parts/plain_words";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, type Entry } from "./file_dialog";
-import { Split, Time, sizeText } from "./parts";
+import { Missing, Split, Time, sizeText } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";
 import { ask, useAction, useLoaded } from "./tasks";
@@ -258,7 +258,7 @@ export default function Files({ path: [id, ...path] }: SectionProps) {
         ) : (
           value &&
           (id ? (
-            <Notice title={`There is no bucket “${id}”.`} />
+            <Missing what="Bucket" name={id} />
           ) : (
             <div className="nothing">
               <Title>Files</Title>

@@ -225,7 +225,15 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
   const { act, busy, failure, forget } = useAction();
   const apiUrl = useView().projects?.find((one) => one.id === project)?.apiUrl;
   useEffect(() => void openDraft(id).catch((error: Error) => setTrouble(error.message)), [id]);
-  if (!draft) return <Failure text={trouble} />;
+  if (!draft)
+    return (
+      trouble && (
+        <>
+          <Title>{id}</Title>
+          <Failure text={trouble} />
+        </>
+      )
+    );
 
   const edit = (change: Partial<Draft>) => keep(id, { ...drafts.get()[id]!, ...change, changed: true });
   const start = () =>

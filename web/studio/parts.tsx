@@ -1,6 +1,6 @@
 // What the sections of the Studio have in common.
 import { useState, type ReactNode } from "react";
-import { Button, Dialog, Failure, Icon, Notice } from "../src/parts/parts";
+import { Button, Dialog, Failure, Icon, Notice, Title } from "../src/parts/parts";
 import { useAction } from "../src/parts/tasks";
 import type { Refusal } from "./database";
 
@@ -27,6 +27,14 @@ export const Split = ({ title, home, chosen, list, children }: SplitProps) => (
       </a>
       {children}
     </div>
+  </div>
+);
+
+// In place of what an address names, but nobody finds.
+export const Missing = ({ what, name }: { what: string; name: string }) => (
+  <div className="nothing">
+    <Title>{what + " not found"}</Title>
+    <p>There is no “{name}” here. It may have been deleted or renamed.</p>
   </div>
 );
 

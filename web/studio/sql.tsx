@@ -190,6 +190,7 @@ export default function Sql({ path: [chosen] }: SectionProps) {
   const { failure, loading } = useLoaded(() => open(id), [id]);
   return (
     <Split title="Queries" home={link("sql")} chosen={Boolean(chosen)} list={<SavedQueries chosen={id} />}>
+      {!query && failure && <Title>Query</Title>}
       <Failure text={loading ? "" : failure} />
       {query && <QueryPage key={query.key} id={id} query={query} />}
     </Split>

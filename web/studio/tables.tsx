@@ -1,9 +1,9 @@
 // The tables and views of the project's database.
 import { useEffect, useState, type KeyboardEvent } from "react";
-import { Failure, Icon, Notice, Title } from "../src/parts/parts";
+import { Failure, Icon, Title } from "../src/parts/parts";
 import { readCatalogue, renewCatalogue, useCatalogue, type Table } from "./catalogue";
 import { howTo, policyOn } from "./exposure";
-import { Loading, Split } from "./parts";
+import { Loading, Missing, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import { begin } from "./queries";
 import { Structure } from "./structure";
@@ -127,9 +127,7 @@ export default function Tables({ path: [schema = "public", name, ...path] }: Sec
       {table ? (
         <TablePage table={table} path={path} />
       ) : name ? (
-        <Notice title={`There is no table “${name}” here.`}>
-          <p>It may have been deleted or renamed.</p>
-        </Notice>
+        <Missing what="Table" name={name} />
       ) : (
         <div className="nothing">
           <Title>Tables</Title>

@@ -168,6 +168,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   ["A running project is required", "The project isn’t running."],
   ["The resource already exists", "This name is already taken."],
+  ["Content not found", "This query is no longer there. It may have been deleted."],
   ["object can't have this name", "A file can’t have this name."],
   ["exceeded the maximum allowed size", "The file is larger than the bucket allows."],
   ["file_size_limit is a number", "Enter the maximum size as a number with its unit, such as 20 MB."],
