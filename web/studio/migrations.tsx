@@ -121,7 +121,12 @@ export default function Migrations(_: SectionProps) {
         change elsewhere. If any part fails, nothing is changed.
       </p>
       <form className="form" onSubmit={submit}>
-        <Field label="Name" placeholder="add directors" value={name} onChange={(name) => change({ name })} />
+        <Field
+          label="Name (optional)"
+          placeholder="add directors"
+          value={name}
+          onChange={(name) => change({ name })}
+        />
         <Editor
           key={written}
           view={view}
