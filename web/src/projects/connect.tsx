@@ -182,6 +182,9 @@ export function Connect({ project }: { project: Project }) {
             )}
           />
         </div>
+        {code(known).includes("/rest/v1/") && (
+          <p className="hint">This lists the tables. Add the name of one to the URL to read its rows.</p>
+        )}
         {name === "fetch" && <Callers project={project} />}
       </section>
       {[...groups, ...(project.s3Enabled ? [fileStorage] : [])].map(([title, hint, rows]) => (
