@@ -249,6 +249,7 @@ test("an assistant is connected, with what somebody allows it, and disconnected"
   await page.getByLabel("Save and delete notebooks").uncheck();
   await press("Next");
   const url = (await page.getByLabel("the URL", { exact: true }).innerText()).trim();
+  assert.deepEqual(await obstacles(page), []);
 
   const assistant = await startAssistant(url);
   const question = await page.context().newPage();

@@ -33,6 +33,8 @@ export async function obstacles(page) {
     for (const colorScheme of ["light", "dark"]) {
       await page.setViewportSize({ width, height: 900 });
       await page.emulateMedia({ colorScheme });
+      const reach = await page.evaluate(() => document.documentElement.scrollWidth);
+      if (reach > width) found.push(`${width} wide: the page reaches to ${reach}`);
       const { violations } = await page.evaluate(() => axe.run({ resultTypes: ["violations"] }));
       for (const { help, nodes } of violations)
         found.push(`${width} wide, ${colorScheme}: ${help}: ${nodes[0].html}`);
