@@ -55,12 +55,14 @@ function stateOf({ banned, confirmed, invited }: User) {
 
 // ------------------------------------------------------------------------------------------ Dialogs
 
+const settings = `/${linkTo(project, "settings")}/`; // and the name of one
+
 type Done = (changed: boolean) => void;
 
 const MailFailure = ({ text }: { text: string }) =>
   isAbout(text, "mailServer") ? (
     <Notice tone="bad" title="This project can’t send email yet.">
-      <a target="_blank" href={"/" + linkTo(project, "settings") + "/smtp.enabled"}>
+      <a target="_blank" href={settings + "smtp.enabled"}>
         Set up an SMTP server
       </a>
     </Notice>
@@ -87,7 +89,17 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
           required
           value={email}
           onChange={setEmail}
-          hint={invites ? "They get a link by email to accept the invitation." : undefined}
+          hint={
+            invites && (
+              <>
+                They get a link by email, which leads to your app at its{" "}
+                <a target="_blank" href={settings + "siteUrl"}>
+                  site URL
+                </a>
+                .
+              </>
+            )
+          }
         />
         {!invites && (
           <>
