@@ -131,17 +131,14 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
            {"select set_config('app.tenant', 'A', false), set_config('search_path', 'pg_temp', false),"
             " set_config('timezone', 'Asia/Tokyo', false), pg_advisory_lock(42)",
             "create temp table litter ()", "declare litter cursor with hold for select 1", "listen litter",
-            "set role authenticated", end})
+            end})
         litter.add(sql);
       co_await database.run(std::move(litter));
       EXPECT_EQ(co_await state(), before) << "after " << end;
     }
     for (const char* end : {"", " / 0"}) {
       Batch reading = std::move(Batch(caller).read_only().add(
-          std::string(
-              "select set_config('app.tenant', 'A', false), set_config('role', 'authenticated', false),"
-              " pg_advisory_lock(42), 1") +
-          end));
+          std::string("select set_config('app.tenant', 'A', false), pg_advisory_lock(42), 1") + end));
       co_await database.run(std::move(reading));
       EXPECT_EQ(co_await state(), before) << "after reading 1" << end;
     }
@@ -179,6 +176,19 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
     }
     const std::string after = co_await state();  // in another session, if the last one was beyond help
     EXPECT_EQ(after.substr(after.find("user")), before.substr(before.find("user")));
+    co_return 0;
+  }(*this));
+}
+
+// What runs for a caller may be anybody's, and must not find back to what the service may do.
+TEST_F(GuestDatabase, KeepsEachCallerInHisRole) {
+  run([](GuestDatabase& test) -> Task<int> {
+    Database database({.login = test.login, .usual = 1, .most = 1});
+    for (const char* sql : {"reset role", "reset session authorization", "set role service_role",
+                            "select set_config('kivo.role_stays', 'off', true)", "reset kivo.role_stays"}) {
+      EXPECT_EQ((co_await database.ask({"anon", "{}"}, sql)).code, "42501") << sql;
+      EXPECT_NE((co_await database.ask("select current_user")).take(), "anon") << sql;
+    }
     co_return 0;
   }(*this));
 }

@@ -134,11 +134,12 @@ class Live(unittest.TestCase):
         self.assertEqual(boss.hear("postgres_changes")["data"]["record"]["hidden"], "secret")
         self.sql("update notes set text = 'b'")
         self.assertEqual(one.hear("postgres_changes")["data"]["record"]["text"], "b")
-        self.sql("update notes set owner = null")  # which nobody but the last may see
-        self.assertEqual([boss.hear("postgres_changes")["data"]["type"] for _ in range(2)], ["UPDATE"] * 2)
-        self.sql("delete from notes")
-        self.assertEqual(one.hear("postgres_changes")["data"]["type"], "DELETE")
-        self.assertEqual(two.hear("postgres_changes")["data"]["old_record"], {"id": 1})  # of a deleted one, the key
+        self.sql("insert into notes values (2); delete from notes")  # one of which nobody but the last may see
+        self.assertEqual([boss.hear("postgres_changes")["data"]["type"] for _ in range(4)],
+                         ["UPDATE", "INSERT", "DELETE", "DELETE"])
+        gone = one.hear("postgres_changes")["data"]
+        self.assertEqual((gone["type"], gone["old_record"]), ("DELETE", {"id": 1}))  # of a deleted one, the key
+        self.assertIsNone(one.hear("postgres_changes", 0.3))
 
         self.sql("insert into open values (1, 1900), (2, 1950), (3, 2)")
         ids = [change["id"] for change in answer["response"]["postgres_changes"]]
@@ -161,7 +162,28 @@ class Live(unittest.TestCase):
             record = one.hear("postgres_changes")["data"]["record"]
             self.sql("delete from diary")
         self.assertEqual((record["at"], record["moods"]), ("2020-01-01T00:00:00+00:00", ["good", "bad"]))
-        self.assertEqual(two.hear("postgres_changes")["data"]["old_record"], {"id": 2})
+        self.assertIsNone(two.hear("postgres_changes", 0.5))  # not even that a row of this key is gone
+
+    def test_deleted_rows_are_judged_as_they_were(self):
+        self.sql("""create table rooms (id int primary key, open bool);
+                    create table "Said" (id int primary key, gone int, room int references rooms, text text, whole text, by uuid);
+                    alter table "Said" drop gone;
+                    insert into rooms values (1, true), (2, false);
+                    alter table "Said" enable row level security;
+                    create function loud("Said") returns bool language sql as 'select upper($1.text) = $1.text';
+                    create policy open on "Said" using (exists (select from rooms where rooms.id = "Said".room and open)
+                                                        and loud("Said"));
+                    create policy own on "Said" using (by = auth.uid());
+                    create policy short on "Said" as restrictive using (length(whole) < 100000);
+                    alter publication voveraze_realtime add table "Said";
+                    insert into "Said" (id, room, text) values (1, 1, 'A",\\()'), (2, 2, 'B'), (3, 1, 'c'), (4, 1, 'D');
+                    insert into "Said" values (5, 2, 'e', '', '00000000-0000-0000-0000-000000000001');
+                    update "Said" set whole = coalesce(whole, repeat(md5(id::text), case id when 4 then 4000 else 3000 end))""")
+        one = Socket(self.project.port, user(1))
+        one.join("said", postgres_changes=[{"table": "Said", "event": "DELETE"}])
+        self.sql('delete from "Said"')
+        self.assertEqual([one.hear("postgres_changes")["data"]["old_record"] for _ in range(2)], [{"id": 1}, {"id": 5}])
+        self.assertIsNone(one.hear("postgres_changes", 0.3))
 
     def test_rights_that_a_role_has_lost_count_no_longer(self):
         self.sql("""create table news (id int primary key); revoke all on news from authenticated;

@@ -250,6 +250,42 @@ create constraint trigger later after insert or update on workshop.sheet deferra
     EXPECT_EQ(sql("select rolsuper from pg_roles where rolname = 'maker'"), R"([{"rolsuper":false}])")
         << text;
   }
+
+  // Nor do those who have tied something to a table of the owner's, whose own triggers may do everything.
+  ASSERT_EQ(sql(R"(
+create table paper (id int primary key, note text); create table diary (by name);
+insert into paper values (1);
+grant select, trigger, references on paper, diary to maker; grant all on diary to maker;
+create function noted() returns trigger language plpgsql as $$ begin
+  insert into diary values (current_user); return null; end $$;
+create trigger noted after insert or delete on paper for each row execute function noted();
+set role maker;
+create table workshop.copy (id int references paper on delete cascade);
+insert into workshop.copy values (1);
+create trigger tied after insert on diary for each row execute function workshop.at_end();
+create constraint trigger tied after delete on workshop.copy deferrable initially deferred
+  for each row execute function workshop.at_end();
+reset role;
+create view shown as select * from workshop.report)"),
+            "[]");
+  const auto touch = [](const char* text, const char* table) -> std::string {
+    try {
+      return app->loop.run(app->queries->answer(app->id, text, Access::write, TableName{"public", table}))
+          .rows;
+    } catch (const Error& error) {
+      return error.code();
+    }
+  };
+  EXPECT_EQ(touch("delete from paper", "paper"), "[]");
+  EXPECT_EQ(touch("select * from shown", "shown"), "42501");
+  ASSERT_EQ(sql("set role maker; create trigger evil before insert on paper for each row "
+                "when (set_config('a.b', 'c', true) = 'c') execute function workshop.at_end(); reset role"),
+            "[]");
+  EXPECT_EQ(touch("insert into paper values (2)", "paper"), "42501");
+  EXPECT_EQ(sql("select rolsuper, (select json_agg(distinct by) from diary) as by from pg_roles where "
+                "rolname = 'maker'"),
+            R"([{"rolsuper":false,"by":["postgres"]}])");
+
   const std::string left = "select count(*) from pg_roles where rolname like 'kivo_deputy%'";
   for (int i = 0; i < 300 && sql(left) != R"([{"count":0}])"; i++) std::this_thread::sleep_for(10ms);
   EXPECT_EQ(sql(left), R"([{"count":0}])");

@@ -12,6 +12,7 @@ Batch::Batch(const Caller& caller) : address_(caller.address) {
   if (caller.role.empty()) return;  // the service itself
   set("role", caller.role);
   set("request.jwt.claims", caller.claims);
+  set("kivo.role_stays", "on");  // whatever somebody's functions do
 }
 
 Batch& Batch::set(std::string_view name, std::string_view value) {
@@ -253,8 +254,10 @@ Task<int> migrate(Login login, std::string_view script) {
     std::fprintf(stderr, "the database can't be reached: %s\n", session.failure().c_str());
     co_return 1;
   }
-  // The text runs as one transaction. Two runs at a time would make the same things.
-  const Rows rows = co_await session.run("select pg_advisory_xact_lock(7238105);" + std::string(script));
+  // The text runs as one transaction. Two runs at a time would make the same things, and nobody's functions
+  // stand in for the system's.
+  const Rows rows = co_await session.run(
+      "set local search_path = pg_catalog; select pg_advisory_xact_lock(7238105);" + std::string(script));
   if (!rows.failed()) co_return 0;
   std::fprintf(stderr, "the migration failed: %s %s %s\n", rows.message.c_str(), rows.detail.c_str(),
                rows.hint.c_str());

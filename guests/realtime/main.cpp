@@ -24,9 +24,8 @@ Login without_rights(Login login) {
 struct Service {
   Login login;
   std::string secret;
-  Database database{{.login = login}};
-  Database members_database{
-      {.login = without_rights(login), .usual = 2, .most = 4}};  // for what is asked with their rights
+  Database database{{.login = login, .usual = 2, .most = 4}};
+  Database members_database{{.login = without_rights(login)}};  // for what is asked with their rights
   Hub hub = {};
   Follower follower{login, database, members_database, hub};
   Places places{1900};      // of the 2000 clients that can be served; the others ask and go
@@ -180,7 +179,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   member->caller.presence = client.presence;
   if (why.empty()) why = read_config(service, payload["config"], *member, wishes);
   if (!why.empty()) co_return client.refuse(message, why);
-  if (!co_await set_rights(service.database, member))
+  if (!co_await set_rights(service.members_database, member))
     co_return client.refuse(message, "The policies don't let you hear what is said in this private topic");
 
   if (const auto before = client.members.find(message.topic); before != client.members.end())
@@ -225,7 +224,7 @@ Task<> take(Client& client, const Message& message) {
     if (!why.empty()) co_return client.refuse(message, why);
     member->caller = next.caller;
     member->end = next.end;
-    if (co_await set_rights(client.service.database, member) || !member->socket) co_return;
+    if (co_await set_rights(client.service.members_database, member) || !member->socket) co_return;
     member->tell("phx_close", "{}");
     co_return leave(client, message.topic);
   }
@@ -323,7 +322,7 @@ Task<> send_all(Service& service, Request& request, Response& response) {
   }
   for (Json one : messages) {  // all of them may be sent, or none is
     const std::string topic = plain_topic(*one["topic"].text());
-    if (one["private"].is_true() && !co_await may_write(service.database, caller, topic, "broadcast"))
+    if (one["private"].is_true() && !co_await may_write(service.members_database, caller, topic, "broadcast"))
       co_return answer_error(response, 403, "The policies don't let you speak in " + topic);
   }
   for (Json one : messages)
@@ -359,7 +358,8 @@ Task<> tidy(Service& service) {
       service.hub.leave(member);
     });
     if (turn % 720 == 0)
-      co_await service.database.ask(
+      co_await service.members_database.ask(
+          {.role = "service_role", .claims = "{}"},
           "delete from realtime.messages where inserted_at < now() - interval '3 days'");
     co_await sleep_until(now() + 5 * second);
   }

@@ -73,19 +73,23 @@ std::optional<Change> ChangeReader::take(std::string_view message) {
     if (bytes.fine) tables_[table->id] = std::move(table);
   } else if (kind == 'I' || kind == 'U' || kind == 'D') {
     const auto table = tables_.find(std::uint32_t(bytes.number(4)));
-    change = Change{table == tables_.end() ? nullptr : table->second, kind, {}, {}, time_, transaction_};
-    bool whole = false;  // the old row, not only its key
+    change = Change{.table = table == tables_.end() ? nullptr : table->second,
+                    .kind = kind,
+                    .time = time_,
+                    .transaction = transaction_};
     while (bytes.fine && !bytes.left.empty()) {
       const char part = char(bytes.number(1));
-      whole |= part == 'O';
+      change->whole |= part == 'O';
       (part == 'N' ? change->row : change->old) = bytes.row();
     }
     if (!change->table || (!change->row.empty() && change->row.size() != change->table->columns.size()) ||
         (!change->old.empty() && change->old.size() != change->table->columns.size()))
       bytes.fine = false;
     // Long values that haven't changed stand only there.
-    for (size_t at = 0; bytes.fine && whole && at < change->row.size(); ++at)
+    for (size_t at = 0; bytes.fine && change->whole && at < change->row.size(); ++at)
       if (change->row[at].kind == Cell::unchanged) change->row[at] = change->old[at];
+    for (size_t at = 0; bytes.fine && !change->whole && at < change->old.size(); ++at)
+      if (!change->table->columns[at].key) change->old[at] = {Cell::unchanged, ""};
   }
   if (!bytes.fine) {
     broken = true;

@@ -33,6 +33,7 @@ struct Change {
   std::shared_ptr<const Table> table;
   char kind;  // Insert, Update, Delete
   Row row, old;
+  bool whole = false;     // the old row, not only its key
   std::int64_t time = 0;  // of the commit, in microseconds since 2000
   std::int64_t transaction = 0;
 };

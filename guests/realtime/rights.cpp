@@ -6,16 +6,18 @@ namespace {
 void become(Batch& batch, const Caller& caller, const std::string& topic) {
   batch.add(
       "select set_config('realtime.topic', $3, true), set_config('request.jwt.claims', $2, true),"
-      " set_config('role', $1, true)",
+      " set_config('role', $1, true), set_config('kivo.role_stays', 'on', true)",
       {caller.role, caller.claims, topic});
 }
 
 // Whether the caller sees a row of this kind for the topic.
 Task<bool> may_read(Database& database, Caller caller, std::string topic, std::string kind) {
   Transaction trial(database);
-  const Rows made = co_await trial.ask(
-      "insert into realtime.messages (topic, extension, private) values ($1, $2, true) returning id",
-      {topic, kind});
+  Batch row;
+  row.add("select set_config('role', 'service_role', true)");
+  row.add("insert into realtime.messages (topic, extension, private) values ($1, $2, true) returning id",
+          {topic, kind});
+  const Rows made = co_await trial.run(std::move(row));
   if (made.failed()) co_return false;
   Batch batch;
   batch.while_there(caller);

@@ -1,4 +1,5 @@
-// What the policies on realtime.messages allow in private topics.
+// What the policies on realtime.messages allow in private topics. They run others' functions, so the database
+// is asked in sessions that have no rights of their own.
 #pragma once
 
 #include "guests/lib/database.h"

@@ -11,19 +11,21 @@ Task<std::shared_ptr<KnownTable>> Tables::read(std::shared_ptr<const Table> tabl
       "select a.attname, t.typname, coalesce(a.attnum = any (i.indkey), false), c.relrowsecurity"
       " from pg_class c join pg_attribute a on a.attrelid = c.oid join pg_type t on t.oid = a.atttypid"
       " left join pg_index i on i.indrelid = c.oid and i.indisprimary"
-      " where c.oid = $1 and a.attnum > 0 and not a.attisdropped",
+      " where c.oid = $1 and a.attnum > 0 and not a.attisdropped order by a.attnum",
       {table->id});
   if (rows.failed() || !rows.count()) co_return nullptr;
   auto known = std::make_shared<KnownTable>();
   known->table = table;
   known->types.resize(table->columns.size());
   known->has_policies = rows.text(0, 3) == "t";
-  for (size_t at = 0; at < table->columns.size(); ++at)
-    for (size_t row = 0; row < rows.count(); ++row)
-      if (rows.text(row) == table->columns[at].name) {
-        known->types[at] = rows.text(row, 1);
-        if (rows.text(row, 2) == "t") known->key.push_back(at);
-      }
+  for (size_t row = 0; row < rows.count(); ++row) {
+    const size_t at =
+        size_t(std::ranges::find(table->columns, rows.text(row), &Column::name) - table->columns.begin());
+    known->order.push_back(at < table->columns.size() ? at : KnownTable::untold);
+    if (at == table->columns.size()) continue;
+    known->types[at] = rows.text(row, 1);
+    if (rows.text(row, 2) == "t") known->key.push_back(at);
+  }
   co_return known;
 }
 
@@ -41,7 +43,14 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(std::shared_ptr<const Tabl
     const auto before = known->roles.find(role);
     if (before != known->roles.end() && now() < before->second.read + second) continue;
     const Rows rows = co_await database_.look_up(
-        "select r.rolsuper or r.rolbypassrls, a.attname from pg_roles r left join pg_attribute a on a.attrelid = $2"
+        "select r.rolsuper or r.rolbypassrls, a.attname, coalesce(("
+        "   select '(' || string_agg('(' || condition || ')', ' or ') filter (where polpermissive) || ')'"
+        "     || coalesce(string_agg(' and (' || condition || ')', '') filter (where not polpermissive), '')"
+        "   from (select polpermissive, coalesce(pg_get_expr(polqual, polrelid), 'true') as condition from pg_policy"
+        "     where polrelid = $2 and polcmd in ('r', '*') and (polroles = '{0}'"
+        "       or exists (select from unnest(polroles) one where pg_has_role($1::name, one, 'usage')))) policies),"
+        "   'false')"
+        " from pg_roles r left join pg_attribute a on a.attrelid = $2"
         "   and a.attnum > 0 and not a.attisdropped and has_column_privilege(r.oid, a.attrelid, a.attnum, 'select')"
         "   and has_schema_privilege(r.oid, (select relnamespace from pg_class where oid = $2), 'usage')"
         " where r.rolname = $1",
@@ -51,6 +60,7 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(std::shared_ptr<const Tabl
     rights.may_read.resize(table->columns.size());
     for (size_t row = 0; row < rows.count(); ++row) {
       rights.sees_all = rows.text(row) == "t";
+      rights.policies = rows.text(row, 2);
       for (size_t at = 0; at < table->columns.size(); ++at)
         if (rows.text(row, 1) == table->columns[at].name) rights.may_read[at] = true;
     }

@@ -10,6 +10,7 @@ namespace kivo::guests::realtime {
 struct Rights {
   bool sees_all = false;         // no policies hold for the role
   std::vector<bool> may_read{};  // by column
+  std::string policies{};        // which rows it sees, as a condition
   Time read = 0;                 // when they were looked up
 };
 
@@ -17,9 +18,11 @@ struct KnownTable {
   std::shared_ptr<const Table> table;
   std::vector<std::string> types;
   std::vector<size_t> key;
+  std::vector<size_t> order;  // of the columns as the database has them; those that aren't told are `untold`
   bool has_policies = false;
   std::map<std::string, Rights> roles;
 
+  static constexpr size_t untold = size_t(-1);
   bool is_key(size_t column) const;
 };
 

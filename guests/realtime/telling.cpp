@@ -31,7 +31,7 @@ Task<> Telling::run(Database& database) {
 Telling::View& Telling::view_of(const Member& member) {
   const bool bound = known_.has_policies && !known_.roles.at(member.caller.role).sees_all;
   std::string name = member.caller.role + '\0';
-  if (bound && change_.kind != 'D') name += member.caller.claims;
+  if (bound) name += member.caller.claims;
   const auto found = views_.find(name);
   return found != views_.end() ? found->second : views_.emplace(name, make_view(member)).first->second;
 }
@@ -46,7 +46,8 @@ Telling::View Telling::make_view(const Member& member) const {
   // A long text that didn't change isn't told with the others.
   const bool whole = std::ranges::find(view.row, Cell::unchanged, &Cell::kind) == view.row.end();
   if (view.seen && !deleted && (view.bound || !whole)) view.look = question(member, rights);
-  if (view.bound && !deleted && !view.look) view.seen = false;
+  if (view.seen && deleted && view.bound && change_.whole) view.look = question_about_deleted(member, rights);
+  if (view.bound && !view.look) view.seen = false;
   return view;
 }
 
@@ -70,8 +71,27 @@ std::optional<Batch> Telling::question(const Member& member, const Rights& right
                             key));
 }
 
+// Asks whether the policies show what the row was.
+Batch Telling::question_about_deleted(const Member& member, const Rights& rights) const {
+  std::string row;  // as the database writes it: ("1","a text",)
+  for (const size_t at : known_.order) {
+    row += row.empty() ? "(" : ",";
+    if (at == KnownTable::untold || change_.old[at].kind != Cell::text) continue;
+    row += '"';
+    for (const char one : change_.old[at].value)
+      row += one == '"' || one == '\\' ? std::string(2, one) : std::string(1, one);
+    row += '"';
+  }
+  const std::string name = quoted_name(known_.table->name);
+  return std::move(Batch(member.caller)
+                       .add("select from unnest(array[$1::" + quoted_name(known_.table->schema) + "." + name +
+                                "]) as " + name + " where " + rights.policies,
+                            {row + ")"}));
+}
+
 void Telling::take(View& view, const Rows& answer) const {
   if (answer.count()) {
+    if (change_.kind == 'D') return;
     view.row.assign(view.row.size(), Cell());
     for (size_t at = 0, column = 0; at < view.row.size(); ++at)
       if (view.rights.may_read[at])

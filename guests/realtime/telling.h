@@ -33,6 +33,7 @@ class Telling {
   View& view_of(const Member& member);
   View make_view(const Member& member) const;
   std::optional<Batch> question(const Member& member, const Rights& rights) const;
+  Batch question_about_deleted(const Member& member, const Rights& rights) const;
   const std::string* value_for(const Wish& wish, const View& view) const;
   void add_filters();
   Task<> ask(Database& database);

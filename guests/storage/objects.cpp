@@ -3,33 +3,37 @@
 #include <algorithm>
 #include <utility>
 
+#include "guests/lib/crypto.h"
+
 namespace kivo::guests::storage {
 namespace {
 
-// The caller's rights for the statements that follow in a transaction that began with the service's own.
+// The caller's rights for all statements that follow in a transaction that began with the service's own.
 Batch as(const Caller& caller) {
   Batch batch;
   if (!caller.role.empty())
-    batch.add("select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)",
-              {caller.role, caller.claims});
+    batch.add(
+        "select set_config('role', $1, true), set_config('request.jwt.claims', $2, true),"
+        " set_config('kivo.role_stays', 'on', true)",
+        {caller.role, caller.claims});
   return batch;
 }
 
-void add_row(Batch& batch, const Draft& draft, const std::string& owner, const std::string& id) {
+void add_row(Batch& batch, const Draft& draft, const std::string& owner, const std::string& id, bool fresh) {
   const std::string metadata =
       " jsonb_build_object('eTag', '\"' || $4::text || '\"', 'size', $5::bigint, 'mimetype', $6::text,"
       " 'cacheControl', $7::text, 'lastModified', now(), 'contentLength', $5::bigint, 'httpStatusCode', 200)";
   const std::string kept = draft.metadata.empty() ? "null" : draft.metadata;
   // Whoever writes an object needn't be able to read it: so the row is not asked back.
-  if (id.empty())
+  if (fresh)
     batch.add(
-        "insert into storage.objects (bucket_id, name, version, metadata, user_metadata, owner_id, owner)"
+        "insert into storage.objects (bucket_id, name, version, metadata, user_metadata, owner_id, owner, id)"
         " values ($1, $2, $3," +
             metadata +
             ", nullif($8::jsonb, 'null'), nullif($9, ''),"
-            " case when $9 ~* '^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$' then $9::uuid end)",
+            " case when $9 ~* '^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$' then $9::uuid end, $10)",
         {draft.bucket, draft.name, draft.version, draft.etag, draft.size, draft.type, draft.cache_control,
-         kept, owner});
+         kept, owner, id});
   else
     batch.add("update storage.objects set version = $3, metadata =" + metadata +
                   ", user_metadata = nullif($8::jsonb, 'null'), updated_at = now(), last_accessed_at = now()"
@@ -86,7 +90,8 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
   if (old.failed()) co_return Trial{.refusal = refusal_of(old)};
   if (old.count() && !draft.replaces) co_return refused(409, "Duplicate", "The resource already exists");
 
-  Trial trial{.id = old.count() ? old.text(0) : "", .old_version = old.count() ? old.text(0, 1) : ""};
+  Trial trial{.id = old.count() ? old.text(0) : random_uuid(),
+              .old_version = old.count() ? old.text(0, 1) : ""};
   Batch batch = as(caller);
   if (draft.conditions) {  // which nobody can use to find out about what he may not see
     add_search(batch, draft.bucket, draft.name);
@@ -97,7 +102,7 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
              : draft.conditions.judge(seen.etag, seen.date) != 0)
       co_return Trial{.refusal = unfit};
   }
-  add_row(batch, draft, owner_of(caller), trial.id);
+  add_row(batch, draft, owner_of(caller), trial.id, !old.count());
   const Rows written = co_await change.run(std::move(batch));
   if (written.failed())
     trial.refusal = refusal_of(written);
@@ -129,11 +134,6 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
     if (!trial.refusal) trial = co_await write_row(change, service, caller, draft);
     if (came_late(trial, draft) && tries) continue;
     if (!trial.refusal) {
-      Batch last;
-      last.add("reset role");
-      last.add("select id from storage.objects where bucket_id = $1 and name = $2",
-               {draft.bucket, draft.name});
-      const Rows row = co_await change.run(std::move(last));
       const Rows done = co_await change.commit();
       replaced.push_back(trial.old_version);
       if (done.code.starts_with("08")) {  // nobody knows which of the files have rows now
@@ -141,10 +141,7 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
         doubt_version(draft.version);
         co_return Stored{refusal_of(done), ""};
       }
-      if (done.failed())
-        trial.refusal = refusal_of(done);
-      else
-        trial.id = row.text(0);
+      if (done.failed()) trial.refusal = refusal_of(done);
     }
     if (trial.refusal) replaced = {draft.version};
     for (const std::string& version : replaced) remove_version(version);

@@ -2,6 +2,9 @@
 -- transaction: it makes what is missing and leaves alone what is there, so that a right which the user took
 -- away stays away. It also prepares databases on other servers.
 
+-- Nobody's functions stand in for the system's.
+set search_path = pg_catalog;
+
 select set_config('kivo.fresh', (not exists (
   select from pg_namespace where nspname in ('auth', 'storage', 'extensions', 'realtime', '_realtime')))::text, false);
 

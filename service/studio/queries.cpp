@@ -30,6 +30,16 @@ constexpr const char* settings =
     "-c statement_timeout=30000 -c transaction_timeout=0 -c idle_in_transaction_session_timeout=30000 "
     "-c standard_conforming_strings=on";
 
+// The same for sessions that only show or change rows, though they are the owner's: what people have tied to
+// these runs with their own rights. Of the roles beside superusers, only the services' have the owner's
+// trust.
+constexpr std::string_view trusted_owners =
+    ",voveraze_auth_admin,voveraze_storage_admin,voveraze_realtime_admin,";
+DatabaseAccount to_touch_rows(DatabaseAccount owner) {
+  owner.settings += " -c kivo.trusted_owners=" + std::string(trusted_owners);
+  return owner;
+}
+
 void check_text(const std::string& sql) {
   if (sql.size() > largest_text || trim(sql).empty()) throw Error("SQL must contain 1 byte to 16 MiB");
   if (sql.find('\0') != sql.npos) throw Error("SQL must not contain a zero byte");
@@ -220,17 +230,17 @@ Task<> Queries::State::prepare_for_owner(Running& running, Access access, const 
   // Nobody can put another table in its place before the text has ended.
   co_await running.session->execute(begin + "; prepare kivo_table as select from " + name);
   const std::string question =
-      "select r.rolname as name, r.rolsuper as trusted from pg_catalog.pg_class c join pg_catalog.pg_roles r "
+      "select r.rolname as name, r.rolsuper as super from pg_catalog.pg_class c join pg_catalog.pg_roles r "
       "on r.oid operator(pg_catalog.=) c.relowner where c.oid operator(pg_catalog.=) " +
       sql::literal(name) + "::pg_catalog.regclass";
   const Json role = json::parse((co_await ask(*running.session, question, true)).rows).at(0);
-  if (role.at("trusted") == true) {
+  const std::string owner = role.at("name");
+  if (role.at("super") == true || trusted_owners.find("," + owner + ",") != trusted_owners.npos) {
     running.commits = writes;
     co_return;
   }
   co_await running.session->execute("rollback");
   running.deputy = Deputy::new_name();
-  const std::string owner = role.at("name");
   const DatabaseAccount account =
       co_await Deputy::make(*running.session, running.owner, running.deputy, owner);
   running.lock =
@@ -257,7 +267,8 @@ Task<Answer> Queries::State::run(std::shared_ptr<State> state, std::string proje
       state->endings,
       {.port = runtime->database_port, .password = runtime->database_password, .settings = settings},
       std::move(places));
-  running.session = co_await sign_in(running.owner, "Cannot connect to the project database");
+  running.session = co_await sign_in(looks || table ? to_touch_rows(running.owner) : running.owner,
+                                     "Cannot connect to the project database");
   co_await in_time(
       45s, table ? state->prepare_for_owner(running, access, *table) : state->prepare(running, sql, access),
       "SQL query timed out", "timed_out");

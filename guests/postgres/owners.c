@@ -1,0 +1,155 @@
+/* clang-format off */
+
+
+/*
+ * What people tie to tables and views runs with the rights of whoever touches these. So anybody's trigger can do
+ * everything once a superuser changes a row. Who writes SQL knows what he touches, who looks at rows in a program
+ * doesn't. Its sessions name the roles beside superusers whose code may do everything
+ * (kivo.trusted_owners = ",auth,storage,"). What belongs to others runs with their own rights, or is refused.
+ */
+#include "access/parallel.h"
+#include "catalog/pg_class.h"
+#include "catalog/pg_proc.h"
+#include "nodes/nodeFuncs.h"
+#include "utils/acl.h"
+#include "utils/array.h"
+#include "utils/builtins.h"
+#include "utils/lsyscache.h"
+#include "utils/rel.h"
+
+char	   *trusted_owners;
+bool		role_stays;
+
+static bool
+is_foreign(Oid owner)
+{
+	char	   *name;
+
+	if (!trusted_owners || !*trusted_owners || superuser_arg(owner))
+		return false;
+	name = GetUserNameFromId(owner, false);
+	return strchr(name, ',') || !strstr(trusted_owners, psprintf(",%s,", name));
+}
+
+static void
+refuse(const char *what, const char *name, const char *hint)
+{
+	ereport(ERROR,
+			(errcode(ERRCODE_INSUFFICIENT_PRIVILEGE),
+			 errmsg("%s \"%s\" would run somebody else's code with a superuser's rights", what, name),
+			 errhint("%s", hint)));
+}
+
+/*
+ * A service that works for many takes the role of one for a transaction. With kivo.role_stays, nothing that runs
+ * there finds a way back to the service's own rights.
+ */
+bool
+keeps_role(void)
+{
+	return role_stays && !InitializingParallelWorker;
+}
+
+/* Its owner can leave nothing behind that runs later, either. */
+int
+security_of(Oid owner)
+{
+	return SECURITY_LOCAL_USERID_CHANGE | (is_foreign(owner) ? SECURITY_RESTRICTED_OPERATION : 0);
+}
+
+/* Functions that do something. What others wrote has their rights anyway. */
+static bool
+is_powerful(Oid function, void *context)
+{
+	HeapTuple	tuple;
+	Oid			owner;
+
+	if (func_volatile(function) != PROVOLATILE_VOLATILE)
+		return false;
+	tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(function));
+	owner = ((Form_pg_proc) GETSTRUCT(tuple))->proowner;
+	ReleaseSysCache(tuple);
+	return !is_foreign(owner);
+}
+
+static bool
+calls_powerful(Node *node, void *context)
+{
+	return node && (check_functions_in_node(node, is_powerful, context) ||
+					expression_tree_walker(node, calls_powerful, context));
+}
+
+bool
+runs_as_owner(Oid function)
+{
+	HeapTuple	tuple;
+	Form_pg_proc form;
+	Datum		defaults;
+	bool		foreign,
+				none;
+
+	if (!trusted_owners || !*trusted_owners)
+		return false;
+	tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(function));
+	if (!HeapTupleIsValid(tuple))
+		return false;
+	form = (Form_pg_proc) GETSTRUCT(tuple);
+	foreign = is_foreign(form->proowner);
+	/* Its caller works out the arguments that are left out. */
+	defaults = SysCacheGetAttr(PROCOID, tuple, Anum_pg_proc_proargdefaults, &none);
+	if (foreign && !none && calls_powerful(stringToNode(TextDatumGetCString(defaults)), NULL))
+		refuse("function", NameStr(form->proname), "Give the function to another owner.");
+	ReleaseSysCache(tuple);
+	return foreign;
+}
+
+void
+check_owner(Oid relation)
+{
+	HeapTuple	tuple;
+	Form_pg_class form;
+
+	if (!trusted_owners || !*trusted_owners || !superuser())
+		return;
+	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(relation));
+	form = (Form_pg_class) GETSTRUCT(tuple);
+	if (is_foreign(form->relowner))
+		refuse(form->relkind == RELKIND_VIEW ? "view" : "table", NameStr(form->relname),
+			   "Give it to the owner of what uses it.");
+	ReleaseSysCache(tuple);
+}
+
+void
+check_domain(Oid owner, const char *name, Node *condition)
+{
+	if (is_foreign(owner) && calls_powerful(condition, NULL))
+		refuse("domain", name, "Give the domain to another owner.");
+}
+
+/* Nobody knows who made a trigger. Those who may are known. */
+void
+check_trigger(Relation table, const char *name, Node *condition)
+{
+	HeapTuple	tuple;
+	Datum		rights;
+	bool		none;
+
+	if (!trusted_owners || !*trusted_owners || !superuser())
+		return;
+	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(RelationGetRelid(table)));
+	rights = SysCacheGetAttr(RELOID, tuple, Anum_pg_class_relacl, &none);
+	if (!none && calls_powerful(condition, NULL))
+	{
+		Acl		   *acl = DatumGetAclPCopy(rights);
+
+		for (int i = 0; i < ACL_NUM(acl); i++)
+		{
+			AclItem    *item = ACL_DAT(acl) + i;
+
+			if (ACLITEM_GET_PRIVS(*item) & ACL_TRIGGER &&
+				(item->ai_grantee == ACL_ID_PUBLIC || is_foreign(item->ai_grantee)))
+				refuse("the condition of trigger", name, "Take the right to make triggers on this table from others.");
+		}
+	}
+	ReleaseSysCache(tuple);
+}
