@@ -3,13 +3,16 @@
 
 /*
  * What people tie to tables and views runs with the rights of whoever touches these. So anybody's trigger can do
- * everything once a superuser changes a row. Who writes SQL knows what he touches, who looks at rows in a program
- * doesn't. Its sessions name the roles beside superusers whose code may do everything
- * (kivo.trusted_owners = ",auth,storage,"). What belongs to others runs with their own rights, or is refused.
+ * everything once a superuser changes a row. Who writes SQL knows what he touches. Others don't:
+ *
+ * - Who looks at rows in a program. Its sessions name the roles beside superusers whose code may do everything
+ *   (kivo.trusted_owners = ",auth,storage,"). What belongs to others runs with their own rights, or is refused.
+ * - Who has no such rights, but calls a superuser's function that has. There, triggers run with their owners'.
  */
 #include "access/parallel.h"
 #include "catalog/pg_class.h"
 #include "catalog/pg_proc.h"
+#include "catalog/pg_type.h"
 #include "nodes/nodeFuncs.h"
 #include "utils/acl.h"
 #include "utils/array.h"
@@ -21,14 +24,29 @@ char	   *trusted_owners;
 bool		role_stays;
 
 static bool
+shows_rows(void)
+{
+	return trusted_owners && *trusted_owners;
+}
+
+static bool
+lends_rights(void)
+{
+	return !shows_rows() && superuser() && !superuser_arg(GetAuthenticatedUserId());
+}
+
+static bool
+is_among(Oid role, const char *names)
+{
+	char	   *name = GetUserNameFromId(role, false);
+
+	return !strchr(name, ',') && strstr(names, psprintf(",%s,", name));
+}
+
+static bool
 is_foreign(Oid owner)
 {
-	char	   *name;
-
-	if (!trusted_owners || !*trusted_owners || superuser_arg(owner))
-		return false;
-	name = GetUserNameFromId(owner, false);
-	return strchr(name, ',') || !strstr(trusted_owners, psprintf(",%s,", name));
+	return !superuser_arg(owner) && !is_among(owner, trusted_owners);
 }
 
 static void
@@ -54,7 +72,8 @@ keeps_role(void)
 int
 security_of(Oid owner)
 {
-	return SECURITY_LOCAL_USERID_CHANGE | (is_foreign(owner) ? SECURITY_RESTRICTED_OPERATION : 0);
+	return SECURITY_LOCAL_USERID_CHANGE |
+		((shows_rows() || lends_rights()) && is_foreign(owner) ? SECURITY_RESTRICTED_OPERATION : 0);
 }
 
 /* Functions that do something. What others wrote has their rights anyway. */
@@ -88,13 +107,13 @@ runs_as_owner(Oid function)
 	bool		foreign,
 				none;
 
-	if (!trusted_owners || !*trusted_owners)
+	if (!shows_rows() && !lends_rights())
 		return false;
 	tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(function));
 	if (!HeapTupleIsValid(tuple))
 		return false;
 	form = (Form_pg_proc) GETSTRUCT(tuple);
-	foreign = is_foreign(form->proowner);
+	foreign = (shows_rows() || form->prorettype == TRIGGEROID) && is_foreign(form->proowner);
 	/* Its caller works out the arguments that are left out. */
 	defaults = SysCacheGetAttr(PROCOID, tuple, Anum_pg_proc_proargdefaults, &none);
 	if (foreign && !none && calls_powerful(stringToNode(TextDatumGetCString(defaults)), NULL))
@@ -109,7 +128,7 @@ check_owner(Oid relation)
 	HeapTuple	tuple;
 	Form_pg_class form;
 
-	if (!trusted_owners || !*trusted_owners || !superuser())
+	if (!shows_rows() || !superuser())
 		return;
 	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(relation));
 	form = (Form_pg_class) GETSTRUCT(tuple);
@@ -122,11 +141,18 @@ check_owner(Oid relation)
 void
 check_domain(Oid owner, const char *name, Node *condition)
 {
-	if (is_foreign(owner) && calls_powerful(condition, NULL))
+	if (shows_rows() && is_foreign(owner) && calls_powerful(condition, NULL))
 		refuse("domain", name, "Give the domain to another owner.");
 }
 
 /* Nobody knows who made a trigger. Those who may are known. */
+static bool
+may_tie(Oid role)
+{
+	/* The API's roles may often do so by a general grant, but write no such SQL */
+	return role == ACL_ID_PUBLIC || (is_foreign(role) && !is_among(role, ",anon,authenticated,service_role,"));
+}
+
 void
 check_trigger(Relation table, const char *name, Node *condition)
 {
@@ -134,7 +160,7 @@ check_trigger(Relation table, const char *name, Node *condition)
 	Datum		rights;
 	bool		none;
 
-	if (!trusted_owners || !*trusted_owners || !superuser())
+	if (!(shows_rows() && superuser()) && !lends_rights())
 		return;
 	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(RelationGetRelid(table)));
 	rights = SysCacheGetAttr(RELOID, tuple, Anum_pg_class_relacl, &none);
@@ -143,13 +169,8 @@ check_trigger(Relation table, const char *name, Node *condition)
 		Acl		   *acl = DatumGetAclPCopy(rights);
 
 		for (int i = 0; i < ACL_NUM(acl); i++)
-		{
-			AclItem    *item = ACL_DAT(acl) + i;
-
-			if (ACLITEM_GET_PRIVS(*item) & ACL_TRIGGER &&
-				(item->ai_grantee == ACL_ID_PUBLIC || is_foreign(item->ai_grantee)))
+			if (ACLITEM_GET_PRIVS(ACL_DAT(acl)[i]) & ACL_TRIGGER && may_tie(ACL_DAT(acl)[i].ai_grantee))
 				refuse("the condition of trigger", name, "Take the right to make triggers on this table from others.");
-		}
 	}
 	ReleaseSysCache(tuple);
 }
