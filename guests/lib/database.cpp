@@ -120,6 +120,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
                                                  const Presence* client) {
   Turn turn(*this, std::move(address), slow, client);
   call_next();
+  const bool waits = !turn.called;
   while (!turn.called && now() < turn.since + long_wait) {
     co_await turn.news.wait(turn.since + (now() < turn.since + short_wait ? short_wait : long_wait));
     if (!turn.called) call_next();
@@ -139,7 +140,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
   }
   connection->address = turn.address;
   connection->slow = slow;
-  if (client && client->gone()) failure = Rows::refused("57014", "Nobody waits for the answer");
+  if (waits && client && client->gone()) failure = Rows::refused("57014", "Nobody waits for the answer");
   if (!failure.failed()) co_return connection;
   co_await give_back(std::move(connection));
   co_return nullptr;

@@ -103,6 +103,7 @@ std::shared_ptr<Guest> set_up(Launch& launch, std::shared_ptr<Latch> finished,
                               std::shared_ptr<Signals> signals, Fd signal_socket) {
   std::erase_if(launch.environment, [](const auto& pair) { return reserved_variables.contains(pair.first); });
   auto guest = std::make_shared<Guest>(std::move(launch.arguments), launch.environment, std::move(finished));
+  guest->counts_bytes = launch.counts_bytes;
   guest->signals = std::move(signals);
   guest->ports = prepare_ports(std::move(launch.ports));
   open_directories(*guest, launch);

@@ -35,8 +35,9 @@ struct Launch {
   std::vector<std::pair<uint16_t, Fd>> ports = {};
 
   engine::Module program = {};
-  bool threaded = false;  // imports a shared memory and may start threads
-  int nice = 0;           // of these, as in nice(1): they give way to all that answer
+  bool threaded = false;     // imports a shared memory and may start threads
+  int nice = 0;              // of these, as in nice(1): they give way to all that answer
+  bool counts_bytes = true;  // see Guest
 };
 
 class RunningGuest {

@@ -73,6 +73,7 @@ Launch on_thread(Executor loop, GuestProgram program) {
         .program = program.program,
         .threaded = has_threads(program.program),
         .nice = 10,
+        .counts_bytes = false,  // no service looks at that
     };
     for (int listener : program.listeners) {
       launch.listeners.emplace_back(fcntl(listener, F_DUPFD_CLOEXEC, 3));
