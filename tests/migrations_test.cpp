@@ -272,7 +272,9 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
       "insert into storage.objects (bucket_id, name, metadata) select 'b', 'too//many/' || n, '{\"size\":1}' "
       "from generate_series(1, 1100) n; "
       "select lo_create(0); create type size as enum ('s'); create cast (text as size) with inout; "
-      "create role clerk; alter table auth.users add column shoe_size int; "
+      "create access method other type table handler heap_tableam_handler; "
+      "create publication sold for table shops where (id > 1); create role clerk; alter table auth.users add "
+      "column shoe_size int; "
       "alter role anon set statement_timeout = '3s'; alter database postgres set app.secret = 'a secret'");
   Json files = Json::array();
   for (int i = 0; i < 129; i++) files.push_back({{"name", std::to_string(i)}, {"content", ""}});
@@ -298,7 +300,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   for (const char* expected :
        {R"("public"."parts": parts_shop_fkey depends on "public"."shops". Include its rows)",
         "Unqualified managed-schema customization: column auth.users.shoe_size", "Large object ",
-        "Cast from text to public.size ", "Database role clerk needs",
+        "Cast from text to public.size ", "Access method other takes", "Publication sold doesn't move",
+        "Database role clerk doesn't move. Drop it",
         "Storage object b/large exceeds destination transfer limit",
         "Storage object b/odd//name cannot be copied", "Some selected files belong to users missing",
         "File owners cannot be preserved"})

@@ -33,9 +33,10 @@ std::string list_left_out() {
        "lies in a schema of the platform's. Move it into one of your own"},
       {"format('Publication %I of %s',p.pubname,r.prrelid::regclass) FROM pg_publication_rel r JOIN "
        "pg_publication p ON p.oid=r.prpubid WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
-       "p.pubname<>'voveraze_realtime_messages_publication'",
+       "p.pubname='voveraze_realtime'",
        "chooses rows or columns, which doesn't move. Publish the whole table"},
-      {"format('Publication %I',pubname) FROM pg_publication WHERE puballtables",
+      {"format('Publication %I',pubname) FROM pg_publication WHERE puballtables AND "
+       "pubname='voveraze_realtime'",
        "has all tables, which doesn't move. Name the tables"},
       {"format('Cast from %s to %s',format_type(castsource,NULL),format_type(casttarget,NULL)) FROM pg_cast "
        "c WHERE oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE d.classid='pg_cast'::regclass AND "
@@ -45,6 +46,9 @@ std::string list_left_out() {
        "pg_language l ON l.oid=trflang WHERE t.oid>=16384 AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
        "d.classid='pg_transform'::regclass AND d.objid=t.oid AND d.deptype='e')",
        "lies in no schema and doesn't move. Drop it here and make it there by hand"},
+      {"format('Access method %I',amname) FROM pg_am a WHERE oid>=16384 AND NOT EXISTS(SELECT 1 FROM "
+       "pg_depend d WHERE d.classid='pg_am'::regclass AND d.objid=a.oid AND d.deptype='e')",
+       "takes a superuser, which hosted projects don't have. Drop it"},
       {"format('Subscription %I',subname) FROM pg_subscription",
        "doesn't move. Drop it here and make it there by hand"},
       {"'The record of migrations (schema voveraze_migrations)' WHERE EXISTS(SELECT 1" + relations +
@@ -69,7 +73,7 @@ std::string list_left_out() {
 std::vector<Question> questions() {
   const std::string application = is_application();
   return {
-      {"Custom ownership requires an explicit role mapping: ",
+      {"",
        "SELECT coalesce(json_agg(object),'[]'::json) FROM (SELECT format('%I.%I (owner "
        "%I)',n.nspname,c.relname,pg_get_userbyid(c.relowner)) AS object" +
            relations + application +
@@ -79,7 +83,7 @@ std::vector<Question> questions() {
            application +
            " AND pg_get_userbyid(p.proowner)<>'postgres' AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
            "d.classid='pg_proc'::regclass AND d.objid=p.oid AND d.deptype='e')) t",
-       ""},
+       " doesn't move, as postgres has to own it. Give it to postgres with ALTER ... OWNER TO"},
       {"", list_left_out(), ""},
       // The hosted project has this schema in any case.
       {"",
@@ -98,8 +102,8 @@ std::vector<Question> questions() {
        "m.set_option) AND NOT EXISTS (SELECT 1 FROM pg_auth_members m WHERE (m.member=r.oid AND "
        "m.roleid<>'pg_read_all_data'::regrole) OR m.roleid=r.oid) AND NOT EXISTS (SELECT 1 FROM pg_shdepend "
        "d WHERE d.refclassid='pg_authid'::regclass AND d.refobjid=r.oid AND d.deptype IN ('o','a','i','r')))",
-       " needs an explicit permission mapping before it can be migrated"},
-      {"Replication publication ",
+       " doesn't move. Drop it here and make it there by hand"},
+      {"Publication ",
        "SELECT coalesce(json_agg(pubname ORDER BY pubname),'[]'::json) FROM pg_publication p WHERE "
        "pubname<>'voveraze_realtime' AND NOT (pubname='voveraze_realtime_messages_publication' AND NOT "
        "puballtables AND pubinsert AND pubupdate AND pubdelete AND pubtruncate AND NOT pubviaroot AND "
@@ -109,7 +113,7 @@ std::vector<Question> questions() {
        "(r.prrelid<>to_regclass('realtime.messages') OR r.prattrs IS NOT NULL OR (r.prqual IS NOT NULL AND "
        "pg_get_expr(r.prqual,r.prrelid)<>'(NOT skip_broadcast)'))) AND NOT EXISTS (SELECT 1 FROM "
        "pg_publication_namespace n WHERE n.pnpubid=p.oid))",
-       " needs a migration adapter"},
+       " doesn't move. Drop it here and make it there by hand"},
   };
 }
 

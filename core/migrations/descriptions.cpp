@@ -64,7 +64,9 @@ const std::string
     is_client = "(a.grantee=0 OR pg_get_userbyid(a.grantee) IN ('anon','authenticated','service_role'))",
     grantee =
         "CASE WHEN a.grantee=0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(a.grantee)) END,CASE WHEN "
-        "a.is_grantable THEN ' WITH GRANT OPTION' ELSE '' END";
+        "a.is_grantable THEN ' WITH GRANT OPTION' ELSE '' END",
+    // A dump lists them as they were given.
+    in_order = "WITH ORDINALITY a(grantor,grantee,privilege_type,is_grantable,place)";
 
 // Taking everything away from a table takes it from its columns, too: their grants come last. The functions
 // that make values of a range go with that, and belong to the server's first user.
@@ -90,18 +92,18 @@ std::string object_permissions(const std::string& chosen) {
          "'TYPE',format('%I.%I',n.nspname,t.typname),coalesce(t.typacl,acldefault('T',t.typowner)) FROM "
          "pg_type t JOIN pg_namespace n ON n.oid=t.typnamespace WHERE " +
          chosen + " AND t.typtype IN ('e','d','r') AND " + is_own("pg_type", "t.oid") +
-         "),commands(kind,name,ordering,sql) AS (SELECT kind,name,0,format('REVOKE ALL ON %s %s FROM " +
+         "),commands(kind,name,ordering,sql) AS (SELECT kind,name,0::bigint,format('REVOKE ALL ON %s %s "
+         "FROM " +
          clients +
-         ";',kind,name) FROM objects UNION ALL SELECT kind,name,1,format('GRANT %s ON %s %s TO "
+         ";',kind,name) FROM objects UNION ALL SELECT kind,name,a.place,format('GRANT %s ON %s %s TO "
          "%s%s;',a.privilege_type,kind,name," +
-         grantee + ") FROM objects CROSS JOIN LATERAL aclexplode(acl) a WHERE " + is_client +
-         " UNION ALL SELECT 'TABLE',format('%I.%I',n.nspname,c.relname),2,format('GRANT %s (%I) ON TABLE "
-         "%I.%I TO %s%s;',a.privilege_type,t.attname,n.nspname,c.relname," +
+         grantee + ") FROM objects CROSS JOIN LATERAL aclexplode(acl) " + in_order + " WHERE " + is_client +
+         " UNION ALL SELECT 'TABLE',format('%I.%I',n.nspname,c.relname),10000+a.place,format('GRANT %s (%I) "
+         "ON TABLE %I.%I TO %s%s;',a.privilege_type,t.attname,n.nspname,c.relname," +
          grantee +
          ") FROM pg_attribute t JOIN pg_class c ON c.oid=t.attrelid JOIN pg_namespace n ON "
-         "n.oid=c.relnamespace CROSS JOIN LATERAL aclexplode(t.attacl) a WHERE t.attacl IS NOT NULL AND NOT "
-         "t.attisdropped AND " +
-         chosen + " AND " + is_client +
+         "n.oid=c.relnamespace CROSS JOIN LATERAL aclexplode(t.attacl) " +
+         in_order + " WHERE t.attacl IS NOT NULL AND NOT t.attisdropped AND " + chosen + " AND " + is_client +
          ") SELECT coalesce(json_agg(sql ORDER BY kind,name,ordering,sql),'[]'::json) FROM commands";
 }
 
@@ -111,22 +113,23 @@ std::string default_permissions() {
          "WHERE defaclnamespace=0 AND defaclrole='postgres'::regrole AND "
          "defaclobjtype=code::\"char\"),acldefault(code::\"char\",'postgres'::regrole)) FROM (VALUES "
          "('TABLES','r'),('SEQUENCES','S'),('FUNCTIONS','f'),('TYPES','T')) "
-         "kinds(kind,code)),commands(nspname,ordering,sql) AS (SELECT ''::text,0,format('" +
+         "kinds(kind,code)),commands(nspname,ordering,sql) AS (SELECT ''::text,0::bigint,format('" +
          alter + "REVOKE ALL ON %s FROM " + clients +
-         ";',kind) FROM global_acl UNION ALL SELECT '',1,format('" + alter +
+         ";',kind) FROM global_acl UNION ALL SELECT '',a.place,format('" + alter +
          "GRANT %s ON %s TO %s%s;',a.privilege_type,kind," + grantee +
-         ") FROM global_acl CROSS JOIN LATERAL aclexplode(acl) a WHERE " + is_client +
+         ") FROM global_acl CROSS JOIN LATERAL aclexplode(acl) " + in_order + " WHERE " + is_client +
          " UNION ALL SELECT n.nspname::text,0,format('" + alter + "IN SCHEMA %I REVOKE ALL ON %s FROM " +
          clients +
          ";',n.nspname,kind) FROM pg_namespace n CROSS JOIN "
          "unnest(ARRAY['TABLES','SEQUENCES','FUNCTIONS','TYPES']) kind WHERE " +
-         is_application() + " UNION ALL SELECT n.nspname::text,1,format('" + alter +
+         is_application() + " UNION ALL SELECT n.nspname::text,a.place,format('" + alter +
          "IN SCHEMA %I GRANT %s ON %s TO %s%s;',n.nspname,a.privilege_type,CASE d.defaclobjtype WHEN 'r' "
          "THEN 'TABLES' WHEN 'S' THEN 'SEQUENCES' WHEN 'f' THEN 'FUNCTIONS' ELSE 'TYPES' END," +
          grantee +
          ") FROM pg_default_acl d JOIN pg_namespace n ON n.oid=d.defaclnamespace CROSS JOIN LATERAL "
-         "aclexplode(d.defaclacl) a WHERE pg_get_userbyid(d.defaclrole)='postgres' AND " +
-         is_application() + " AND d.defaclobjtype IN ('r','S','f','T') AND " + is_client +
+         "aclexplode(d.defaclacl) " +
+         in_order + " WHERE pg_get_userbyid(d.defaclrole)='postgres' AND " + is_application() +
+         " AND d.defaclobjtype IN ('r','S','f','T') AND " + is_client +
          ") SELECT coalesce(json_agg(sql ORDER BY nspname,ordering,sql),'[]'::json) FROM commands";
 }
 
@@ -200,12 +203,13 @@ std::string managed_digests() {
 
 std::string digest_of(const std::string& relation) {
   const auto half = [](const char* start) {
-    // "t" alone would be a column of that name.
-    return "coalesce(sum(('x'||substr(md5(row_to_json(t.*)::text)," + std::string(start) +
+    return "coalesce(sum(('x'||substr(md5," + std::string(start) +
            ",16))::bit(64)::bigint::numeric),0)::text";
   };
+  // "t" alone would be a column of that name. The offset keeps md5 from being computed for each half; written
+  // as a number, it would keep PostgreSQL from using several processes.
   return "SELECT json_build_object('count',count(*),'digest1'," + half("1") + ",'digest2'," + half("17") +
-         ") FROM " + relation + " t";
+         ") FROM (SELECT md5(row_to_json(t.*)::text) AS md5 FROM " + relation + " t OFFSET '0') digests";
 }
 
 Task<std::vector<std::string>> list_schemas(const Reader& reader) {

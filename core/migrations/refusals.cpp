@@ -89,6 +89,9 @@ std::string explain(const std::string& code) {
        "them"},
       {"23505", "has rows that count as equal there. Remove the duplicates"},
       {"23P01", "has rows that exclude each other there. Correct them"},
+      {"42704",
+       "needs something that isn't there while the project arrives, such as a transform or an operator of "
+       "another schema. Name its schema, or remove it"},
       {"P0001",
        "is refused by a function of the project's own, which raises an error while the project arrives"},
   };
@@ -113,6 +116,10 @@ std::vector<std::string> explain_refusals(const std::filesystem::path& script, c
         std::ranges::any_of(entry.needs, [&](const auto& need) { return spoiled.contains(need); });
     if (follows) spoiled.insert(entry.number);
     if (failure->first != number) continue;
+    if (line.starts_with("SET default_")) {  // for the next table; who reviews names the access method itself
+      ++failure;
+      continue;
+    }
     if (!follows && named.insert(entry.number).second)
       refusals.push_back(describe(entry) + " " + explain(failure->second));
     spoiled.insert(entry.number);

@@ -9,7 +9,7 @@
 namespace kivo::migrations {
 namespace {
 
-using testing::ElementsAre, testing::StartsWith;
+using testing::ElementsAre, testing::IsEmpty, testing::StartsWith;
 
 TEST(Refusals, NameWhatFailsByItself) {
   const Temporary folder;
@@ -40,6 +40,14 @@ TEST(Refusals, NameWhatFailsByItself) {
   EXPECT_THAT(
       explain("psql:a:8: ERROR:  XX123\npsql:a:8: NOTICE:  00000\nnonsense"),
       ElementsAre(StartsWith("View public.all notes is refused by the hosted database (SQLSTATE XX123)")));
+
+  // What is set for the next table isn't this one's fault.
+  files::atomic_write(folder / "script",
+                      "-- TOC entry 5 (class 1259 OID 1)\n"
+                      "-- Name: notes; Type: TABLE; Schema: public; Owner: -\n"
+                      "CREATE TABLE public.notes ();\n\n"
+                      "SET default_table_access_method = other;\n");
+  EXPECT_THAT(explain("psql:a:5: ERROR:  22023\n"), IsEmpty());
 
   const std::string script =
       write_entries({"GRANT SELECT ON TABLE a TO anon;", "CREATE POLICY b ON c USING (true);"});

@@ -1,5 +1,7 @@
 #include "core/migrations/transfer.h"
 
+#include <algorithm>
+
 #include "common/async/blocking.h"
 #include "common/async/watched.h"
 #include "common/clock.h"
@@ -21,6 +23,13 @@ std::string joined(const std::vector<std::string>& lines) {
   std::string text;
   for (const std::string& line : lines) text += line + "\n";
   return text;
+}
+
+// Who was given a right first makes no difference.
+bool are_equal(std::vector<std::string> permissions, std::vector<std::string> others) {
+  std::ranges::sort(permissions);
+  std::ranges::sort(others);
+  return permissions == others;
 }
 
 // One attempt. Each step is a function, in the order in which they run.
@@ -121,7 +130,7 @@ Task<> Transfer::import_database(const Database& target) {
   co_await take_step([&] { return import.run(target, script, permissions); },
                      [&]() -> Task<bool> {
                        const Reader theirs = co_await Reader::open(target);
-                       if (co_await read_permissions(theirs) != permissions) co_return false;
+                       if (!are_equal(co_await read_permissions(theirs), permissions)) co_return false;
                        co_return co_await describe_schemas(theirs) == rehearsal.schemas;
                      });
   run().database_done = true;
@@ -136,7 +145,7 @@ Task<bool> Transfer::is_complete(const Reader& theirs) {
 Task<> Transfer::verify_database(const Database& target) {
   co_await move.begin("database_verification");
   const Reader theirs = co_await Reader::open(target);
-  if (co_await read_permissions(theirs) != permissions)
+  if (!are_equal(co_await read_permissions(theirs), permissions))
     throw Error("Destination client privileges differ from the source");
   if (!co_await is_complete(theirs))
     throw Error("Destination schema or table contents differ from the captured source");

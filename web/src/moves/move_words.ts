@@ -173,10 +173,7 @@ const things: [pattern: RegExp, text: string][] = [
     "$1: its rows refer to those of $3, which have to move, too",
   ],
   [/^(.+): (.+) references an omitted bucket.*/, "$1: its rows refer to a bucket that would stay here"],
-  [/^Custom ownership requires an explicit role mapping: (.+)/, "$1: postgres has to own it"],
   [/^(.+) takes a superuser, .*/s, "$1: only a superuser can create it, and hosted projects have none"],
-  [/^Database role (.+) needs .*/, "Database role $1"],
-  [/^Replication publication (.+) needs .*/, "Publication $1"],
   [
     /^Enable matching extension (\S+) (\S+) .*, in the schema (.+)/,
     "Extension $1: enable version $2 in the hosted project, in the schema $3",
