@@ -197,12 +197,26 @@ TEST_F(Compute, AMemoryHogEndsItself) {
        {std::string("const all = []; for (;;) all.push(new Uint8Array(1 << 24).fill(1))"),
         "for (let i = 0; i < 50; i++) " + share,
         "for (let i = 0; i < 50; i++) call(11, " + share + " + 4096, (8 << 20) - 4096)",  // which unmaps most
-        "call(157, 4, 0); for (let i = 0; i < 50; i++) " + share}) {  // by a process that hides its mappings
+        "call(157, 4, 0); for (let i = 0; i < 50; i++) " + share,  // by a process that hides its mappings
+        // by one whose name looks like a line of what the kernel tells
+        std::string(
+            "call(157, 15, Deno.UnsafePointer.value(Deno.UnsafePointer.of(new TextEncoder().encode("
+            "'RssAnon: 0\\0')))); const all = []; for (;;) all.push(new Uint8Array(1 << 24).fill(1))")}) {
     AppProcess app(folder);
     ASSERT_EQ(app.report(), 1);
     provoke(loop, app.address, code);
     EXPECT_EQ(app.process.wait().code, 1) << code;
   }
+}
+
+TEST_F(Compute, MemoryThatProcessesShareCountsOnce) {
+  files::atomic_write(folder / "node/index.js", R"(
+const kept = Buffer.alloc(140 << 20, 7), {execFile} = require('child_process');
+const start = (count, done) => count ? execFile('/bin/true', () => start(count - 1, done)) : done();
+require('http').createServer((q, a) => start(300, () => a.end(`still ${kept[1]}`))).listen(8080))");
+  start({"--compute-app", "node=node:" + (folder / "node").string()});
+  EXPECT_EQ(ask("node/"), "still 7");
+  EXPECT_EQ(program->end(), 0);
 }
 
 TEST_F(Compute, WhatTheKernelCountsForAUserIsLeftToOthers) {

@@ -93,7 +93,7 @@ void wait_for_ends(pid_t app) {
     wait_for_ends(app);
     if (std::chrono::steady_clock::now() < next_look) continue;
     next_look = std::chrono::steady_clock::now() + look_interval;
-    if (memory.measure() > std::uint64_t(plan.memory_mb) << 20) {
+    if (memory.exceeds(std::uint64_t(plan.memory_mb) << 20)) {
       dprintf(2, "more than %u MB of memory in use\n", plan.memory_mb);
       _exit(137);
     }

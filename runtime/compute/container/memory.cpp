@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/inet_diag.h>
+#include <linux/kcmp.h>
 #include <linux/netlink.h>
 #include <linux/netlink_diag.h>
 #include <linux/rtnetlink.h>
@@ -15,6 +16,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/syscall.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
@@ -34,6 +36,8 @@ namespace {
 // many.
 constexpr std::uint64_t size_of_inode = 1024, size_of_mapping = 200, size_of_pipe = 65536,
                         size_of_watch = 1024;
+
+constexpr const char* anonymous = "\nRssAnon:";  // whole lines: a process may have any name
 
 std::uint64_t written_files() {
   struct statvfs written {};
@@ -69,21 +73,33 @@ std::vector<std::string> numbers_in(const std::string& folder) {
 // A thread that tells of its process's memory, and what it says: the first one may have ended.
 std::pair<std::string, std::string> find_status(const std::string& process) {
   std::string status = read_all(process + "/status");
-  if (status.find("RssAnon:") != status.npos) return {process, status};
+  if (status.find(anonymous) != status.npos) return {process, status};
   for (const std::string& thread : numbers_in(process + "/task")) {
     status = read_all(thread + "/status");
-    if (status.find("RssAnon:") != status.npos) return {thread, status};
+    if (status.find(anonymous) != status.npos) return {thread, status};
   }
   return {};
 }
 
+std::uint64_t number_after(const std::string& text, const char* name) {
+  const char* found = std::strstr(text.c_str(), name);
+  return found ? std::strtoull(found + std::strlen(name), nullptr, 10) : 0;
+}
+
 // What a process has for itself.
 std::uint64_t own_memory(const std::string& status) {
-  std::uint64_t total = 0;
-  for (const char* kind : {"RssAnon:", "VmSwap:", "VmPTE:"})
-    if (const char* found = std::strstr(status.c_str(), kind))
-      total += std::strtoull(found + std::strlen(kind), nullptr, 10) << 10;
-  return total;
+  return (number_after(status, anonymous) + number_after(status, "\nVmSwap:") +
+          number_after(status, "\nVmPTE:"))
+         << 10;
+}
+
+// Its share, where it has the same pages as those that it has forked or was forked from. Takes milliseconds.
+std::uint64_t share_of_memory(const std::string& thread, const std::string& status) {
+  const auto itself = number_after(status, "\nPid:"), parent = number_after(status, "\nPPid:");
+  if (syscall(SYS_kcmp, itself, parent, KCMP_VM, 0, 0) == 0) return 0;  // it's about to run another program
+  const std::string sums = read_all(thread + "/smaps_rollup");
+  return (number_after(sums, "Pss_Anon:") + number_after(sums, "SwapPss:") + number_after(status, "\nVmPTE:"))
+         << 10;
 }
 
 // Notes the shared areas among a process's mappings. Their lines look like this:
@@ -219,7 +235,16 @@ std::uint64_t MemoryInUse::in_network() {
   return total;
 }
 
-std::uint64_t MemoryInUse::measure() {
+bool MemoryInUse::exceeds(std::uint64_t limit) {
+  const std::uint64_t most = measure(false);
+  if (most <= limit || (most <= limit + counted_twice_ && Clock::now() < next_exact_look_)) return false;
+  const std::uint64_t total = measure(true);
+  counted_twice_ = most - std::min(most, total);
+  next_exact_look_ = Clock::now() + std::chrono::seconds(1);
+  return total > limit;
+}
+
+std::uint64_t MemoryInUse::measure(bool exactly) {
   const bool all = Clock::now() >= next_count_;
   if (all) {
     next_count_ = Clock::now() + std::chrono::seconds(2);
@@ -233,7 +258,8 @@ std::uint64_t MemoryInUse::measure() {
     if (thread.empty()) continue;
     const std::string maps = read_all(thread + "/maps");
     note_areas(maps, areas);
-    total += own_memory(status) + count(maps, "\n") * size_of_mapping;
+    total += (exactly ? share_of_memory(thread, status) : own_memory(status)) +
+             count(maps, "\n") * size_of_mapping;
     if (all) rarely_counted_ += watches(thread, pipes);
   }
   rarely_counted_ += pipes.size() * size_of_pipe;
