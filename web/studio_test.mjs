@@ -1,12 +1,13 @@
 // Uses the Studio in a browser, with a real project behind it.
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { obstacles, startApplication } from "./test_application.mjs";
 
-let browser, page, launchAddress, restart, stop;
-before(async () => ({ browser, page, launchAddress, restart, stop } = await startApplication()));
+let browser, data, page, launchAddress, restart, stop;
+before(async () => ({ browser, data, page, launchAddress, restart, stop } = await startApplication()));
 after(() => stop?.());
 
 const see = (text) => page.getByText(text).first().waitFor();
@@ -339,11 +340,21 @@ test("functions are turned on, written, deployed and called", async () => {
   await press("Send");
   await see('{"message":"Hello Ada!"}');
 
+  const source = `${data}/projects/*/studio/functions/*/user/index.ts`;
+  execFileSync("bash", ["-c", `echo "// damaged" >> ${source}`]); // as the next start will notice
   await open("Secrets");
   await page.getByLabel("Name").fill("MAIL_KEY");
   await page.getByLabel("Value").fill("secret");
   await press("Save secret");
   await page.getByRole("button", { name: "Delete MAIL_KEY" }).waitFor({ timeout: 60_000 });
+  await page.reload();
+  await page
+    .getByText("have to be deployed again")
+    .locator("..")
+    .getByRole("link", { name: "hello" })
+    .click();
+  await press("Deploy");
+  await gone(page.getByText("have to be deployed again"));
 });
 
 test("every page fits a small screen and a dark desktop", async () => {

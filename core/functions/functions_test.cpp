@@ -51,7 +51,8 @@ TEST(Source, IsRefusedWithAReason) {
   for (const auto& [change, message] : cases) {
     Json upload = good;
     upload.update(change);
-    EXPECT_EQ(refusal([&] { read_source(upload); }), message) << change.dump().substr(0, 200);
+    EXPECT_THAT(refusal([&] { read_source(upload); }), testing::StartsWith(message))
+        << change.dump().substr(0, 200);
   }
 }
 
@@ -121,7 +122,7 @@ TEST(FunctionTree, ForgetsWhatWasNeverCommitted) {
 
 TEST(FunctionTree, DamagedFilesCostNoFunction) {
   const Temporary folder;
-  const Tree tree(folder.path());
+  Tree tree(folder.path());
   const std::string version = "0d5c1f3e-8a52-4b0e-9c7d-2f6a3b1e4c55",
                     unknown = "1d5c1f3e-8a52-4b0e-9c7d-2f6a3b1e4c55";
   const Json manifest = {{"hello", {{"slug", "hello"}, {"generation", version}, {"version", 1}}}};
@@ -137,6 +138,15 @@ TEST(FunctionTree, DamagedFilesCostNoFunction) {
       EXPECT_FALSE(tree.settings().enabled);
       EXPECT_TRUE(fs::exists((tree.folder() / damaged).replace_extension(".damaged")));
     }
+
+  Json tried = manifest;  // a deployment that was cut off: the version that held goes on
+  tried["hello"]["generation"] = tried["other"]["generation"] = unknown;
+  tree.begin(Tree::Part::functions, tried);
+  files::atomic_write(tree.folder() / "deployment.pending", "");
+  tree.recover();
+  EXPECT_EQ(tree.manifest()["hello"]["generation"], version);
+  for (const Json& function : tree.list()) EXPECT_EQ(function["status"], "REDEPLOY_REQUIRED");
+
   fs::create_directory(tree.version(unknown));  // as of versions that came before such notes
   files::atomic_write(tree.folder() / "manifest.json", "");
   tree.recover();

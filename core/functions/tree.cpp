@@ -18,6 +18,8 @@ namespace {
 
 constexpr size_t largest_manifest = 1 << 20, largest_settings = 4096, largest_source = 8 << 20;
 
+constexpr const char* redeploy = "REDEPLOY_REQUIRED";
+
 struct Names {
   const char *file, *pending;
 };
@@ -83,19 +85,25 @@ std::optional<Json> read_manifest(const fs::path& path, const char* invalid) {
   throw Error(invalid, damaged);
 }
 
-// Keeps what can't be read under another name, where it is in nobody's way. False if there is nothing such.
 template <class Read>
-bool set_aside_damaged(const fs::path& path, Read read, const char* invalid) {
+bool is_damaged(const fs::path& path, Read read, const char* invalid) {
   try {
     read(path, invalid);
     return false;
   } catch (const Error& error) {
     if (error.code() != damaged) throw;
-    const fs::path kept = fs::path(path).replace_extension(".damaged");
-    print_line(path.string() + " is damaged; it is kept as " + kept.filename().string());
-    fs::rename(path, kept);
     return true;
   }
+}
+
+// Keeps what can't be read under another name, where it is in nobody's way. False if there is nothing such.
+template <class Read>
+bool set_aside_damaged(const fs::path& path, Read read, const char* invalid) {
+  if (!is_damaged(path, read, invalid)) return false;
+  const fs::path kept = fs::path(path).replace_extension(".damaged");
+  print_line(path.string() + " is damaged; it is kept as " + kept.filename().string());
+  fs::rename(path, kept);
+  return true;
 }
 
 }  // namespace
@@ -142,8 +150,7 @@ Json Tree::list() const {
   Json manifest = settled_manifest();
   for (auto& [name, entry] : manifest.items()) {
     const auto generation = generation_of(entry);
-    if (!generation || !is_file(version(*generation) / prepared_record))
-      entry["status"] = "REDEPLOY_REQUIRED";
+    if (!generation || !is_file(version(*generation) / prepared_record)) entry["status"] = redeploy;
     hide_own_members(entry);
     list.push_back(entry);
   }
@@ -212,11 +219,25 @@ void Tree::commit(Part part) {
   files::flush_directory(folder_);
 }
 
+void Tree::return_to_held() const {
+  Json manifest = this->manifest();
+  const Json held = noted_manifest();
+  for (auto& [name, entry] : manifest.items()) {
+    const Json before = held.value(name, Json());
+    if (before.is_object() && generation_of(before) == generation_of(entry)) continue;
+    if (before.is_object()) entry = before;
+    entry["status"] = redeploy;
+  }
+  files::atomic_write(folder_ / "manifest.json", json::to_text(manifest));
+}
+
 void Tree::recover() const {
   if (!fs::is_directory(folder_)) return;
   set_aside_damaged(folder_ / "settings.pending", read_settings, "Invalid pending function settings");
   set_aside_damaged(folder_ / "settings.json", read_settings, "Invalid function settings");
-  set_aside_damaged(folder_ / "deployment.pending", read_manifest, "Invalid pending function deployment");
+  const fs::path pending = folder_ / "deployment.pending";
+  if (is_damaged(pending, read_manifest, "Invalid pending function deployment")) return_to_held();
+  set_aside_damaged(pending, read_manifest, "Invalid pending function deployment");
   const bool lost = set_aside_damaged(folder_ / "manifest.json", read_manifest, "Invalid function manifest");
   for (Part part : {Part::settings, Part::functions}) {
     const auto [file, pending] = names(part);

@@ -48,7 +48,8 @@ class Tree {
   Json manifest() const;
   Json settled_manifest() const;
 
-  // For people and programs, without these three. "status" is REDEPLOY_REQUIRED where nothing was prepared.
+  // For people and programs, without these three. "status" is REDEPLOY_REQUIRED where nothing was prepared,
+  // and where a deployment was cut off that can't be undone as usual.
   Json list() const;
   Json get(const std::string& name) const;  // with its files; throws "Function not found"
 
@@ -66,6 +67,7 @@ class Tree {
 
  private:
   Json noted_manifest() const;  // what the versions' own folders know of it
+  void return_to_held() const;  // where it isn't known any more what was before a deployment
 
   std::filesystem::path folder_;
 };

@@ -11,6 +11,7 @@ import {
   readFunctions,
   removeAddon,
   type Addon,
+  type EdgeFunction,
   type Listing,
 } from "./function_api";
 import { FunctionPage } from "./function_page";
@@ -181,6 +182,26 @@ function SettingsPage({ listing, onDone }: { listing: Listing; onDone: () => voi
 
 // ------------------------------------------------------------------------------------- The section
 
+const isToRedeploy = ({ status, error }: EdgeFunction) => Boolean(error) || status === "REDEPLOY_REQUIRED";
+
+// Their record was damaged, or files of theirs.
+function Redeploy({ functions }: { functions: EdgeFunction[] }) {
+  const affected = functions.filter(isToRedeploy);
+  if (!affected.length) return null;
+  return (
+    <Notice tone="bad" title="Some functions have to be deployed again.">
+      <p>
+        {affected.map(({ slug }, at) => (
+          <span key={slug}>
+            {at > 0 && ", "}
+            <a href={link("functions", slug)}>{slug}</a>
+          </span>
+        ))}
+      </p>
+    </Notice>
+  );
+}
+
 function List({ listing, chosen }: { listing: Listing; chosen: string }) {
   const entry = (path: string, title: string, note?: string) => (
     <li key={path}>
@@ -196,8 +217,8 @@ function List({ listing, chosen }: { listing: Listing; chosen: string }) {
         <Icon name="plus" /> New function
       </a>
       <ul>
-        {listing.functions.map(({ slug, status, error }) =>
-          entry(slug, slug, error || status === "REDEPLOY_REQUIRED" ? "Deploy again" : undefined),
+        {listing.functions.map((one) =>
+          entry(one.slug, one.slug, isToRedeploy(one) ? "Deploy again" : undefined),
         )}
       </ul>
       <ul>
@@ -230,6 +251,7 @@ export default function Functions({ path: [chosen = ""] }: SectionProps) {
       list={<List listing={listing} chosen={chosen || fresh} />}
     >
       <Failure text={failure} />
+      <Redeploy functions={listing.functions} />
       {chosen === "secrets" ? (
         <SecretsPage />
       ) : chosen === "settings" ? (
