@@ -48,6 +48,19 @@ std::optional<Address> parse_address(std::string_view text) {
   return address;
 }
 
+// Spaces and letters beyond ASCII, which people see in their browser.
+std::string encode_as_browsers(std::string_view url) {
+  std::string encoded;
+  for (const unsigned char byte : url) {
+    constexpr const char* digits = "0123456789ABCDEF";
+    if (byte > ' ' && byte < 0x7f)
+      encoded += char(byte);
+    else
+      encoded += {'%', digits[byte >> 4], digits[byte & 15]};
+  }
+  return encoded;
+}
+
 std::string validate_name(std::string_view name, const char* wrong_size, const char* wrong_characters) {
   std::string_view trimmed = trim(name);
   if (trimmed.empty() || count_characters(name) > 80) throw Error(wrong_size);
@@ -128,8 +141,10 @@ std::optional<std::string> validate_public_api(std::string_view origin) {
 
 std::string validate_url(std::string_view url) {
   if (url.find_first_of("*,") != url.npos || has_control_characters(url))
-    throw Error("Enter an exact HTTP(S) URL without wildcards, commas, or control characters");
-  auto address = parse_address(url);
+    throw Error(
+        "Enter an exact HTTP(S) URL without wildcards, commas, or control characters; %2C stands for a "
+        "comma");
+  auto address = parse_address(encode_as_browsers(trim(url)));
   if (!address || address->origin.empty()) throw Error("Invalid HTTP(S) URL");
   if (!address->plain) throw Error("Use an HTTP(S) URL without credentials or a fragment");
   return address->origin + address->rest;
@@ -148,7 +163,10 @@ void validate_function_secret(std::string_view name, std::string_view value) {
       std::ranges::all_of(name, [](unsigned char c) { return c < 0x80 && (std::isalnum(c) || c == '_'); });
   if (name.empty() || name.size() > 256 || !letters || std::ranges::count(reserved, name) ||
       std::ranges::any_of(reserved_starts, starts))
-    throw Error("Invalid or reserved function secret name");
+    throw Error(
+        "Invalid or reserved function secret name: it has letters, digits and underscores, and doesn't begin "
+        "with "
+        "VOVERAZE_, DENO_, KIVO_DESKTOP_ or WORKERS_");
   if (value.empty() || value.size() > 4096 || value.find('\0') != value.npos)
     throw Error("Secret value must contain 1–4096 bytes");
 }

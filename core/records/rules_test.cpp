@@ -30,7 +30,10 @@ TEST(Rules, Addresses) {
            {"http://", "Enter a valid HTTP or HTTPS origin", no_https, "Invalid HTTP(S) URL"},
            {"https://a b", "Enter a valid HTTP or HTTPS origin", no_https, "Invalid HTTP(S) URL"},
            {"https://*.example.com/", "https://*.example.com", "https://*.example.com",
-            "Enter an exact HTTP(S) URL without wildcards, commas, or control characters"},
+            "Enter an exact HTTP(S) URL without wildcards, commas, or control characters; %2C stands for a "
+            "comma"},
+           {"https://a.example/zurück zu%2Cuns", "Enter a valid HTTP or HTTPS origin", no_https,
+            "https://a.example/zur%C3%BCck%20zu%2Cuns"},
        }) {
     auto result = [&](auto check) {
       std::string value;
@@ -79,8 +82,8 @@ TEST(Rules, IdentifiersAndFunctionSecrets) {
   EXPECT_EQ(refusal([] { validate_new_function_secret("1_Key", "x"); }),
             "The name of a function secret can't begin with a digit");
   for (const char* name : {"", "with-dash", "PATH", "DENO_DIR", "é"})
-    EXPECT_EQ(refusal([&] { validate_function_secret(name, "x"); }),
-              "Invalid or reserved function secret name");
+    EXPECT_THAT(refusal([&] { validate_function_secret(name, "x"); }),
+                testing::StartsWith("Invalid or reserved function secret name: "));
   for (const auto& value : {std::string(), std::string(4097, 'x'), std::string("a\0b", 3)})
     EXPECT_EQ(refusal([&] { validate_function_secret("KEY", value); }),
               "Secret value must contain 1–4096 bytes");

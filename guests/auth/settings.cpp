@@ -45,6 +45,15 @@ bool fits_page(std::string_view pattern, std::string_view page) {
   return fits(pattern, page) && (wanted.find('*') == wanted.npos || fits(wanted, host));
 }
 
+// Settings can't hold a comma, and have other languages' letters as browsers send them. Programs ask for a
+// page in either form.
+std::string as_in_settings(std::string_view page) {
+  std::string written;
+  for (const char c : page)
+    written += c == ',' || (c & 0x80) ? percent_encoded(std::string_view(&c, 1)) : std::string(1, c);
+  return written;
+}
+
 }  // namespace
 
 Settings read_settings() {
@@ -101,6 +110,8 @@ bool may_lead_to(const Settings& settings, std::string_view page) {
   for (const char c : page)
     if (static_cast<unsigned char>(c) <= ' ' || c == '\\' || c == 0x7f) return false;
   if (page.size() > 2000) return false;
+  if (const std::string written = as_in_settings(page); written != page && may_lead_to(settings, written))
+    return true;
 
   const auto site = read_url(settings.site), wanted = read_url(page);
   if (site && wanted && wanted->user.empty() && wanted->password.empty() && site->scheme == wanted->scheme &&

@@ -11,7 +11,7 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
   const Settings settings{.site = "http://app.test:3000/shop",
                           .allowed =
                               R"(my-app://back,https://*.x.test/in\?a,https://y.test/**,,https://a\,b.test/,)"
-                              "http://localhost:*/**,https://**.z.test/**"};
+                              "http://localhost:*/**,https://**.z.test/**,https://b.test/zur%C3%BCck%2Ca"};
   const std::pair<const char*, bool> cases[] = {
       {"http://app.test:3000/shop", true},
       {"http://app.test:3000/shop/cart?x=1#y", true},
@@ -35,6 +35,8 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
       {"https://y.test/a/b.c", true},
       {"https://y.test.evil.test/", false},
       {"https://a,b.test/", true},
+      {"https://b.test/zurück,a", true},
+      {"https://b.test/zur%C3%BCck%2Ca", true},
       {"http://localhost:5173/a/b?c#d", true},
       {"https://a.b.z.test/a/b", true},
       // Browsers take a number for an address.

@@ -5,7 +5,11 @@ import type { Project, ProviderUpdate, UpdateProject } from "../backend/records"
 export type Value = string | boolean;
 export type Edits = Record<string, Value>; // by names such as "smtp.host" and "google.clientId"
 
-const list = (value: Value) => String(value).split(/\s+/).filter(Boolean);
+const list = (value: Value) =>
+  String(value)
+    .trim()
+    .split(/\s*\n\s*/)
+    .filter(Boolean);
 
 // All settings under the names of their edits. Secrets are never read back.
 export function settingsOf({ auth, ...project }: Project): Edits {
