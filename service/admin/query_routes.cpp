@@ -48,7 +48,7 @@ Task<T> read_input(std::string body, const char* message) {
 // Browsers send a request again by themselves that was answered with 408.
 int status_of(const Error& error) {
   constexpr std::pair<std::string_view, int> statuses[] = {
-      {"busy", 429}, {"not_running", 409}, {"timed_out", 504}};
+      {"busy", 429}, {"not_running", 409}, {"timed_out", 504}, {"closing", 503}};
   for (const auto& [code, status] : statuses)
     if (error.code() == code) return status;
   return 400;
@@ -70,7 +70,7 @@ Task<Response> run(App& app, const Request& request, Text text) {
   try {
     studio::Answer found =
         co_await until(request.gone, app.queries.answer(request.parameter("ref"), std::move(text.sql),
-                                                        text.access, std::move(text.table)));
+                                                        text.access, std::move(text.table), "the Studio"));
     Response response = answer_text(std::move(found.rows));
     response.headers.set("x-kivo-counts", json::to_text(found.counts));
     co_return response;

@@ -24,6 +24,10 @@ namespace {
 
 constexpr std::size_t largest_text = 16 << 20;
 
+constexpr auto time_to_run = 30s;
+// For those who change the same database: at most three others can be first, each with its own time to run.
+constexpr auto longest_turn = 100s, short_turn = 5s;
+
 // The server's own limits, which hold when we are no longer there to end a statement. Without the last
 // setting a quoted text could end where we don't expect it.
 constexpr const char* settings =
@@ -52,7 +56,7 @@ void check_read_only(const std::string& sql) {
 
 // Awaits the task for `limit` at most; an Error with that message and code says that it took longer.
 template <class T>
-Task<T> in_time(Duration limit, Task<T> task, const char* message, const char* code) {
+Task<T> in_time(Duration limit, Task<T> task, std::string message, const char* code) {
   try {
     co_return co_await at_most(limit, std::move(task));
   } catch (const Error& error) {
@@ -86,21 +90,22 @@ Task<bool> only_reads(DatabaseSession& session, const std::string& sql) {
 }
 
 // One text at a time changes a database. Those who only read could take the lock, too, and keep it: their
-// sessions end for that.
-Task<> take_write_lock(DatabaseSession& session) {
+// sessions end for that. False if it never got free.
+Task<bool> take_write_lock(DatabaseSession& session) {
   const std::string free = "select pg_catalog.pg_try_advisory_lock(675820105) as taken";
-  if ((co_await ask(session, free, true)).rows == R"([{"taken":true}])") co_return;
+  if ((co_await ask(session, free, true)).rows == R"([{"taken":true}])") co_return true;
   const std::string wait =
-      "set local search_path = pg_catalog; set local lock_timeout = '5s'; "
-      "select pg_terminate_backend(pid) from pg_locks join pg_stat_activity using (pid) "
+      "set local search_path = pg_catalog; set local lock_timeout = '" + std::to_string(short_turn / 1s) +
+      "s'; select pg_terminate_backend(pid) from pg_locks join pg_stat_activity using (pid) "
       "where locktype = 'advisory' and objid = 675820105 and usename = '" +
       std::string(ReaderRole::name) + "'; select pg_advisory_lock(675820105)";
-  for (int tries = 0; tries < 6; tries++) try {
-      co_return co_await session.execute(wait);
+  for (auto waited = 0s; waited < longest_turn; waited += short_turn) try {
+      co_await session.execute(wait);
+      co_return true;
     } catch (const DatabaseError& error) {
       if (error.code() != "55P03") throw;  // it isn't free yet
     }
-  throw Error("SQL query timed out", "timed_out");
+  co_return false;
 }
 
 Task<std::unique_ptr<DatabaseSession>> sign_in(DatabaseAccount account, const char* trouble) {
@@ -115,8 +120,8 @@ Task<std::unique_ptr<DatabaseSession>> sign_in(DatabaseAccount account, const ch
 // server is told, and the places are free once it knows.
 class Running {
  public:
-  Running(Tasks& endings, DatabaseAccount owner, std::vector<Permits::Permit> places)
-      : owner(std::move(owner)), endings_(endings), places_(std::move(places)) {}
+  Running(Tasks& endings, DatabaseAccount owner, std::string who, std::vector<Permits::Permit> places)
+      : owner(std::move(owner)), who(std::move(who)), endings_(endings), places_(std::move(places)) {}
   Running(const Running&) = delete;
   ~Running() {
     if (!session || (idle && deputy.empty())) return;
@@ -126,8 +131,8 @@ class Running {
                        std::move(places_)));
   }
 
-  // Runs the text, with the write lock if it turns out to need that.
-  Task<Answer> ask(const std::string& sql, bool single) {
+  // Runs the text. Nothing if it turns out to write, and has to wait for its turn.
+  Task<std::optional<Answer>> ask(const std::string& sql, bool single) {
     Answer answer;
     bool writes = false;
     try {
@@ -139,9 +144,8 @@ class Running {
     }
     if (writes) {
       co_await session->execute("rollback");
-      co_await take_write_lock(*session);
-      commits = false;
-      answer = co_await studio::ask(*session, sql, single);
+      reads = commits = false;
+      co_return std::nullopt;
     }
     if (commits)
       co_await session->execute("commit");
@@ -152,11 +156,14 @@ class Running {
 
   DatabaseAccount owner;  // of the database
   std::unique_ptr<DatabaseSession> session;
-  std::unique_ptr<DatabaseSession> lock;  // holds that of those who write, where `session` doesn't
-  std::string deputy;                     // the session's role, if it was made for it
-  bool idle = true;                       // no text runs in it
-  bool reads = false;                     // the text, as far as anybody knows
-  bool commits = false;                   // the transaction that was begun for the text
+  std::unique_ptr<DatabaseSession> lock;    // holds that of those who write, where `session` doesn't
+  std::string deputy;                       // the session's role, if it was made for it
+  const std::string who;                    // asks
+  std::shared_ptr<const std::string> turn;  // the same, while it's the one who changes the database
+  std::string waited;                       // what to say of others who were first
+  bool idle = true;                         // no text runs in it
+  bool reads = false;                       // the text, as far as anybody knows
+  bool commits = false;                     // the transaction that was begun for the text
 
  private:
   static Task<> end(std::unique_ptr<DatabaseSession> session, std::unique_ptr<DatabaseSession> /* lock */,
@@ -177,13 +184,14 @@ struct Queries::State {
   explicit State(std::shared_ptr<projects::Manager> manager) : manager(std::move(manager)) {}
 
   static Task<Answer> run(std::shared_ptr<State> state, std::string project, std::string sql, Access access,
-                          std::optional<TableName> table);
+                          std::optional<TableName> table, std::string who);
   Permits of_project(const std::string& project, bool looks) {
     Lock lock(mutex);
     return projects.try_emplace({project, looks}, 4).first->second;
   }
   Task<> prepare(Running& running, const std::string& sql, Access access);
   Task<> prepare_for_owner(Running& running, Access access, const TableName& table);
+  Task<> take_turn(Running& running);
   void note_failure(const std::string& project, const std::string& code, Access access) {
     manager->installation()->telemetry->logs().record(
         project, "postgres", "Database operation failed",
@@ -192,14 +200,39 @@ struct Queries::State {
 
   const std::shared_ptr<projects::Manager> manager;
   Permits queue{most_calls}, places{8}, places_to_look{8};
-  Mutex mutex;  // over the map
+  Mutex mutex;  // over the maps
   std::map<std::pair<std::string, bool>, Permits> projects GUARDED_BY(mutex);
+  std::map<std::uint16_t, std::weak_ptr<const std::string>> turns
+      GUARDED_BY(mutex);  // by the database's port
   ReaderRole reader;
   Signal stopping;
   Tasks endings;
 
   static constexpr int most_calls = 32;
 };
+
+// For who changes the database.
+Task<> Queries::State::take_turn(Running& running) {
+  const auto whose = [&] {
+    Lock lock(mutex);
+    const auto who = turns[running.owner.port].lock();
+    return who ? *who : "another program";
+  };
+  const std::string first = whose();
+  const auto began = std::chrono::steady_clock::now();
+  const bool taken = co_await take_write_lock(*running.session);
+  const auto seconds = (std::chrono::steady_clock::now() - began) / 1s;
+  const std::string time = std::to_string(seconds) + " seconds";
+  if (!taken)
+    throw Error(
+        "This SQL didn't run: for " + time + " it waited until " + whose() + " had changed the database",
+        "timed_out");
+  if (seconds > 0)
+    running.waited = "; before, it waited " + time + " until " + first + " had changed the database";
+  running.turn = std::make_shared<std::string>(running.who);
+  Lock lock(mutex);
+  turns[running.owner.port] = running.turn;
+}
 
 // Leaves a session that is ready for the text.
 Task<> Queries::State::prepare(Running& running, const std::string& sql, Access access) {
@@ -209,7 +242,7 @@ Task<> Queries::State::prepare(Running& running, const std::string& sql, Access 
     if (running.reads)
       co_await session->execute("begin read only");
     else
-      co_await take_write_lock(*session);
+      co_await take_turn(running);
     co_return;
   }
   if (access == Access::read_only) {
@@ -226,7 +259,7 @@ Task<> Queries::State::prepare_for_owner(Running& running, Access access, const 
   const bool writes = access == Access::write;
   const std::string name = sql::name(table.schema) + "." + sql::name(table.name),
                     begin = writes ? "begin" : "begin read only";
-  if (writes) co_await take_write_lock(*running.session);
+  if (writes) co_await take_turn(running);
   // Nobody can put another table in its place before the text has ended.
   co_await running.session->execute(begin + "; prepare kivo_table as select from " + name);
   const std::string question =
@@ -250,15 +283,18 @@ Task<> Queries::State::prepare_for_owner(Running& running, Access access, const 
 }
 
 Task<Answer> Queries::State::run(std::shared_ptr<State> state, std::string project, std::string sql,
-                                 Access access, std::optional<TableName> table) {
+                                 Access access, std::optional<TableName> table, std::string who) {
   check_text(sql);
   std::vector<Permits::Permit> places = {state->queue.try_take()};
   if (!places.front()) throw Error("Administration query queue is full", "busy");
   const bool looks = access == Access::look;  // pages stay quick while long texts have all other places
   Permits project_places = state->of_project(project, looks);
-  places.push_back(co_await in_time(5s, project_places.take(), "Project query queue timed out", "busy"));
-  places.push_back(co_await in_time(5s, (looks ? state->places_to_look : state->places).take(),
-                                    "Administration query queue timed out", "busy"));
+  places.push_back(co_await in_time(
+      5s, project_places.take(),
+      "Project query queue timed out: four other texts of this project ran for 5 seconds", "busy"));
+  places.push_back(
+      co_await in_time(5s, (looks ? state->places_to_look : state->places).take(),
+                       "Administration query queue timed out: eight other texts ran for 5 seconds", "busy"));
   if (access == Access::read_only) co_await blocking([&] { check_read_only(sql); });
 
   const auto runtime = state->manager->runtimes().find(project);
@@ -266,21 +302,36 @@ Task<Answer> Queries::State::run(std::shared_ptr<State> state, std::string proje
   Running running(
       state->endings,
       {.port = runtime->database_port, .password = runtime->database_password, .settings = settings},
-      std::move(places));
+      std::move(who), std::move(places));
   running.session = co_await sign_in(looks || table ? to_touch_rows(running.owner) : running.owner,
                                      "Cannot connect to the project database");
+  const auto to_prepare = access == Access::write ? longest_turn + 45s : 45s;
   co_await in_time(
-      45s, table ? state->prepare_for_owner(running, access, *table) : state->prepare(running, sql, access),
-      "SQL query timed out", "timed_out");
+      to_prepare,
+      table ? state->prepare_for_owner(running, access, *table) : state->prepare(running, sql, access),
+      "SQL query timed out: the database wasn't ready for it within " + std::to_string(to_prepare / 1s) +
+          " seconds",
+      "timed_out");
 
   running.idle = false;
+  const bool single = access != Access::write || table;
+  const auto too_slow = [&] {
+    return "SQL query timed out after " + std::to_string(time_to_run / 1s) + " seconds" + running.waited;
+  };
+  const auto began = std::chrono::steady_clock::now();
   try {
-    Answer answer = co_await in_time(30s, running.ask(sql, access != Access::write || table),
-                                     "SQL query timed out", "query_timed_out");
+    auto answer = co_await in_time(time_to_run, running.ask(sql, single), too_slow(), "query_timed_out");
+    if (!answer) {
+      co_await state->take_turn(running);
+      answer = co_await in_time(time_to_run, running.ask(sql, single), too_slow(), "query_timed_out");
+    }
     running.idle = true;
-    co_return answer;
+    co_return std::move(*answer);
   } catch (const DatabaseError& error) {
     running.idle = true;
+    const bool too_long = error.message() == "canceling statement due to statement timeout" &&
+                          std::chrono::steady_clock::now() - began > time_to_run - 1s;
+    if (too_long) throw Error(too_slow(), "timed_out");
     state->note_failure(project, error.code(), access);
     throw;
   } catch (const Error& error) {
@@ -300,15 +351,15 @@ Task<std::string> Queries::run(std::string project, std::string sql, Access acce
 }
 
 Task<Answer> Queries::answer(std::string project, std::string sql, Access access,
-                             std::optional<TableName> table) {
+                             std::optional<TableName> table, std::string who) {
   const auto state = state_;
   try {
-    co_return co_await until(state->stopping,
-                             State::run(state, std::move(project), std::move(sql), access, std::move(table)));
+    co_return co_await until(state->stopping, State::run(state, std::move(project), std::move(sql), access,
+                                                         std::move(table), std::move(who)));
   } catch (const Error& error) {
     if (error.code() != "cancelled") throw;
   }
-  throw Error("Application is shutting down", "busy");
+  throw Error("Application is shutting down", "closing");
 }
 
 Permits::Permit Queries::try_place() { return state_->places.try_take(); }

@@ -35,10 +35,10 @@ class Queries {
   // The rows of the last statement that had any, as the text of a JSON array of objects whose members are in
   // the order of the columns; "[]" without rows. Throws projects::DatabaseError where the database refuses
   // the text, else an Error, with one of these codes where it isn't the text's fault: "busy", "not_running",
-  // "timed_out".
+  // "timed_out", "closing".
   //
-  // The text has 30 seconds, once it is its turn. A call that is aborted leaves nothing behind on the server
-  // either:
+  // The text has 30 seconds, once it is its turn. Others that wait for it are told who has it. A call that is
+  // aborted leaves nothing behind on the server either:
   //
   //   co_await until(request.gone, queries.run(...));
   Task<std::string> run(std::string project, std::string sql, Access access);
@@ -47,7 +47,7 @@ class Queries {
   // statement of our own that shows or changes its rows. It has the rights of that table's owner: what he has
   // tied to them runs, too.
   Task<Answer> answer(std::string project, std::string sql, Access access,
-                      std::optional<TableName> table = std::nullopt);
+                      std::optional<TableName> table = std::nullopt, std::string who = "somebody");
 
   // One of the few places in which SQL is run or understood, for others who parse it. Empty when none is
   // free.

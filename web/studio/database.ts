@@ -33,7 +33,6 @@ export const tooLarge = "The result is larger than 32 MB. Select fewer rows or c
 
 const meanings = new Map([
   ["result limit", tooLarge],
-  ["SQL query timed out", "This took longer than 30 seconds, so it was stopped."],
   ["A running project is required", "The project isn’t running."],
 ]);
 

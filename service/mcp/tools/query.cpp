@@ -6,20 +6,20 @@
 
 namespace kivo::mcp {
 
-static constexpr const char* too_slow =
-    "SQL query timed out: it has 30 seconds to run, once others that change the database are done";
-
 Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access,
                             std::optional<studio::TableName> table) {
   try {
-    co_return co_await call.services.queries.answer(call.project, std::move(sql), access, std::move(table));
+    co_return co_await call.services.queries.answer(call.project, std::move(sql), access, std::move(table),
+                                                    "an assistant");
   } catch (const projects::DatabaseError& error) {
-    if (error.message() == "canceling statement due to statement timeout") throw Error(too_slow, "timed_out");
-    throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
+    std::string reason = error.message();
+    for (const char field : {'D', 'H'})  // its detail, and how it may be mended
+      if (const auto more = error.fields().find(field); more != error.fields().end())
+        reason += "\n" + more->second;
+    throw Error(error.code() + ": " + untrusted_reason(reason), error.code());
   } catch (const Error& error) {
     if (error.message() == "result limit")
       throw Error("The result is larger than 32 MiB; select fewer rows or columns");
-    if (error.code() == "timed_out") throw Error(too_slow, error.code());
     if (error.code() == "not_running")
       throw Error("A running project is required; restore_project starts it", error.code());
     throw;
