@@ -19,8 +19,10 @@ fs::path settings_file(const fs::path& project_directory) {
 StorageSettings read_storage_settings(const fs::path& project_directory) {
   fs::path path = settings_file(project_directory);
   if (!fs::exists(path)) return {};
-  if (!fs::is_regular_file(fs::symlink_status(path)) || fs::file_size(path) > largest_file)
-    throw Error("Invalid storage settings");
+  if (!fs::is_regular_file(fs::symlink_status(path)))
+    throw Error("Invalid storage settings: studio/storage-settings.json isn't a regular file");
+  if (fs::file_size(path) > largest_file)
+    throw Error("Invalid storage settings: the file is larger than 4095 bytes");
   const std::string text =
       within("Can't read the storage settings", [&] { return files::read(path, largest_file); });
   try {
