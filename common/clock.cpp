@@ -17,6 +17,11 @@ uint64_t since_epoch() {
 uint64_t unix_seconds() { return since_epoch<std::chrono::seconds>(); }
 uint64_t unix_microseconds() { return since_epoch<std::chrono::microseconds>(); }
 
+std::string time_span(std::chrono::steady_clock::duration time) {
+  using namespace std::chrono_literals;
+  return time < 1s ? std::to_string(time / 1ms) + " ms" : std::to_string(time / 1s) + " seconds";
+}
+
 std::string time_text(uint64_t microseconds) {
   const std::time_t seconds = std::time_t(microseconds / 1'000'000);
   std::tm parts = {};

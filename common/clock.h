@@ -14,6 +14,9 @@ using AwakeClock = std::chrono::steady_clock;
 uint64_t unix_seconds();
 uint64_t unix_microseconds();
 
+// How long, as failures tell it: "35 seconds", "100 ms".
+std::string time_span(std::chrono::steady_clock::duration time);
+
 // A moment in microseconds since the Unix epoch as people and programs write it: "2026-12-31T20:15:00+00:00",
 // with milliseconds where it has some.
 std::string time_text(uint64_t microseconds);

@@ -8,6 +8,7 @@
 #include <boost/asio/use_awaitable.hpp>
 
 #include "common/async/waiter.h"
+#include "common/clock.h"
 #include "common/error.h"
 
 namespace kivo {
@@ -74,7 +75,7 @@ Task<> abort_when(std::optional<Signal> stop, std::optional<Duration> limit, Tas
   } catch (...) {
     if (!abort->reason) throw;
     std::string reason = abort->reason;
-    throw Error(reason == "timed_out" ? "Timed out" : "Cancelled", reason);
+    throw Error(reason == "timed_out" ? "Timed out after " + time_span(*limit) : "Cancelled", reason);
   }
 }
 

@@ -13,6 +13,7 @@
 #include <map>
 
 #include "common/async/runtime.h"
+#include "common/clock.h"
 #include "common/error.h"
 #include "common/fd.h"
 #include "common/http/parser.h"
@@ -197,7 +198,7 @@ class Client::State::Exchange : public std::enable_shared_from_this<Exchange> {
   Task<bool> receive(std::size_t most) {
     auto [error, count] = co_await socket_.async_read_some(input_.space(1, most), result);
     if (upload_error_) std::rethrow_exception(upload_error_);
-    if (timed_out_) throw Error("Timed out", "timed_out");
+    if (timed_out_) throw Error("Timed out after " + time_span(client_->options.head_time), "timed_out");
     if (error == asio::error::operation_aborted) throw boost::system::system_error(error);
     input_.received(count);
     co_return !error;

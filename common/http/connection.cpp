@@ -10,6 +10,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <cstdio>
 
+#include "common/clock.h"
 #include "common/error.h"
 #include "common/http/http2.h"
 #include "common/print.h"
@@ -369,7 +370,7 @@ Task<Response> Connection::answer() {
 }
 
 Response Connection::refusal(const std::exception& error) {
-  if (expired_) return reply(408, "The request took too long");
+  if (expired_) return reply(408, "Nothing of the request came for " + time_span(shard_->options.idle_time));
   return answer_to(error, request_, aborted_ || request_.gone.raised());
 }
 

@@ -10,6 +10,7 @@
 #include <boost/asio/write.hpp>
 #include <cstring>
 
+#include "common/clock.h"
 #include "common/error.h"
 #include "common/numbers.h"
 
@@ -376,8 +377,9 @@ Task<> Http2::answer(std::shared_ptr<Exchange> exchange) {
     try {
       response = co_await shard_->handler(exchange->request);
     } catch (const std::exception& error) {
-      response = exchange->expired ? reply(408, "The request took too long")
-                                   : answer_to(error, exchange->request, exchange->closed);
+      response = exchange->expired
+                     ? reply(408, "Nothing of the request came for " + time_span(shard_->options.idle_time))
+                     : answer_to(error, exchange->request, exchange->closed);
     }
   if (!exchange->closed) co_await send(exchange, std::move(response));
 }

@@ -145,8 +145,9 @@ Answer send_now(const Request& request, const std::atomic<bool>& unwanted) {
   const bool refused = status >= 300;  // then only the status counts, whatever became of the rest
   if (result == CURLE_OK || refused) return std::move(incoming.answer);
   if (incoming.is_success()) throw Error("The server's answer broke off", "interrupted");
-  if (result == CURLE_OPERATION_TIMEDOUT) throw Error("The server doesn't answer", "timed_out");
-  throw Error(*reason ? reason : curl_easy_strerror(result), "unreachable");
+  const std::string why = *reason ? reason : curl_easy_strerror(result);
+  if (result == CURLE_OPERATION_TIMEDOUT) throw Error("The server doesn't answer: " + why, "timed_out");
+  throw Error(why, "unreachable");
 }
 
 }  // namespace

@@ -34,7 +34,7 @@ globalThis.EdgeRuntime = {
     if (background.size >= 64) throw new Error("Background task limit exceeded");
     if (background.size == 0)
       overdue = setTimeout(() => {
-        console.error("Background deadline exceeded; terminating worker once its requests have ended");
+        console.error("Background deadline of 25 seconds exceeded; terminating worker once its requests have ended");
         background.clear();
         end();
       }, 25_000);
@@ -115,7 +115,7 @@ const followed = (response, late, done) => {
       late.then(() => {
         if (!open) return;
         close();
-        stream.error(new Error("The response took too long"));
+        stream.error(new Error("The response took longer than 60 seconds"));
         reader.cancel().catch(() => {});
       });
     },

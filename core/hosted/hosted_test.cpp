@@ -112,7 +112,7 @@ TEST_F(Hosted, AsksAgainOnlyWhereNothingCanHappenTwice) {
   const http::Listener silent({"127.0.0.1", 0});
   const ManagementClient waiting({.management_url = "http://" + silent.address().text()}, "token");
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(refused(at_most(100ms, waiting.post("/projects", nullptr))), "Timed out");
+  EXPECT_EQ(refused(at_most(100ms, waiting.post("/projects", nullptr))), "Timed out after 100 ms");
   EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
   const ManagementClient nowhere({.management_url = "http://127.0.0.1:1"}, "token");
   EXPECT_EQ(refused(nowhere.post("/projects", nullptr)), "Hosted request failed; check network connectivity");

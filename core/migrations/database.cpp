@@ -11,6 +11,7 @@
 #include "common/async/abortable.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
+#include "common/clock.h"
 #include "common/error.h"
 #include "core/hosted/rules.h"
 #include "core/records/rules.h"
@@ -51,14 +52,14 @@ std::uint64_t received(PGconn* connection) {
 class Patience {
  public:
   explicit Patience(const std::atomic<bool>& unwanted, std::chrono::seconds time = 70s)
-      : unwanted_(unwanted), end_(std::chrono::steady_clock::now() + time) {}
+      : unwanted_(unwanted), time_(time), end_(std::chrono::steady_clock::now() + time) {}
 
   void wait(PGconn* connection, short events) {
     if (!most_) most_ = received(connection) + 2 * largest_answer;
     pollfd socket = {.fd = PQsocket(connection), .events = events, .revents = 0};
     do {
       if (unwanted_ || std::chrono::steady_clock::now() >= end_)
-        throw Error("Migration database operation timed out");
+        throw Error("Migration database operation timed out after " + time_span(time_));
       check_amount(connection);
     } while (::poll(&socket, 1, 500) == 0);
   }
@@ -77,6 +78,7 @@ class Patience {
   }
 
   const std::atomic<bool>& unwanted_;
+  const std::chrono::seconds time_;
   const std::chrono::steady_clock::time_point end_;
   std::optional<std::uint64_t> most_;  // that may have been received by then
 };

@@ -93,7 +93,8 @@ Task<Ended> run(fs::path tools, fs::path stage, Database database, std::string p
   const auto failure = co_await outcome(at_most(1h, watched(is_short, store(child.ended(), status))));
   child.kill();
   fs::remove(password);
-  if (failure && failure->code() == "timed_out") throw Error("Migration database operation timed out");
+  if (failure && failure->code() == "timed_out")
+    throw Error("Migration database operation timed out after an hour");
   if (failure && failure->code() != "too_large") throw *failure;
   Ended ended = {.well = !failure && status->success(), .said_too_much = failure.has_value(), .said = {}};
   if (ended.well && fs::file_size(said) == 0) co_return ended;

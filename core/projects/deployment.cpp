@@ -22,6 +22,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t most_functions = 32;
+constexpr auto longest_startup = 330s;
 
 // Where a version is made; it goes with its owner.
 class Workplace {
@@ -101,11 +102,12 @@ Task<> probe(std::shared_ptr<Manager> manager, std::string project, std::string 
   request.headers.set("apikey", connections.anon_key);
   request.headers.set("authorization", "Bearer " + connections.anon_key);
   request.headers.set("x-kivo-function-probe", token);
-  const http::Client client({.head_time = 330s});
+  const http::Client client({.head_time = longest_startup});
   std::optional<http::Response> response;
-  const auto failure = co_await outcome(
-      at_most(330s, store(client.send({"127.0.0.1", manager->api_port()}, std::move(request)), response)));
-  if (failure && failure->code() == "timed_out") throw Error("Function startup timed out");
+  const auto failure = co_await outcome(at_most(
+      longest_startup, store(client.send({"127.0.0.1", manager->api_port()}, std::move(request)), response)));
+  if (failure && failure->code() == "timed_out")
+    throw Error("Function startup timed out after " + time_span(longest_startup));
   if (failure) throw *failure;
   if (response->status != 204) throw Error("Function did not pass its startup health check");
 }

@@ -85,12 +85,6 @@ Task<Manager::Reading> Manager::read(std::string project) {
   co_return Reading{std::move(guard), get(project)};
 }
 
-Task<Manager::Reading> Manager::read_running(std::string project) {
-  Reading reading = co_await read(std::move(project));
-  if (reading.project.state != State::running) throw Error("Start the project before opening Studio");
-  co_return reading;
-}
-
 // ----------------------------------------------------------------------------------------- Creating
 
 Task<ProjectView> Manager::create(CreateProject request) {

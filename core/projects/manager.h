@@ -119,7 +119,6 @@ class Manager {
     ProjectView project;
   };
   Task<Reading> read(std::string project);
-  Task<Reading> read_running(std::string project);  // refuses one that doesn't run
 
   // Locks are taken in this order, each once: organizations, then a turn or a reading, then the
   // installation's for hosted accounts and connections.

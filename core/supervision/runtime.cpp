@@ -216,8 +216,9 @@ struct Runtime::State {
     } catch (const Error& reason) {
       error = std::current_exception();
       if (reason.code() == "timed_out")
-        error = std::make_exception_ptr(
-            Error("Runtime exceeded its shutdown deadline; it was force-stopped and needs recovery"));
+        error = std::make_exception_ptr(Error("Runtime exceeded its shutdown deadline of " +
+                                              time_span(shutdown_time) +
+                                              "; it was force-stopped and needs recovery"));
     }
     child.kill();  // whatever is left of its group
     co_await child.ended();

@@ -128,7 +128,7 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       {answer + "read -r more; echo 'kivo-wasm: auth exited with code 1 during shutdown' >&2; exit 1",
        "The auth service exited with code 1 during shutdown: " + unclean + "exit status: 1)"},
       {answer + "sleep 99",
-       "Runtime exceeded its shutdown deadline; it was force-stopped and needs recovery"}};
+       "Runtime exceeded its shutdown deadline of 300 ms; it was force-stopped and needs recovery"}};
   for (const auto& [body, message] : cases) {
     Launch launch = request(body);
     if (body.find("sleep") != body.npos) launch.shutdown_time = 300ms;

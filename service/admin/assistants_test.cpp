@@ -295,7 +295,9 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(token, "confirm_cost", cost), "");
   const std::string confirmation = found["confirmation_id"];
   cost["amount"] = 0.0;
-  EXPECT_EQ(call(token, "confirm_cost", cost), "Local hosting cost is zero");
+  EXPECT_EQ(call(token, "confirm_cost", cost),
+            "Local hosting cost is zero; confirm exactly what get_cost gives: "
+            R"({"amount":0,"recurrence":"monthly","type":"project"})");
 
   Json project = {
       {"name", "Blog"}, {"region", "local"}, {"organization_id", organization}, {"confirm_cost_id", "x"}};
@@ -326,7 +328,7 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(token, "get_project", {{"id", id}}), "");
   EXPECT_EQ(found["status"], "INACTIVE");
   EXPECT_EQ(call(token, "list_storage_buckets", {{"project_id", id}}),
-            "Start the project before opening Studio");
+            "A running project is required; restore_project starts it");
   damage();
   EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(issue(only({id})), "get_storage_config"), "");  // the only project needs no name

@@ -71,7 +71,7 @@ Task<std::string_view> next_piece(http::Body& body) {
     co_return co_await at_most(60s, body.read());
   } catch (const Error& error) {
     // With 408, browsers would send it all again by themselves.
-    if (error.code() == "timed_out") throw ApiError(504, "Upload stalled");
+    if (error.code() == "timed_out") throw ApiError(504, "Upload stalled: nothing came for 60 seconds");
     if (error.code() == "body_too_large") throw ApiError(413, "Archive exceeds 10 GiB");
     throw ApiError(400, "Upload interrupted");
   }

@@ -81,7 +81,9 @@ Task<Json> get_cost(Call& call) {
 
 Task<Json> confirm_cost(Call& call) {
   const Json expected = cost(call.text("type"));
-  if (!json::identical(call.arguments, expected)) throw Error("Local hosting cost is zero");
+  if (!json::identical(call.arguments, expected))
+    throw Error("Local hosting cost is zero; confirm exactly what get_cost gives: " +
+                json::to_text(expected));
   co_return Json{{"confirmation_id", cost_id(expected["type"])}};
 }
 

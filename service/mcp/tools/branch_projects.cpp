@@ -117,7 +117,7 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
   projects::Manager& manager = *services_.manager;
   const projects::Project project = manager.installation()->registry.get(id);
   if (project.state != projects::State::running)
-    throw Error("Start the project and its branch first", "not_running");
+    throw Error("Start the project and its branch first, by restore_project", "not_running");
   const auto secrets =
       co_await blocking([&] { return manager.installation()->secrets->get(project.credential_ref); });
   const projects::DatabaseAccount owner = {
@@ -127,6 +127,9 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
   const auto session = co_await projects::DatabaseSession::open(owner);
   try {
     co_return co_await at_most(longest_run, run(*session, text));
+  } catch (const projects::DatabaseError& error) {
+    if (error.code() != "55P03") throw;
+    throw Error("The migrations waited 30 seconds for a lock that another session of the database holds");
   } catch (const Error& error) {
     if (error.code() != "timed_out") throw;
   }

@@ -29,7 +29,9 @@ std::int64_t read_moment(const Json& arguments, const char* name, std::int64_t o
 Window read_window(const Json& arguments) {
   const std::int64_t to = read_moment(arguments, "iso_timestamp_end", std::int64_t(unix_microseconds()));
   const std::int64_t from = read_moment(arguments, "iso_timestamp_start", to - one_day);
-  if (from >= to || to - from > one_day) throw Error("Log window must be positive and at most 24 hours");
+  if (from >= to || to - from > one_day)
+    throw Error("Log window must be positive and at most 24 hours; this one ends at " +
+                time_text(std::uint64_t(to)));
   return {from, to};
 }
 

@@ -19,7 +19,7 @@ std::uint64_t seconds_of(const Json& range) {
       {"minute", 60}, {"hour", 3600}, {"day", 86'400}};
   const Json name = range.is_object() ? range.value("unit", Json()) : Json();
   const auto* unit = std::ranges::find_if(units, [&](const auto& unit) { return name == unit.first; });
-  if (unit == std::end(units)) throw Error("Unsupported log time unit");
+  if (unit == std::end(units)) throw Error("Unsupported log time unit; use minute, hour or day");
   const Json amount = range.value("amount", Json());
   if (!amount.is_number_unsigned()) throw Error("Missing log time amount");
   if (amount.get<std::uint64_t>() > 86'400 / unit->second) throw Error("Log window exceeds 24 hours");
