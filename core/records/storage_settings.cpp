@@ -41,6 +41,8 @@ void write_storage_settings(const fs::path& project_directory, const StorageSett
   validate_storage_settings(settings);
   fs::path path = settings_file(project_directory);
   files::private_dir(path.parent_path());
+  if (fs::is_directory(fs::symlink_status(path)))
+    fs::rename(path, fs::path(path).replace_extension("damaged"));
   files::atomic_write(path, record::to_text(settings));
 }
 

@@ -330,6 +330,7 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(token, "list_storage_buckets", {{"project_id", id}}),
             "A running project is required; restore_project starts it");
   damage();
+  EXPECT_TRUE(call(token, "restore_project", {{"project_id", id}}).starts_with("Invalid storage settings"));
   EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(issue(only({id})), "get_storage_config"), "");  // the only project needs no name
 }

@@ -143,7 +143,13 @@ Task<Json> execute_sql(Call& call) {
 Task<Json> apply_migration(Call& call) {
   const std::string sql =
       co_await blocking([&] { return studio::migration_sql(call.text("query"), call.text("name")); });
-  co_await query(call, sql, Access::write);
+  try {
+    co_await query(call, sql, Access::write);
+  } catch (const Error& error) {
+    constexpr const char* in_transaction = "25001";
+    if (error.code() != in_transaction) throw;
+    throw Error(error.message() + "\nexecute_sql runs such a statement alone, without recording it.");
+  }
   co_return success;
 }
 

@@ -26,8 +26,9 @@ Task<Json> update_storage_config(Call& call) {
 
   const auto turn = co_await manager.turn();
   const State state = manager.installation()->registry.get(call.project).state;
-  if (state != State::running && state != State::stopped)
-    throw Error("Project must be stable to update Storage");
+  const bool is_settled =
+      state == State::running || state == State::stopped || state == State::error;  // perhaps due to these
+  if (!is_settled) throw Error("Project must be stable to update Storage");
   const auto directory = manager.installation()->registry.project_directory(call.project);
   // A project doesn't start with damaged settings, so they have to give way.
   StorageSettings before = settings;
