@@ -83,7 +83,8 @@ Task<Json> run_cells(const Call& call, const Json& notebook) {
     if (cell.value("type", Json()) != "markdown" && (!wanted || wanted->contains(cell.at("id"))))
       selected.push_back(&cell);
   }
-  if (selected.empty() || selected.size() > most_cells) throw Error("Select between 1 and 50 query cells");
+  if (selected.empty() || selected.size() > most_cells)
+    throw Error("Select between 1 and 50 query cells, by the ids that get_notebook gives");
 
   Json entries = Json::array();
   std::set<std::string> done;
