@@ -64,7 +64,12 @@ void refuse_rows(Response& response, const Rows& rows, const Caller& caller) {
   if (rows.code.starts_with("PT"))
     if (const auto chosen = whole_number(rows.code.substr(2), 599); chosen && *chosen >= 200)
       status = int(*chosen);
-  refuse(response, status, rows);
+  Rows told = rows;
+  if (rows.message == "canceling statement due to statement timeout")
+    told.hint = "A request has 60 seconds at most";
+  if (rows.message == "canceling statement due to lock timeout")
+    told.hint = "A request waits 20 seconds at most for what another one holds";
+  refuse(response, status, told);
 }
 
 // Headers -----------------------------------------------------------------------------------
