@@ -169,7 +169,7 @@ TEST(ReadWriteLock, LetsInReadersTogetherAndWritersInTheirTurn) {
   };
   testing::internal::CaptureStderr();
   runtime.run(scenario());
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "impatient: Timed out\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "impatient: Timed out after 1 ms\n");
   EXPECT_THAT(order, ElementsAre("w", "w leaves", "r1", "r2", "r1 leaves", "r2 leaves"));
   EXPECT_TRUE(lock.try_write());
 }
