@@ -202,8 +202,7 @@ struct Queries::State {
   Permits queue{most_calls}, places{8}, places_to_look{8};
   Mutex mutex;  // over the maps
   std::map<std::pair<std::string, bool>, Permits> projects GUARDED_BY(mutex);
-  std::map<std::uint16_t, std::weak_ptr<const std::string>> turns
-      GUARDED_BY(mutex);  // by the database's port
+  std::map<std::uint16_t, std::weak_ptr<const std::string>> turns GUARDED_BY(mutex);  // by port
   ReaderRole reader;
   Signal stopping;
   Tasks endings;
