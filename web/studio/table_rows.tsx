@@ -126,6 +126,11 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
           : undefined,
     };
   });
+  // Where people begin to type: not in what the database fills in.
+  const first = Math.max(
+    0,
+    table.columns.findIndex(({ default_value, is_identity }) => !default_value && !is_identity),
+  );
   const searched = table.columns.find(isText) ?? table.columns[0]!;
   const sort = (index: number) => {
     const column = table.columns[index]!.name;
@@ -153,16 +158,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
     <>
       <div className="tools">
         {editable && (
-          <button
-            onClick={() =>
-              edit({
-                row: null,
-                column: table.columns.findIndex(
-                  ({ default_value, is_identity }) => !default_value && !is_identity,
-                ),
-              })
-            }
-          >
+          <button onClick={() => edit({ row: null, column: -1 })}>
             <Icon name="plus" /> Insert row
           </button>
         )}
@@ -257,7 +253,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
         <RowEditor
           table={table}
           row={edited.row}
-          column={Math.max(0, edited.column)}
+          column={edited.column < 0 ? first : edited.column}
           onClose={(changed) => {
             edit(null);
             if (changed) reload();
