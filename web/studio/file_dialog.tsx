@@ -90,7 +90,7 @@ export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
   return (
     <Dialog title={entry.name} onClose={() => onClose(false)}>
       <form onSubmit={move}>
-        <Preview address={address} type={mimetype} />
+        <Preview key={entry.updated_at} address={address} type={mimetype} />
         <p className="hint">
           {sizeText(size)}, {mimetype}
         </p>

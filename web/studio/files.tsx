@@ -194,7 +194,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
         <FileDialog
           bucket={bucket}
           path={whole(shown.name)}
-          entry={shown}
+          entry={entries?.find((entry) => markOf(entry) === markOf(shown)) ?? shown} // it may be replaced meanwhile
           onClose={(changed) => {
             show(null);
             if (changed) reload();
