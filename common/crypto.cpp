@@ -127,4 +127,9 @@ std::optional<std::string> from_base64url(std::string_view text) {
   return bytes;
 }
 
+std::string web_token(std::string_view secret, std::string_view claims) {
+  const std::string text = to_base64url(R"({"alg":"HS256","typ":"JWT"})") + "." + to_base64url(claims);
+  return text + "." + to_base64url(hmac_sha256(secret, text));
+}
+
 }  // namespace kivo::crypto

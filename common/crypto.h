@@ -44,4 +44,7 @@ std::string to_base64url(std::string_view bytes);  // URL-safe, without padding
 std::optional<std::string> from_base64(std::string_view text);
 std::optional<std::string> from_base64url(std::string_view text);
 
+// A JSON Web Token, signed with HS256. `claims` is an object in JSON.
+std::string web_token(std::string_view secret, std::string_view claims);
+
 }  // namespace kivo::crypto

@@ -186,6 +186,16 @@ std::optional<ExitStatus> end_of(pid_t id, int options) {
 
 }  // namespace
 
+std::map<std::string, std::string> own_environment() {
+  std::map<std::string, std::string> variables;
+  for (char** entry = environ; *entry; ++entry) {
+    std::string_view text = *entry;
+    size_t end = text.find('=');
+    if (end != text.npos) variables.emplace(text.substr(0, end), text.substr(end + 1));
+  }
+  return variables;
+}
+
 static rlimit first_limit;  // zero until it's raised
 
 void allow_many_descriptors() {

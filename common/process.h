@@ -39,6 +39,8 @@ struct Account {
   gid_t group;
 };
 
+std::map<std::string, std::string> own_environment();
+
 struct Command {
   std::filesystem::path program;       // a path: PATH is not searched
   std::vector<std::string> arguments;  // after the program's own name

@@ -18,13 +18,6 @@ constexpr std::string_view spaces[] = {" ",      "\t",     "\n",     "\v",     "
 
 }  // namespace
 
-bool is_utf8(std::string_view text) {
-  auto at = text.begin();
-  while ((at = std::find_if(at, text.end(), [](char c) { return c < 0; })) != text.end())
-    if (!boost::locale::utf::is_valid_codepoint(Utf8::decode(at, text.end()))) return false;
-  return true;
-}
-
 size_t leading_space(std::string_view text) {
   for (std::string_view space : spaces)
     if (text.starts_with(space)) return space.size();

@@ -1,12 +1,10 @@
+// What people write, in all languages. See text.h for what programs write.
 #pragma once
 
 #include <string>
 #include <string_view>
 
 namespace kivo {
-
-// Whether the text is well-formed UTF-8: no cut or overlong sequence, no surrogate.
-bool is_utf8(std::string_view text);
 
 // Bytes of the white space character that the text begins with; 0 when it begins with another one. People
 // paste more kinds of it than ASCII has.

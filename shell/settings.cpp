@@ -6,7 +6,7 @@
 #include "common/error.h"
 #include "common/numbers.h"
 #include "common/print.h"
-#include "common/utf8.h"
+#include "common/text.h"
 
 namespace kivo::shell {
 namespace {

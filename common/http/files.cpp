@@ -11,6 +11,7 @@
 #include "common/error.h"
 #include "common/fd.h"
 #include "common/http/url.h"
+#include "common/text.h"
 
 namespace kivo::http {
 

@@ -3,45 +3,32 @@
 #include <algorithm>
 
 #include "common/error.h"
+#include "common/text.h"
 
 namespace kivo::http {
 
 namespace {
 
-char lower(char letter) { return letter >= 'A' && letter <= 'Z' ? letter + ('a' - 'A') : letter; }
-
-std::string_view trim(std::string_view text) {
-  while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
-  while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
-  return text;
-}
-
 // Calls `action` with each token of a comma-separated value.
 template <class Action>
 void each_token(std::string_view value, Action action) {
-  while (!value.empty()) {
-    std::size_t comma = std::min(value.find(','), value.size());
-    if (auto token = trim(value.substr(0, comma)); !token.empty()) action(token);
-    value.remove_prefix(std::min(comma + 1, value.size()));
-  }
+  while (!value.empty())
+    if (auto token = trim_blanks(cut(value, ',')); !token.empty()) action(token);
 }
 
 }  // namespace
 
-bool same_name(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && std::equal(a.begin(), a.end(), b.begin(),
-                                            [](char x, char y) { return x == y || lower(x) == lower(y); });
-}
+bool same_name(std::string_view a, std::string_view b) { return a.size() == b.size() && same_letters(a, b); }
 
 bool valid_name(std::string_view name) {
   constexpr std::string_view marks = "!#$%&'*+-.^_`|~";
   return !name.empty() && std::all_of(name.begin(), name.end(), [&](char c) {
-    return (c >= '0' && c <= '9') || (lower(c) >= 'a' && lower(c) <= 'z') || marks.find(c) != marks.npos;
+    return (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z') || marks.find(c) != marks.npos;
   });
 }
 
 bool valid_value(std::string_view value) {
-  return trim(value) == value && std::all_of(value.begin(), value.end(), [](unsigned char c) {
+  return trim_blanks(value) == value && std::all_of(value.begin(), value.end(), [](unsigned char c) {
            return c == '\t' || (c >= ' ' && c != 127);
          });
 }

@@ -64,9 +64,6 @@ TEST(Address, IsWrittenAsBrowsersDo) {
 }
 
 TEST(Url, EncodesAndDecodes) {
-  EXPECT_EQ(percent_decode("%41b%c3%A4+"), "Ab\xc3\xa4+");
-  EXPECT_EQ(percent_decode("%4"), std::nullopt);
-  EXPECT_EQ(percent_decode("%zz"), std::nullopt);
   EXPECT_EQ(form_encode("/settings?tab=x y*"), "%2Fsettings%3Ftab%3Dx+y*");
   EXPECT_EQ(form_value("&a&api%6Bey=1+2%2&apikey=3", "apikey"), "1 2%2");
   EXPECT_EQ(form_value("a&b=1", "a"), "");

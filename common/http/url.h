@@ -1,4 +1,4 @@
-// The encodings of URLs and forms.
+// The encoding of forms, which queries have, too. See common/text.h for that of paths.
 #pragma once
 
 #include <optional>
@@ -8,9 +8,6 @@
 #include <vector>
 
 namespace kivo::http {
-
-// "%41b" -> "Ab". Nothing when a "%" isn't followed by two hexadecimal digits.
-std::optional<std::string> percent_decode(std::string_view text);
 
 // A value for a query or form: letters, digits and "*-._" stay, space becomes "+", the rest "%XX".
 std::string form_encode(std::string_view text);

@@ -13,7 +13,7 @@
 #include "common/desktop_protocol.h"
 #include "common/error.h"
 #include "common/files.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "core/backups/age.h"
 #include "core/backups/gzip.h"
 #include "core/backups/tar.h"

@@ -5,6 +5,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/text.h"
 
 namespace kivo::functions {
 namespace fs = std::filesystem;
@@ -18,10 +19,8 @@ constexpr const char* damaged = "Damaged prepared dependency; redeploy the funct
 void check_path(const std::string& path) {
   constexpr std::string_view root = ".kivo-deps/";
   if (path == "deno.lock") return;
-  if (path.size() <= root.size() || !path.starts_with(root) || path.find('\0') != path.npos)
-    throw Error("Invalid dependency root");
-  for (const fs::path& part : fs::path(path))
-    if (part == ".." || part == "." || part.empty()) throw Error("Invalid dependency path");
+  if (!path.starts_with(root)) throw Error("Invalid dependency root");
+  if (!is_plain_path(path)) throw Error("Invalid dependency path");
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/text.h"
 #include "common/utf8.h"
 
 namespace kivo::functions {
@@ -21,13 +22,9 @@ const std::string& text(const Json& object, const char* member, const char* miss
 // "a/./b//c" and "a/b/c" are one file.
 std::vector<std::string> parts(std::string_view path) {
   std::vector<std::string> parts;
-  while (true) {
-    const size_t slash = path.find('/');
-    const std::string_view part = path.substr(0, slash);
+  for (std::string_view part : split(path, '/'))
     if (!part.empty() && part != ".") parts.emplace_back(part);
-    if (slash == path.npos) return parts;
-    path.remove_prefix(slash + 1);
-  }
+  return parts;
 }
 
 void check_files(const Json& files) {
@@ -53,18 +50,7 @@ bool has_file(const Json& files, const std::string& path) {
 // ------------------------------------------------------------------------------------ Addresses
 
 // As a browser writes the path of a file: what has a meaning in an address, or none at all, as "%20".
-std::string encoded(std::string_view segment) {
-  constexpr std::string_view special = " \"#<>?`{}^";
-  constexpr const char* digits = "0123456789ABCDEF";
-  std::string text;
-  for (unsigned char c : segment) {
-    if (c > 0x20 && c < 0x7f && special.find(char(c)) == special.npos)
-      text += char(c);
-    else
-      text += {'%', digits[c >> 4], digits[c & 15]};
-  }
-  return text;
-}
+std::string encoded(std::string_view segment) { return percent_encode(segment, "!$%&'()*+,-./:;=@[\\]_|~"); }
 
 int dots(std::string_view segment) {
   int count = 0;

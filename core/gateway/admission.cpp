@@ -7,6 +7,7 @@
 #include "common/error.h"
 #include "common/http/url.h"
 #include "common/json.h"
+#include "common/text.h"
 #include "core/gateway/requests.h"
 #include "core/secrets/secrets.h"
 
@@ -46,13 +47,9 @@ std::map<std::string, std::string> signed_parameters(std::string_view query) {
   std::map<std::string, std::string> parameters;
   const std::string transformations = text_of("transformations");
   for (std::string_view rest = transformations; !rest.empty();) {
-    const std::string_view piece = rest.substr(0, rest.find(','));
-    rest.remove_prefix(std::min(rest.size(), piece.size() + 1));
-    const size_t colon = piece.find(':');
-    if (colon == piece.npos) continue;
-    const std::string_view value = piece.substr(colon + 1);
-    if (!value.empty() && value != "null" && value != "undefined")
-      parameters[std::string(piece.substr(0, colon))] = value;
+    std::string_view value = cut(rest, ',');
+    const std::string name(cut(value, ':'));
+    if (!value.empty() && value != "null" && value != "undefined") parameters[name] = value;
   }
   if (const std::string format = text_of("format"); !format.empty()) parameters["format"] = format;
   return parameters;

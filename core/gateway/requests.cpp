@@ -5,6 +5,7 @@
 
 #include "common/json.h"
 #include "common/numbers.h"
+#include "common/text.h"
 
 namespace kivo::gateway {
 namespace {
@@ -27,19 +28,12 @@ constexpr std::pair<const char*, const char*> cors_headers[] = {
 
 constexpr std::string_view uploads = "/storage/v1/upload/resumable";
 
-std::string lower(std::string_view text) {
-  std::string result(text);
-  std::transform(result.begin(), result.end(), result.begin(),
-                 [](unsigned char c) { return std::tolower(c); });
-  return result;
-}
-
 }  // namespace
 
 std::optional<std::string> authority(const http::Request& request, std::uint16_t port) {
   if (request.headers.count("host") != 1) return std::nullopt;
-  const std::string value = lower(request.headers.get("host"));
-  if (!request.authority().empty() && lower(request.authority()) != value) return std::nullopt;
+  const std::string value = lower_ascii(request.headers.get("host"));
+  if (!request.authority().empty() && lower_ascii(request.authority()) != value) return std::nullopt;
 
   const size_t colon = value.rfind(':');
   if (colon == value.npos ? port != 80
@@ -82,9 +76,7 @@ std::string client_address(const http::Request& request) {
   std::string_view last;
   for (const auto& [name, value] : request.headers)
     if (http::same_name(name, "x-forwarded-for")) last = value.substr(value.rfind(',') + 1);
-  const size_t begin = last.find_first_not_of(" \t");
-  const std::string address(
-      begin == last.npos ? "" : last.substr(begin, last.find_last_not_of(" \t") + 1 - begin));
+  const std::string address(trim_blanks(last));
   boost::system::error_code wrong;
   const auto client = boost::asio::ip::make_address(address, wrong);
   if (wrong) return request.peer.host;

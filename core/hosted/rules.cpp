@@ -6,6 +6,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/http/url.h"
+#include "common/text.h"
 #include "core/records/rules.h"
 
 namespace kivo::hosted {
@@ -25,7 +26,7 @@ std::string escape_credentials(std::string_view credentials) {
   std::string escaped;
   for (std::size_t i = 0; i < credentials.size(); i++) {
     const std::string_view sign = credentials.substr(i, 1);
-    const bool plain = sign == "%" ? http::percent_decode(credentials.substr(i, 3)).has_value()
+    const bool plain = sign == "%" ? escaped_byte(credentials.substr(i)) >= 0
                                    : consists_of(sign, {digits, small, capital, "-._~!$&'()*+,;=:"});
     escaped += plain ? std::string(sign) : "%" + crypto::to_hex(sign);
   }

@@ -13,23 +13,11 @@
 #include "common/error.h"
 #include "common/process.h"
 
-extern char** environ;
-
 namespace kivo::installation {
 namespace asio = boost::asio;
 namespace {
 
 constexpr size_t largest_answer = 1 << 20;
-
-std::map<std::string, std::string> own_environment() {
-  std::map<std::string, std::string> environment;
-  for (char** entry = environ; *entry; ++entry) {
-    const std::string_view text = *entry;
-    const size_t equals = text.find('=');
-    if (equals != text.npos) environment.emplace(text.substr(0, equals), text.substr(equals + 1));
-  }
-  return environment;
-}
 
 Task<std::string> read_to_end(Fd output) {
   asio::posix::stream_descriptor stream(co_await asio::this_coro::executor, output.release());

@@ -12,6 +12,7 @@
 #include "common/http/url.h"
 #include "common/https/client.h"
 #include "common/ids.h"
+#include "common/text.h"
 #include "common/utf8.h"
 #include "core/migrations/steps.h"
 
@@ -26,27 +27,17 @@ constexpr std::string_view uploads = "/storage/v1/upload/resumable";
 
 // ------------------------------------------------------------------------------------------ Requests
 
-std::string encode(std::string_view segment) {
-  if (segment.empty() || segment == "." || segment == ".." || segment.find('\0') != segment.npos)
-    throw Error("Unsupported Storage object path");
-  std::string encoded;
-  for (const char sign : segment) {
-    const bool plain = (sign >= 'a' && sign <= 'z') || (sign >= 'A' && sign <= 'Z') ||
-                       (sign >= '0' && sign <= '9') ||
-                       std::string_view("-._~").find(sign) != std::string_view::npos;
-    encoded += plain ? std::string(1, sign) : "%" + crypto::to_hex(std::string_view(&sign, 1));
-  }
-  return encoded;
+std::string encode(std::string_view path, std::string_view kept = "-._~") {
+  if (!is_plain_path(path)) throw Error("Unsupported Storage object path");
+  return percent_encode(path, kept);
 }
 
 std::string url_of(const Storage& storage, const Object& object) {
-  std::string url = storage.address + "/storage/v1/object/" + encode(object.bucket);
-  for (std::size_t start = 0; !start || start < object.name.size();) {
-    const std::size_t end = std::min(object.name.find('/', start), object.name.size());
-    url += "/" + encode(std::string_view(object.name).substr(start, end - start));
-    start = end + 1;
-  }
-  return object.name.ends_with('/') ? url + "/" : url;  // a folder that a file manager made
+  std::string_view name = object.name;
+  const bool is_folder = name.ends_with('/');  // which a file manager made
+  if (is_folder) name.remove_suffix(1);
+  return storage.address + "/storage/v1/object/" + encode(object.bucket) + "/" + encode(name, "/-._~") +
+         (is_folder ? "/" : "");
 }
 
 // For a quarter of an hour, the service takes whoever has it for the file's owner.
@@ -58,9 +49,7 @@ std::string token_for(const Storage& storage, const std::string& owner) {
   const std::uint64_t now = unix_seconds();
   const Json claims = {
       {"exp", now + 900}, {"iat", now}, {"iss", "voveraze"}, {"role", "service_role"}, {"sub", owner}};
-  const std::string text = crypto::to_base64url(R"({"alg":"HS256","typ":"JWT"})") + "." +
-                           crypto::to_base64url(json::to_text(claims));
-  return text + "." + crypto::to_base64url(crypto::hmac_sha256(storage.owner_secret, text));
+  return crypto::web_token(storage.owner_secret, json::to_text(claims));
 }
 
 // A file may take its time, as long as it moves. Where no answer comes, `interrupted` says what to do.

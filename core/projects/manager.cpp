@@ -11,6 +11,7 @@
 #include "common/numbers.h"
 #include "common/print.h"
 #include "common/record.h"
+#include "common/text.h"
 #include "core/gateway/handler.h"
 #include "core/records/rules.h"
 
@@ -24,18 +25,6 @@ constexpr std::uint16_t usual_api_port = 54321;
 // The port of the last time, as far as the setting makes sense.
 std::uint16_t remembered_port(const std::optional<std::string>& setting) {
   return read_signed_number<std::uint16_t>(setting.value_or("")).value_or(usual_api_port);
-}
-
-std::string url_password(std::string_view password) {
-  constexpr std::string_view plain = "!$&'()*+,-._~", digits = "0123456789ABCDEF";
-  std::string text;
-  for (unsigned char c : password) {
-    if ((c < 0x80 && std::isalnum(c)) || plain.find(c) != plain.npos)
-      text += c;
-    else
-      text += {'%', digits[c >> 4], digits[c & 15]};
-  }
-  return text;
 }
 
 }  // namespace
@@ -253,7 +242,7 @@ Task<ConnectionDetails> Manager::connection_details(Project project, std::string
       .api_url = api_url,
       .anon_key = secrets.anon_key,
       .service_role_key = secrets.service_key,
-      .database_url = "postgresql://postgres:" + url_password(secrets.password) +
+      .database_url = "postgresql://postgres:" + percent_encode(secrets.password, "!$&'()*+,-._~") +
                       "@127.0.0.1:" + std::to_string(project.sql_port) + "/postgres?sslmode=disable",
       .host = "127.0.0.1",
       .port = project.sql_port,

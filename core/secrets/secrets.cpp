@@ -41,9 +41,7 @@ std::string random_secret() { return to_base64url(crypto::random_bytes(32)); }
 std::string sign_role_token(std::string_view secret, std::string_view role) {
   const std::uint64_t now = unix_seconds();
   const Json claims = {{"exp", now + ten_years}, {"iat", now}, {"iss", "voveraze-demo"}, {"role", role}};
-  const std::string signed_text =
-      to_base64url(R"({"alg":"HS256","typ":"JWT"})") + "." + to_base64url(json::to_text(claims));
-  return signed_text + "." + to_base64url(crypto::hmac_sha256(secret, signed_text));
+  return crypto::web_token(secret, json::to_text(claims));
 }
 
 bool valid_jwt(std::string_view token, std::string_view secret) {

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "common/error.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/compute/container/tree.h"
 #include "runtime/compute/container/trial.h"
 #include "runtime/services/artifacts.h"

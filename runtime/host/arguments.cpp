@@ -1,6 +1,6 @@
 #include "runtime/host/arguments.h"
 
-#include "common/utf8.h"
+#include "common/text.h"
 
 namespace kivo::host {
 

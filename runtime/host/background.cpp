@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "common/text.h"
 #include "common/thread.h"
-#include "common/utf8.h"
 
 namespace kivo::host {
 

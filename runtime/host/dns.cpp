@@ -8,8 +8,8 @@
 
 #include "common/error.h"
 #include "common/fd.h"
+#include "common/text.h"
 #include "common/thread.h"
-#include "common/utf8.h"
 
 namespace kivo::host {
 namespace {

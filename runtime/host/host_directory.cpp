@@ -5,7 +5,7 @@
 
 #include "common/beneath.h"
 #include "common/error.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/host/directory.h"
 #include "runtime/host/flushes.h"
 #include "runtime/host/host_file.h"

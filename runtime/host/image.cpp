@@ -6,7 +6,7 @@
 
 #include "common/error.h"
 #include "common/files.h"
-#include "common/utf8.h"
+#include "common/text.h"
 
 namespace kivo::host {
 namespace {
@@ -56,17 +56,6 @@ bool lies_below(std::string_view path, std::string_view directory) {
 std::string_view parent_path(std::string_view path) {
   size_t slash = path.rfind('/');
   return slash == path.npos ? "" : path.substr(0, slash);
-}
-
-bool is_plain(std::string_view path) {
-  if (path.find('\0') != path.npos) return false;
-  for (size_t start = 0; start <= path.size();) {
-    size_t end = std::min(path.find('/', start), path.size());
-    std::string_view component = path.substr(start, end - start);
-    if (component.empty() || component == "." || component == "..") return false;
-    start = end + 1;
-  }
-  return true;
 }
 
 void require(bool holds, const char* fault) {
@@ -140,7 +129,7 @@ void Image::check_entry(uint32_t index) const {
 // Whether an entry other than the root stands where its path belongs. Those before it do.
 void Image::check_place(uint32_t index) const {
   Entry entry = this->entry(index);
-  require(is_plain(entry.path), "malformed path");
+  require(is_plain_path(entry.path), "malformed path");
   require(index == 1 || compare(this->entry(index - 1).path, entry.path) < 0, "not in path order");
   require(entry.parent < index, "parent after the entry");
   Entry parent = this->entry(entry.parent);

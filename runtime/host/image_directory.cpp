@@ -1,6 +1,7 @@
 // The directories and files of an image, as descriptors of a guest.
 #include <cstring>
 
+#include "common/text.h"
 #include "runtime/host/directory.h"
 #include "runtime/host/image.h"
 #include "runtime/host/position.h"
@@ -99,12 +100,9 @@ uint32_t ImageDirectory::find(std::string_view path) const {
   if (path.empty()) throw Errno::noent;
   if (path.starts_with('/')) throw Errno::perm;
   uint32_t found = index_;
-  for (size_t start = 0; start <= path.size();) {
+  for (const std::string_view name : split(path, '/')) {
     Image::Entry entry = image_->entry(found);
     if (entry.is_file) throw Errno::notdir;
-    size_t end = std::min(path.find('/', start), path.size());
-    std::string_view name = path.substr(start, end - start);
-    start = end + 1;
     if (name.empty() || name == ".") continue;
     if (name == "..") {
       found = entry.parent;

@@ -3,7 +3,7 @@
 #include <fstream>
 
 #include "common/error.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/host/image.h"
 
 namespace kivo::host {

@@ -7,7 +7,7 @@
 #include <set>
 
 #include "common/mutex.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/host/threads.h"
 
 namespace kivo::host {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "common/text.h"
 #include "runtime/host/image.h"
 
 namespace kivo::host {
@@ -219,12 +220,9 @@ MemoryFiles::Node MemoryFiles::walk(Folder& from, std::string_view path) const {
   require(!path.starts_with('/'), Errno::perm);
   require(!path.empty() && from.parent, Errno::noent);
   Node node = from.shared_from_this();
-  for (size_t start = 0; start <= path.size();) {
+  for (const std::string_view name : split(path, '/')) {
     Folder* folder = Place::folder_of(&node);
     require(folder, Errno::notdir);
-    size_t end = std::min(path.find('/', start), path.size());
-    std::string_view name = path.substr(start, end - start);
-    start = end + 1;
     if (name.empty() || name == ".") continue;
     if (name == "..") {
       node = folder->parent->shared_from_this();

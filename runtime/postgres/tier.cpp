@@ -16,7 +16,7 @@
 
 #include "common/error.h"
 #include "common/process.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/services/say.h"
 

@@ -6,7 +6,7 @@
 
 #include "common/desktop_protocol.h"
 #include "common/error.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/postgres/package.h"
 #include "runtime/services/artifacts.h"
 #include "runtime/services/child.h"

@@ -11,7 +11,8 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/numbers.h"
-#include "common/utf8.h"
+#include "common/process.h"
+#include "common/text.h"
 #include "runtime/host/lookup.h"
 #include "runtime/postgres/urls.h"
 #include "runtime/services/say.h"
@@ -30,14 +31,9 @@ void set(Environment& environment, const std::string& name, std::string value) {
 
 // Takes over the variables of our own environment that begin with `prefix`, with `new_prefix` in its place.
 void add_own(Environment& environment, std::string_view prefix, std::string_view new_prefix) {
-  for (char** entry = environ; *entry; ++entry) {
-    const std::string_view text = *entry, name = text.substr(0, text.find('='));
-    if (name.size() <= prefix.size() || name.size() == text.size() || !name.starts_with(prefix) ||
-        !is_utf8(text))
-      continue;
-    set(environment, std::string(new_prefix).append(name.substr(prefix.size())),
-        std::string(text.substr(name.size() + 1)));
-  }
+  for (const auto& [name, value] : own_environment())
+    if (name.size() > prefix.size() && name.starts_with(prefix) && is_utf8(name + value))
+      set(environment, std::string(new_prefix) + name.substr(prefix.size()), value);
 }
 
 void add_certificates(Environment& environment, const Surroundings& run) {
@@ -50,10 +46,7 @@ host::Address to_host(const http::Address& address) { return *host::Address::par
 
 // A token of this project's own, by which programs tell their role.
 std::string api_key(const std::string& role, const std::string& secret) {
-  const std::string text =
-      crypto::to_base64url(R"({"alg":"HS256","typ":"JWT"})") + "." +
-      crypto::to_base64url(R"({"iss":"voveraze-demo","role":")" + role + R"(","exp":1983812996})");
-  return text + "." + crypto::to_base64url(crypto::hmac_sha256(secret, text));
+  return crypto::web_token(secret, R"({"iss":"voveraze-demo","role":")" + role + R"(","exp":1983812996})");
 }
 
 // The name and port of "http://name:port".

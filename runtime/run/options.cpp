@@ -7,7 +7,7 @@
 
 #include "common/error.h"
 #include "common/numbers.h"
-#include "common/utf8.h"
+#include "common/text.h"
 
 namespace kivo::run {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "common/error.h"
 #include "common/password.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/compute/apps.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/postgres/own_database.h"

@@ -5,6 +5,7 @@
 
 #include "common/error.h"
 #include "common/numbers.h"
+#include "common/text.h"
 
 namespace kivo::run {
 namespace {
@@ -19,9 +20,8 @@ std::uint32_t number(std::string_view item, std::string_view text) {
 
 TestHooks parse_test_hooks(std::string_view text) {
   TestHooks hooks;
-  for (size_t start = 0; start < text.size();) {
-    const std::string_view item = text.substr(start, text.find(',', start) - start);
-    start += item.size() + 1;
+  while (!text.empty()) {
+    const std::string_view item = cut(text, ',');
     const size_t equals = item.find('=');
     const std::string_view key = item.substr(0, equals),
                            value = equals == item.npos ? "" : item.substr(equals + 1);

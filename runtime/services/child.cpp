@@ -15,7 +15,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/process.h"
-#include "common/utf8.h"
+#include "common/text.h"
 
 namespace kivo::services {
 namespace {
@@ -26,16 +26,6 @@ std::filesystem::path own_program() {
   std::error_code error;
   std::filesystem::path program = std::filesystem::read_symlink(self, error);
   return !error && std::filesystem::exists(program, error) ? program : self;
-}
-
-std::map<std::string, std::string> own_environment() {
-  std::map<std::string, std::string> variables;
-  for (char** entry = environ; *entry; ++entry) {
-    std::string_view text = *entry;
-    size_t end = text.find('=');
-    if (end != text.npos) variables.emplace(text.substr(0, end), text.substr(end + 1));
-  }
-  return variables;
 }
 
 std::string configuration_text(const Environment& configuration) {

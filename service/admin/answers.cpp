@@ -1,14 +1,12 @@
 #include "service/admin/answers.h"
 
-#include <algorithm>
+#include "common/text.h"
 
 namespace kivo::admin {
 namespace {
 
 bool is_json(std::string_view content_type) {
-  std::string type(content_type.substr(0, content_type.find(';')));
-  type.erase(type.find_last_not_of(" \t") + 1);
-  std::transform(type.begin(), type.end(), type.begin(), [](unsigned char c) { return std::tolower(c); });
+  const std::string type = lower_ascii(trim_blanks(cut(content_type, ';')));
   return type == "application/json" || (type.starts_with("application/") && type.ends_with("+json"));
 }
 

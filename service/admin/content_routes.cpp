@@ -1,4 +1,5 @@
 #include "common/async/blocking.h"
+#include "common/text.h"
 #include "service/admin/studio.h"
 #include "service/studio/content.h"
 
@@ -12,11 +13,7 @@ std::vector<std::string> path_below(const Request& request) {
   std::vector<std::string> path;
   for (const auto& [name, value] : request.parameters) {
     if (name != "path") continue;
-    for (std::string_view rest = value; !rest.empty();) {
-      const std::string_view part = rest.substr(0, rest.find('/'));
-      path.emplace_back(part);
-      rest.remove_prefix(std::min(rest.size(), part.size() + 1));
-    }
+    for (std::string_view rest = value; !rest.empty();) path.emplace_back(cut(rest, '/'));
   }
   return path;
 }

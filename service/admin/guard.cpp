@@ -4,6 +4,7 @@
 
 #include "common/crypto.h"
 #include "common/http/url.h"
+#include "common/text.h"
 #include "service/admin/answers.h"
 
 namespace kivo::admin {
@@ -67,10 +68,7 @@ std::optional<std::string> cookie(const http::Headers& headers, std::string_view
   for (const auto field : headers) {
     if (!http::same_name(field.name, "cookie")) continue;
     for (std::string_view rest = field.value; !rest.empty();) {
-      std::string_view piece = rest.substr(0, rest.find(';'));
-      rest.remove_prefix(std::min(rest.size(), piece.size() + 1));
-      piece.remove_prefix(std::min(piece.size(), piece.find_first_not_of(" \t")));
-      piece = piece.substr(0, piece.find_last_not_of(" \t") + 1);
+      const std::string_view piece = trim_blanks(cut(rest, ';'));
       const size_t equals = piece.find('=');
       if (equals == piece.npos || piece.substr(0, equals) != name || !http::is_visible(piece)) continue;
       if (found) return std::nullopt;

@@ -8,6 +8,7 @@
 #include "common/clock.h"
 #include "common/http/files.h"
 #include "common/http/url.h"
+#include "common/text.h"
 #include "common/utf8.h"
 #include "service/admin/studio.h"
 
@@ -44,7 +45,7 @@ constexpr const char* unavailable =
 Task<Response> studio_page(const studio::Assets& assets, const Request& request) {
   if (request.method != "GET" && request.method != "HEAD") co_return http::reply(405);
   const std::string_view path = request.path().substr(1);
-  const auto decoded = http::percent_decode(path);
+  const auto decoded = percent_decode(path);
   if (!decoded || !is_utf8(*decoded)) co_return http::reply(400);
   const std::string raw = lower_case(path);
   const bool hides_slash = raw.find("%2f") != raw.npos || raw.find("%5c") != raw.npos;

@@ -8,6 +8,7 @@
 #include "common/http/url.h"
 #include "common/numbers.h"
 #include "common/record.h"
+#include "common/text.h"
 #include "common/utf8.h"
 #include "core/records/platform.h"
 #include "service/admin/studio.h"
@@ -18,16 +19,6 @@ namespace {
 using records::Organization, records::ProjectView, records::State;
 
 std::string time_text(std::uint64_t seconds) { return kivo::time_text(seconds * 1'000'000); }
-
-std::vector<std::string> split(std::string_view list) {
-  std::vector<std::string> parts;
-  while (true) {
-    const std::string_view part = list.substr(0, list.find(','));
-    parts.emplace_back(part);
-    if (part.size() == list.size()) return parts;
-    list.remove_prefix(part.size() + 1);
-  }
-}
 
 }  // namespace
 
@@ -77,7 +68,8 @@ Json projects(const std::vector<ProjectView>& all, const std::vector<Organizatio
 
   std::vector<Json> chosen;
   const std::string wanted = lower_case(parameter("search", ""));
-  const auto statuses = split(parameter("statuses", ""));
+  const std::string listed = parameter("statuses", "");
+  const auto statuses = split(listed, ',');
   for (const ProjectView& each : all) {
     if (query.organization && each.organization_id != *query.organization) continue;
     if (lower_case(each.name).find(wanted) == std::string::npos) continue;
@@ -222,7 +214,8 @@ records::UpdateProject auth_update(const Json& changes, const ProjectView& proje
       update.site_url = text(value, "Site URL must be a URL");
     } else if (name == "URI_ALLOW_LIST") {
       auth.redirect_urls.emplace();
-      for (const std::string& url : split(text(value, "Redirect URLs must be comma separated URLs")))
+      const std::string urls = text(value, "Redirect URLs must be comma separated URLs");
+      for (const std::string_view url : split(urls, ','))
         if (!trim(url).empty()) auth.redirect_urls->emplace_back(trim(url));
     } else if (name == "_LOCAL_REVISION") {
       if (!value.is_number_unsigned()) throw Error("Invalid settings revision");

@@ -5,6 +5,7 @@
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/http/url.h"
+#include "common/text.h"
 #include "service/admin/gateway.h"
 #include "service/admin/studio.h"
 
@@ -28,29 +29,11 @@ struct Asked {
   Json body;
 };
 
-std::string encode(std::string_view text) {
-  constexpr std::string_view digits = "0123456789ABCDEF";
-  std::string encoded;
-  for (const unsigned char c : text) {
-    if (c < 0x80 && std::isalnum(c))
-      encoded += char(c);
-    else
-      encoded += {'%', digits[c >> 4], digits[c & 15]};
-  }
-  return encoded;
-}
-
 std::string encode_object(std::string_view path) {
-  std::string encoded;
-  while (true) {
-    const std::string_view part = path.substr(0, path.find('/'));
+  for (const std::string_view part : split(path, '/'))
     if (part == "." || part == ".." || part.find('\0') != part.npos)
       throw ApiError(400, "Invalid object path");
-    encoded += encode(part);
-    if (part.size() == path.size()) return encoded;
-    encoded += '/';
-    path.remove_prefix(part.size() + 1);
-  }
+  return percent_encode(path, "/");
 }
 
 Json member(const Json& body, const char* name) {
@@ -94,7 +77,7 @@ Call files_call(const Asked& asked) {
   }
 
   const std::string& id = path[1];
-  const std::string bucket = encode(id), object = "/storage/v1/object/";
+  const std::string bucket = percent_encode(id, ""), object = "/storage/v1/object/";
   if (path.size() == 2) {
     if (method == "GET") return {method, "/storage/v1/bucket/" + bucket};
     if (method == "PATCH") return {"PUT", "/storage/v1/bucket/" + bucket, body};
@@ -228,7 +211,7 @@ Task<Response> call(App& app, Request& request, Translate translate) {
                              asked.method == "POST" && asked.path[0] == "buckets" &&
                              asked.path[2] == "objects";
   if (translate == files_call && asks_for_link)
-    co_return answer({{"publicUrl", storage + "/object/public/" + encode(asked.path[1]) + "/" +
+    co_return answer({{"publicUrl", storage + "/object/public/" + percent_encode(asked.path[1], "") + "/" +
                                         encode_object(text(asked.body, "path"))}});
 
   const Call call = translate(asked);

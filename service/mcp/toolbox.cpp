@@ -2,6 +2,7 @@
 
 #include "common/error.h"
 #include "common/http/url.h"
+#include "common/text.h"
 #include "core/records/rules.h"
 #include "service/oauth/profiles.h"
 
@@ -28,14 +29,9 @@ Json describe(const Tool& tool, bool names_project) {
 
 std::set<std::string> read_features(std::string_view names) {
   std::set<std::string> features;
-  while (true) {
-    const size_t comma = std::min(names.find(','), names.size());
-    const std::string name(names.substr(0, comma));
-    if (!oauth::feature_groups.contains(name)) throw Error("Unknown feature group");
-    features.insert(name);
-    if (comma == names.size()) return features;
-    names.remove_prefix(comma + 1);
-  }
+  for (const std::string_view name : split(names, ','))
+    if (!oauth::feature_groups.contains(*features.emplace(name).first)) throw Error("Unknown feature group");
+  return features;
 }
 
 }  // namespace

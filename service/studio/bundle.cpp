@@ -7,6 +7,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/record.h"
+#include "common/text.h"
 
 namespace kivo::studio {
 namespace fs = std::filesystem;
@@ -23,19 +24,10 @@ BOOST_DESCRIBE_STRUCT(Manifest, (), (format, api_version, studio, files))
 constexpr std::size_t largest_file = 256 << 20;
 constexpr const char* shell = "_shell.html";
 
-// "a/b.js", without "..", empty parts and whatever else could lead elsewhere.
-bool is_plain_path(std::string_view path) {
-  if (path.find('\\') != path.npos || path.find('\0') != path.npos) return false;
-  while (true) {
-    const std::string_view part = path.substr(0, path.find('/'));
-    if (part.empty() || part == "." || part == "..") return false;
-    if (part.size() == path.size()) return true;
-    path.remove_prefix(part.size() + 1);
-  }
-}
+bool is_asset_path(std::string_view path) { return is_plain_path(path) && path.find('\\') == path.npos; }
 
 void check_file(const fs::path& directory, const std::string& name, const std::string& digest) {
-  if (!is_plain_path(name)) throw Error("Invalid Studio asset path");
+  if (!is_asset_path(name)) throw Error("Invalid Studio asset path");
   const fs::path file = within("Studio asset missing", [&] { return fs::canonical(directory / name); });
   const auto end = std::mismatch(directory.begin(), directory.end(), file.begin(), file.end());
   if (end.first != directory.end() || !fs::is_regular_file(file)) throw Error("Studio asset escapes bundle");
@@ -56,7 +48,7 @@ std::shared_ptr<const Assets> Assets::open(const fs::path& bundle) {
 }
 
 std::optional<std::string> Assets::file_for(const std::string& path) const {
-  if (!is_plain_path(path)) return std::nullopt;
+  if (!is_asset_path(path)) return std::nullopt;
   if (files.contains(path)) return path;
   const std::string first = path.substr(0, path.find('/')), last = path.substr(path.rfind('/') + 1);
   const bool is_page =

@@ -7,6 +7,7 @@
 #include "common/http/url.h"
 #include "common/numbers.h"
 #include "common/sql.h"
+#include "common/text.h"
 #include "service/studio/catalogue_texts.h"
 
 namespace kivo::studio {
@@ -59,9 +60,9 @@ std::optional<std::uint32_t> number_in(const Parameters& parameters, const std::
   return number;
 }
 
-std::string literals(const std::vector<std::string>& texts) {
+std::string literals(const auto& texts) {
   std::string list;
-  for (const std::string& text : texts) list += (list.empty() ? "" : ",") + sql::literal(text);
+  for (const std::string_view text : texts) list += (list.empty() ? "" : ",") + sql::literal(text);
   return list;
 }
 
@@ -71,13 +72,7 @@ std::string read_schemas(const Parameters& parameters, const std::string& name) 
   if (found == parameters.end() || found->second.empty()) return "";
   const std::string& list = found->second;
   if (list.size() > 65'536 || list.find('\0') != list.npos) throw Error("Invalid schema filter");
-  std::vector<std::string> schemas;
-  for (std::size_t start = 0; start <= list.size();) {
-    const std::size_t end = std::min(list.find(',', start), list.size());
-    schemas.push_back(list.substr(start, end - start));
-    start = end + 1;
-  }
-  return literals(schemas);
+  return literals(split(list, ','));
 }
 
 std::string select_from(const std::string& text) { return "select * from (\n" + text + "\n) catalog"; }

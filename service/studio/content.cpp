@@ -12,6 +12,7 @@
 #include "common/ids.h"
 #include "common/numbers.h"
 #include "common/record.h"
+#include "common/text.h"
 #include "common/utf8.h"
 
 namespace kivo::studio {
@@ -239,11 +240,7 @@ std::vector<std::string> identifiers(const ContentRequest& request) {
   const auto list = parameter(request, "ids");
   if (!list) refuse("IDs required");
   std::vector<std::string> ids;
-  for (std::size_t start = 0; start <= list->size();) {
-    const std::size_t end = std::min(list->find(',', start), list->size());
-    ids.push_back(identifier(list->substr(start, end - start)));
-    start = end + 1;
-  }
+  for (const std::string_view id : split(*list, ',')) ids.push_back(identifier(std::string(id)));
   return ids;
 }
 

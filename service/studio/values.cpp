@@ -10,7 +10,7 @@
 
 #include "common/error.h"
 #include "common/json.h"
-#include "common/utf8.h"
+#include "common/text.h"
 
 namespace kivo::studio {
 namespace {
@@ -155,11 +155,7 @@ void append_circle(std::string& json, std::string_view text) {
   std::string plain(text);
   std::erase(plain, ')');
   std::vector<double> numbers;
-  for (std::size_t start = 0; start <= plain.size();) {
-    const std::size_t end = std::min(plain.find(',', start), plain.size());
-    numbers.push_back(read_double(std::string_view(plain).substr(start, end - start)));
-    start = end + 1;
-  }
+  for (const std::string_view number : split(plain, ',')) numbers.push_back(read_double(number));
   if (numbers.size() != 3) throw Error("circle fields");
   constexpr std::array names = {"{\"x\":", ",\"y\":", ",\"radius\":"};
   for (std::size_t i = 0; i < 3; i++) {

@@ -9,7 +9,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/compute/app/archive.h"
 
 namespace kivo::compute {
@@ -78,14 +78,11 @@ void read_directory(const fs::path& directory, Path& place, CodeTree& tree, std:
 Path parts(const std::string& path) {
   if (path.starts_with('/')) throw Error(path + " leaves the archive's root");
   Path found;
-  for (size_t start = 0; start < path.size();) {
-    const size_t end = std::min(path.find('/', start), path.size());
-    const std::string part = path.substr(start, end - start);
-    start = end + 1;
+  for (const std::string_view part : split(path, '/')) {
     if (part.empty() || part == ".") continue;
     if (part == "..") throw Error(path + " leaves the archive's root");
     if (!is_utf8(part)) throw Error(path + " is not UTF-8");
-    found.push_back(part);
+    found.emplace_back(part);
   }
   return found;
 }

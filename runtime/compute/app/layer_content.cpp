@@ -7,7 +7,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/json.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/compute/app/blob.h"
 
 namespace kivo::compute {

@@ -7,29 +7,17 @@
 #include <cstring>
 
 #include "common/error.h"
+#include "common/numbers.h"
+#include "common/text.h"
 #include "runtime/host/lookup.h"
 
 namespace kivo::compute {
 namespace {
 
-bool same_name(std::string_view left, std::string_view right) {
-  auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; };
-  return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                    [&](char a, char b) { return lower(a) == lower(b); });
-}
-
-std::optional<std::uint16_t> parse_port(std::string_view digits) {
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::uint16_t port = 0;
-  auto [end, failure] = std::from_chars(digits.begin(), digits.end(), port);
-  if (digits.empty() || digits.size() > 5 || failure != std::errc() || end != digits.end()) return {};
-  return port;
-}
-
 Outbound parse_entry(std::string_view entry) {
   const size_t equals = entry.find('='), colon = entry.substr(0, equals).rfind(':');
   if (equals != entry.npos && colon != entry.npos) {
-    const auto port = parse_port(entry.substr(colon + 1, equals - colon - 1));
+    const auto port = read_signed_number<std::uint16_t>(entry.substr(colon + 1, equals - colon - 1));
     const size_t mark = std::min(entry.find('<', equals), entry.size());
     const auto address = host::Address::parse(entry.substr(equals + 1, mark - equals - 1));
     const auto from = mark == entry.size() ? host::Address() : host::Address::parse(entry.substr(mark + 1));
@@ -73,11 +61,8 @@ std::string to_text(const std::vector<Outbound>& ways) {
 
 std::vector<Outbound> parse_outbound(std::string_view text) {
   std::vector<Outbound> ways;
-  while (!text.empty()) {
-    const std::string_view entry = text.substr(0, text.find(';'));
-    text.remove_prefix(std::min(text.size(), entry.size() + 1));
-    if (!entry.empty()) ways.push_back(parse_entry(entry));
-  }
+  while (!text.empty())
+    if (const std::string_view entry = cut(text, ';'); !entry.empty()) ways.push_back(parse_entry(entry));
   return ways;
 }
 
@@ -87,7 +72,7 @@ const Outbound* find_way(const std::vector<Outbound>& ways, std::string_view nam
                               [&](const Outbound& way) { return way.port == port && fits(way.name); });
     return found == ways.end() ? nullptr : &*found;
   };
-  const Outbound* exact = first([&](const std::string& listed) { return same_name(listed, name); });
+  const Outbound* exact = first([&](const std::string& listed) { return same_letters(listed, name); });
   return exact ? exact : first([](const std::string& listed) { return listed == any_public; });
 }
 

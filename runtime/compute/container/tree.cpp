@@ -17,6 +17,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/json.h"
+#include "common/text.h"
 #include "runtime/compute/app/blob.h"
 
 namespace kivo::compute {
@@ -35,8 +36,7 @@ std::string boot() {
 }
 
 void check_name(const std::string& name) {
-  if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos ||
-      name.find('\0') != name.npos)
+  if (!is_plain_path(name) || name.find('/') != name.npos)
     throw Error("fs.json has a bad name: " + json::to_text(name));
 }
 

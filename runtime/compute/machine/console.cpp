@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/json.h"
+#include "common/text.h"
 #include "common/utf8.h"
 
 namespace kivo::compute {

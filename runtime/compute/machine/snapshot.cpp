@@ -17,7 +17,7 @@
 #include "common/fd.h"
 #include "common/files.h"
 #include "common/numbers.h"
-#include "common/utf8.h"
+#include "common/text.h"
 
 namespace kivo::compute {
 namespace {

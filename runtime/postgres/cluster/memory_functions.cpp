@@ -1,7 +1,7 @@
 // Memory of a process's own, memory that processes share, and libraries.
 #include <algorithm>
 
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/postgres/cluster/cluster.h"
 
 namespace kivo::cluster {

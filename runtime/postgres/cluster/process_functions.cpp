@@ -1,7 +1,7 @@
 // What processes ask about themselves and each other.
 #include <algorithm>
 
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/postgres/cluster/cluster.h"
 
 namespace kivo::cluster {

@@ -6,7 +6,7 @@
 
 #include "common/error.h"
 #include "common/files.h"
-#include "common/utf8.h"
+#include "common/text.h"
 #include "runtime/postgres/cluster/pages.h"
 
 namespace kivo::cluster {

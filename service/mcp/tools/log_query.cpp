@@ -11,6 +11,7 @@
 
 #include "common/error.h"
 #include "common/sqlite.h"
+#include "common/text.h"
 #include "common/utf8.h"
 
 namespace kivo::mcp {
