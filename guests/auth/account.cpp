@@ -151,9 +151,9 @@ Task<> add_factor(Call& call) {
   if (results.back().failed()) co_return call.refuse(results.back());
   if (!results.back().count())
     co_return call.refuse("validation_failed", "An account can have ten second factors at most");
-  const std::string uri = "otpauth://totp/" + percent_encoded(issuer) + ":" +
-                          percent_encoded(call.account.email) + "?secret=" + secret +
-                          "&issuer=" + percent_encoded(issuer) + "&algorithm=SHA1&digits=6&period=30";
+  const std::string uri = "otpauth://totp/" + percent_encode(issuer) + ":" +
+                          percent_encode(call.account.email) + "?secret=" + secret +
+                          "&issuer=" + percent_encode(issuer) + "&algorithm=SHA1&digits=6&period=30";
   call.answer(json::object({{"id", results.back().text(0)},
                             {"type", "totp"},
                             {"friendly_name", name},

@@ -74,7 +74,7 @@ std::string Call::redirect() const {
 
 std::string Call::client() const {
   const std::string from = request.headers.get("x-forwarded-for");
-  return std::string(trim(std::string_view(from).substr(from.rfind(',') + 1)));
+  return std::string(trim_blanks(std::string_view(from).substr(from.rfind(',') + 1)));
 }
 
 void Call::answer(std::string json) const {

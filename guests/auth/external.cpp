@@ -22,13 +22,13 @@ bool has_cookie(const Call& call, std::string_view state) {
   const std::string wanted = cookie_name(state) + "=" + cookie_value(call.service, state),
                     all = call.request.headers.get("cookie");
   for (std::string_view rest = all; !rest.empty();)
-    if (same_secret(trim(cut(rest, ';')), wanted)) return true;
+    if (same_secret(trim_blanks(cut(rest, ';')), wanted)) return true;
   return false;
 }
 
 void lead_back(const Call& call, const std::string& page, std::string_view code, const std::string& why) {
   call.lead_to(page + "#error=" + (code == "bad_oauth_callback" ? "server_error" : "access_denied") +
-               "&error_code=" + std::string(code) + "&error_description=" + percent_encoded(why));
+               "&error_code=" + std::string(code) + "&error_description=" + percent_encode(why));
 }
 
 // The account of a profile: its own, one that it joins, or a new one. Nothing after a refusal.
@@ -48,7 +48,7 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
   // An address that isn't proved doesn't become the account's, unless any would do.
   const Settings& settings = call.service.settings;
   const bool counts = profile.proved || settings.trusts_addresses;
-  const std::string email = lower_case(profile.email);
+  const std::string email = lower_ascii(profile.email);
   const auto owner = email.empty() ? Known() : co_await find_person(call, change, email);
   if (!owner) co_return std::nullopt;
   Batch batch;

@@ -61,7 +61,7 @@ Mail write(const Settings& settings, const Link& link, const MadeLink& made) {
 
 // Codes are short. Who reads the database must not find them by trying all.
 std::string hash_code(const Service& service, std::string_view email, std::string_view code) {
-  return to_hex(hmac_sha256(service.settings.secret, lower_case(email) + ' ' + std::string(code)));
+  return to_hex(hmac_sha256(service.settings.secret, lower_ascii(email) + ' ' + std::string(code)));
 }
 
 std::string make_code_digits() {
@@ -110,7 +110,7 @@ Task<std::optional<Link>> take_link(Call& call, Transaction& change, std::string
 // The same by the code that went along with it. However many others guess, who asked for a code can try that.
 Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string email, std::string code,
                                     std::string fitting) {
-  email = lower_case(email);
+  email = lower_ascii(email);
   const auto known = co_await find_person(call, change, email);
   if (!known) co_return std::nullopt;
   const auto wait = co_await patience(call, change, email, known->id);
@@ -206,7 +206,7 @@ Task<Use> use(Call& call, Transaction& change, Link link) {
 MadeLink new_link(const Settings& settings, const Link& link, const std::string& page) {
   MadeLink made{.token = random_name(), .code = make_code_digits(), .address = {}};
   made.address = settings.address + "/verify?token=" + made.token + "&type=" + link.type +
-                 "&redirect_to=" + percent_encoded(page);
+                 "&redirect_to=" + percent_encode(page);
   return made;
 }
 
@@ -221,7 +221,7 @@ Task<Rows> keep(Service& service, Link link, MadeLink made) {
       "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, data,"
       " code_challenge, code_challenge_method, place, expires_at) values ($1, $2, $3, $4, $5, nullif($6, ''), $7,"
       " $8, $9, $10, now() + case $2::text when 'invite' then interval '7 days' else interval '1 day' end)",
-      {link.account, link.type, lower_case(link.email), to_hex(sha256(made.token)),
+      {link.account, link.type, lower_ascii(link.email), to_hex(sha256(made.token)),
        hash_code(service, link.email, made.code), link.password, link.data, link.challenge.text,
        link.challenge.method, link.place});
   batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
@@ -232,7 +232,7 @@ Task<Rows> keep(Service& service, Link link, MadeLink made) {
 // How often an address gets a mail. Others than who has just asked may have one sent, too.
 std::array<Limit, 2> mail_limits(const Settings& settings, const std::string& email,
                                  const std::string& place) {
-  const std::string name = "mail " + lower_case(email);
+  const std::string name = "mail " + lower_ascii(email);
   return {{{name + " " + place, 1, settings.between_mails}, {name, 3, settings.between_mails}}};
 }
 
@@ -306,7 +306,7 @@ void lead_back_with_refusal(Call& call) {
   const Json error = *Json::read(body);
   call.lead_to(call.redirect() +
                "#error=access_denied&error_code=" + error["error_code"].text().value_or("") +
-               "&error_description=" + percent_encoded(error["msg"].text().value_or("")));
+               "&error_description=" + percent_encode(error["msg"].text().value_or("")));
   call.response.body.clear();
 }
 
@@ -326,7 +326,7 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
     for (const Limit& limit : {own, common}) call.counted.push_back(limit.name);
     bounds.push_back({own, "This address got a mail a moment ago"});
     bounds.push_back({common, "This address has got several mails", true});
-    all += lower_case(email) + " ";
+    all += lower_ascii(email) + " ";
   }
   if (!for_project) {
     bounds.push_back({{"mails for " + call.client(), 100, minute}, "You have asked for many mails"});
@@ -390,7 +390,7 @@ Task<> verify_by_link(Call& call) {
   Transaction change(call.service.database);
   const auto link = co_await take_link(call, change, token, fitting);
   const Use how = link ? co_await use(call, change, *link) : Use::refused;
-  if (how == Use::half) co_return call.lead_to(call.redirect() + "#message=" + percent_encoded(half_done));
+  if (how == Use::half) co_return call.lead_to(call.redirect() + "#message=" + percent_encode(half_done));
   const std::string page = how == Use::done ? co_await lead_in(call, change, link->account, "otp", link->type,
                                                                link->challenge, call.redirect())
                                             : "";

@@ -14,7 +14,7 @@ std::string with_parameters(std::string url, const std::vector<Parameter>& param
   char sign = url.find('?') == url.npos ? '?' : '&';
   for (const auto& [name, value] : parameters) {
     if (value.empty()) continue;
-    url += sign + percent_encoded(name) + "=" + percent_encoded(value);
+    url += sign + percent_encode(name) + "=" + percent_encode(value);
     sign = '&';
   }
   return url;
@@ -80,13 +80,13 @@ std::string signature(const Flow& flow, const std::string& method, const std::st
     for (Parameter& one : read_parameters(std::string_view(url).substr(query + 1)).value_or(all))
       all.push_back(std::move(one));
   std::ranges::sort(all, {}, [](const Parameter& one) { return std::pair(one.name, one.value); });
-  const std::string text = method + "&" + percent_encoded(url.substr(0, query)) + "&" +
-                           percent_encoded(form(all)),
-                    key = percent_encoded(flow.settings.secret) + "&" + percent_encoded(flow.token_secret);
+  const std::string text =
+                        method + "&" + percent_encode(url.substr(0, query)) + "&" + percent_encode(form(all)),
+                    key = percent_encode(flow.settings.secret) + "&" + percent_encode(flow.token_secret);
   own.push_back({"oauth_signature", to_base64(hmac(HashKind::sha1, key, text))});
   std::string header = "OAuth ";
   for (const auto& [name, value] : own)
-    header += (header.size() > 6 ? ", " : "") + name + "=\"" + percent_encoded(value) + "\"";
+    header += (header.size() > 6 ? ", " : "") + name + "=\"" + percent_encode(value) + "\"";
   return header;
 }
 
@@ -154,7 +154,7 @@ Task<> add_address(const Flow& flow, const Headers& headers, Profile& profile) {
   for (Json one : read->is_array() ? *read : (*read)["values"])
     if ((one["primary"].is_true() || one["is_primary"].is_true()) &&
         (one["verified"].is_true() || one["is_confirmed"].is_true())) {
-      profile.email = lower_case(one["email"].text().value_or(""));
+      profile.email = lower_ascii(one["email"].text().value_or(""));
       profile.proved = true;
     }
 }
@@ -187,8 +187,8 @@ Task<Fetched> exchange(const Flow& flow, const Places& places, std::string code)
     asked.push_back({"client_id", flow.settings.client});
     asked.push_back({"client_secret", flow.settings.secret});
   } else {
-    headers.add("Authorization", "Basic " + to_base64(percent_encoded(flow.settings.client) + ":" +
-                                                      percent_encoded(flow.settings.secret)));
+    headers.add("Authorization", "Basic " + to_base64(percent_encode(flow.settings.client) + ":" +
+                                                      percent_encode(flow.settings.secret)));
   }
   const bool as_json = flow.provider.traits & Provider::json_body;
   headers.add("Content-Type", as_json ? "application/json" : "application/x-www-form-urlencoded");

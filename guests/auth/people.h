@@ -8,7 +8,7 @@ namespace kivo::guests::auth {
 // An SQL expression: the row `u` of auth.users as people and programs see it, JSON.
 extern const std::string shown_person;
 
-// SQL: an address as it is compared, with what lower_case() gives of another. They may differ in the case of
+// SQL: an address as it is compared, with what lower_ascii() gives of another. They may differ in the case of
 // ASCII letters and in nothing else: by the rules of a language some are alike that lead to different people.
 #define ADDRESS(column) "lower(" column " collate \"C\")"
 

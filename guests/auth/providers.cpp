@@ -72,7 +72,7 @@ std::string pick(Json answer, std::string_view path) {
 Profile read_profile(const Provider& provider, Json answer) {
   const bool standard = provider.way == Provider::discovery;
   Profile profile{.id = pick(answer, standard ? "sub" : provider.id),
-                  .email = lower_case(pick(answer, standard ? "email" : provider.email)),
+                  .email = lower_ascii(pick(answer, standard ? "email" : provider.email)),
                   .name = pick(answer, standard ? "name" : provider.full_name),
                   .picture = pick(answer, standard ? "picture" : provider.picture),
                   .proved = is_proved(answer, provider.proof)};

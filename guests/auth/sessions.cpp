@@ -243,7 +243,7 @@ bool read_challenge(const Call& call, Challenge& challenge) {
     const std::string text = call.text(name);
     return text.empty() ? call.parameter(name) : text;
   };
-  challenge = {read("code_challenge"), lower_case(read("code_challenge_method"))};
+  challenge = {read("code_challenge"), lower_ascii(read("code_challenge_method"))};
   if (challenge.text.empty() && challenge.method.empty()) return true;
   if (challenge.method.empty()) challenge.method = "plain";
   if (challenge.text.size() >= 43 && challenge.text.size() <= 128 &&

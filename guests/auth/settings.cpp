@@ -118,7 +118,7 @@ bool may_lead_to(const Settings& settings, std::string_view page) {
       same_letters(site->host, wanted->host) && site->port == wanted->port) {
     std::string_view below = site->target, path = wanted->target;
     while (below.ends_with('/')) below.remove_suffix(1);
-    const bool climbs = path.find("/..") != path.npos || lower_case(path).find("%2e") != path.npos;
+    const bool climbs = path.find("/..") != path.npos || lower_ascii(path).find("%2e") != path.npos;
     if (path.starts_with(below) && !climbs &&
         (path.size() == below.size() || std::string_view("/?#").find(path[below.size()]) != path.npos))
       return true;

@@ -62,7 +62,7 @@ Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
 }
 
 Task<> sign_in_by_password(Call& call) {
-  const std::string email = lower_case(call.text("email")), password = call.text("password");
+  const std::string email = lower_ascii(call.text("email")), password = call.text("password");
   if (email.empty() || password.empty())
     co_return call.refuse("validation_failed", "email or password is missing");
   if (email.size() > 255) co_return call.refuse("invalid_credentials", "Wrong address or password");
@@ -97,7 +97,7 @@ Task<> sign_in_by_password(Call& call) {
 }  // namespace
 
 std::optional<std::string> read_address(const Call& call, const char* member) {
-  std::string email = lower_case(call.text(member));
+  std::string email = lower_ascii(call.text(member));
   if (is_mail_address(email) && email.size() < 255) return email;
   call.refuse("validation_failed", std::string(member) + " has to be a mail address");
   return {};

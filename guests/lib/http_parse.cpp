@@ -25,7 +25,7 @@ int read_headers(std::string_view lines, Headers& headers) {
     if (name.empty() || name.size() == end || !is_visible(name)) return 400;
     if (value.find_first_of(std::string_view("\0\r\n", 3)) != value.npos) return 400;
     if (++count > most_headers) return 431;
-    headers.add(std::string(name), std::string(trim(value)));
+    headers.add(std::string(name), std::string(trim_blanks(value)));
     lines.remove_prefix(end + 2);
   }
   return 0;
@@ -60,7 +60,7 @@ void Headers::set(std::string name, std::string value) {
 
 bool has_word(std::string_view list, std::string_view word) {
   while (!list.empty())
-    if (same_letters(trim(cut(list, ',')), word)) return true;
+    if (same_letters(trim_blanks(cut(list, ',')), word)) return true;
   return false;
 }
 

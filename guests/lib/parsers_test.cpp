@@ -20,8 +20,8 @@ TEST(Text, DecodesOnlyWhatIsWellFormed) {
       {"a%20b+c", "a b c"}, {"%C3%BC", "ü"}, {"%", {}},   {"%2", {}},
       {"%zz", {}},          {"%00", {}},     {"%ff", {}}, {"%ED%A0%80", {}},  // half a pair
   };
-  for (const auto& [text, expected] : cases) EXPECT_EQ(percent_decoded(text, true), expected) << text;
-  EXPECT_EQ(percent_encoded("ü/a b", "/"), "%C3%BC/a%20b");
+  for (const auto& [text, expected] : cases) EXPECT_EQ(decoded_text(text, true), expected) << text;
+  EXPECT_EQ(percent_encode("ü/a b", "/-._~"), "%C3%BC/a%20b");
   EXPECT_EQ(whole_number("9223372036854775807"), INT64_MAX);
   for (const char* text : {"", "-1", "+1", "1x", "9223372036854775808"})
     EXPECT_FALSE(whole_number(text)) << text;

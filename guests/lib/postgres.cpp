@@ -21,7 +21,7 @@ std::uint32_t number_at(std::string_view bytes, size_t at, int size) {
 std::optional<Login> read_login(std::string_view text, std::string program) {
   const auto url = read_url(text);
   if (!url || (url->scheme != "postgres" && url->scheme != "postgresql") || url->user.empty()) return {};
-  const auto name = percent_decoded(url->target.substr(1, url->target.find('?') - 1));
+  const auto name = decoded_text(url->target.substr(1, url->target.find('?') - 1));
   if (!name) return {};
   return Login{.host = url->host,
                .port = url->port ? url->port : 5432,

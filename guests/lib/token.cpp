@@ -78,7 +78,7 @@ Identity identify(const Request& request, std::string_view secret, std::string_v
   };
   static Known known[8];
   static size_t next = 0;
-  const std::string_view token = trim(value);
+  const std::string_view token = trim_blanks(value);
   for (const Known& one : known)
     if (!token.empty() && same_secret(one.token, token)) {
       const auto claims = Json::read(one.caller.claims);

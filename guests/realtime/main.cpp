@@ -236,7 +236,7 @@ Task<> take(Client& client, const Message& message) {
     co_return;
   }
   if (message.event == "presence") {
-    const std::string event = lower_case((*payload)["event"].text().value_or(""));
+    const std::string event = lower_ascii((*payload)["event"].text().value_or(""));
     const Json shown = (*payload)["payload"];
     if (!member->shows)
       co_return client.refuse(message, "The policies don't let you show yourself in this topic");

@@ -79,7 +79,7 @@ bool read_accept(Call& call) {
   if (!accept) return true;
   for (std::string_view list = *accept; !list.empty();) {
     std::string_view one = cut(list, ',');
-    const std::string type = lower_case(trim(cut(one, ';')));
+    const std::string type = lower_ascii(trim_blanks(cut(one, ';')));
     if (type == object_type) return call.wishes.one = true;
     if (type == "application/json" || type == "*/*" || type == "application/*" ||
         type == "application/openapi+json")
@@ -92,10 +92,10 @@ bool read_accept(Call& call) {
 bool read_preferences(Call& call) {
   const std::string preferences = call.request.headers.get("prefer");
   for (std::string_view list = preferences; !list.empty();) {
-    const std::string_view one = trim(cut(list, ','));
+    const std::string_view one = trim_blanks(cut(list, ','));
     std::string_view value = one;
-    const std::string_view name = trim(cut(value, '='));
-    value = trim(value);
+    const std::string_view name = trim_blanks(cut(value, '='));
+    value = trim_blanks(value);
     auto is = [&](std::string_view wanted, std::initializer_list<std::string_view> values) {
       return name == wanted && std::find(values.begin(), values.end(), value) != values.end();
     };
@@ -166,7 +166,7 @@ static std::optional<Names> members_of(Json body) {
 }
 
 Task<bool> read_body(Call& call, std::string& text, Names& names) {
-  const std::string type = lower_case(call.request.headers.get("content-type"));
+  const std::string type = lower_ascii(call.request.headers.get("content-type"));
   if (!type.empty() && !type.starts_with("application/json")) {
     refuse(call.response, 415, "PGRST127", "The body must be JSON, not " + type);
     co_return false;

@@ -61,7 +61,7 @@ Task<std::optional<std::string>> insertion(Call& call, Statement& statement, con
   std::string body;
   Names names;
   if (!co_await read_body(call, body, names)) co_return std::nullopt;
-  if (trim(body).starts_with('{')) body = '[' + body + ']';
+  if (trim_blanks(body).starts_with('{')) body = '[' + body + ']';
   const auto conflict = on_conflict(call, table.table, names);
   if (!conflict) co_return std::nullopt;
   std::string text = "insert into " + table.sql + " as t";
@@ -91,7 +91,7 @@ Task<std::optional<std::string>> change(Call& call, Statement& statement, const 
   std::string body;
   Names names;
   if (!co_await read_body(call, body, names)) co_return std::nullopt;
-  if (!trim(body).starts_with('{') || names.empty()) {
+  if (!trim_blanks(body).starts_with('{') || names.empty()) {
     refuse(call.response, 400, "PGRST102", "The body must be an object with what is to change");
     co_return std::nullopt;
   }

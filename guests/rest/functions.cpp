@@ -138,7 +138,7 @@ Task<> call_function(Call& call, const std::string& name) {
   Given given;
   if (post) {
     if (call.request.size().value_or(1) && !co_await read_body(call, given.body, given.names)) co_return;
-    if (!trim(given.body).starts_with('{'))
+    if (!trim_blanks(given.body).starts_with('{'))
       co_return refuse(call.response, 400, "PGRST102",
                        "The body must be an object with the function's arguments");
   } else {

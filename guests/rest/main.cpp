@@ -83,7 +83,7 @@ Task<> handle(Request& request, Response& response) {
   }
   Identity identity = identify(request, service->secret, service->anonymous);
   if (!identity.refusal.empty()) co_return refuse(response, 401, "PGRST301", identity.refusal);
-  const auto path = percent_decoded(request.path.substr(1));
+  const auto path = decoded_text(request.path.substr(1));
   if (!path || path->find('/', path->starts_with("rpc/") ? 4 : 0) != path->npos)
     co_return refuse(response, 404, "PGRST125", "There is no such address");
   auto parameters = read_parameters(request.query);

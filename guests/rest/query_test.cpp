@@ -133,7 +133,7 @@ TEST(Rest, NeverTakesTextFromOutsideForSql) {
         for (char byte : hostile) word += (byte == '"' || byte == '\\' ? "\\" : "") + std::string(1, byte);
         word += '"';
       }
-      for (size_t at; (at = text.find('X')) != text.npos;) text.replace(at, 1, percent_encoded(word));
+      for (size_t at; (at = text.find('X')) != text.npos;) text.replace(at, 1, percent_encode(word));
       const auto parameters = read_parameters(text);
       ASSERT_TRUE(parameters);
       Query query;

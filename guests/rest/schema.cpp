@@ -122,7 +122,7 @@ Task<Rows> Knowledge::read() {
   if (setting.failed()) co_return setting;
   const std::string all = setting.count() ? setting.text(0) : otherwise_;
   for (std::string_view list = all; !list.empty();) {
-    std::string_view name = trim(cut(list, ','));
+    std::string_view name = trim_blanks(cut(list, ','));
     if (name.size() > 1 && name.starts_with('"')) name = name.substr(1, name.size() - 2);
     if (!name.empty()) schema->exposed.emplace_back(name);
   }

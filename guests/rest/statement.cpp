@@ -79,7 +79,7 @@ std::string type_name(std::string_view type) {
                                        {"time with time zone", "timetz"}};
   const bool array = type.ends_with("[]");
   if (array) type.remove_suffix(2);
-  const std::string_view known = sql_of(words, std::size(words), lower_case(type));
+  const std::string_view known = sql_of(words, std::size(words), lower_ascii(type));
   std::string text;
   if (!known.empty()) {
     text = quoted_name(known);

@@ -15,10 +15,10 @@ const std::string shown_bucket =
 std::optional<Value> read_limit(Json value) {
   if (!value || value.is_null()) return Value(std::nullopt);
   if (const auto number = value.number()) return *number < 0 ? std::nullopt : std::optional<Value>(*number);
-  const std::string text = lower_case(value.text().value_or("x"));
+  const std::string text = lower_ascii(value.text().value_or("x"));
   const size_t end = std::min(text.find_first_not_of("0123456789"), text.size());
   constexpr std::string_view units[] = {"", "b", "kb", "mb", "gb"};
-  const auto unit = std::ranges::find(units, trim(std::string_view(text).substr(end)));
+  const auto unit = std::ranges::find(units, trim_blanks(std::string_view(text).substr(end)));
   if (unit == std::end(units)) return {};
   std::int64_t size = 1;
   for (auto step = units + 1; step < unit; ++step) size *= 1024;
@@ -34,7 +34,7 @@ std::optional<Value> read_types(Json value) {
   for (Json item : value) {
     const auto type = item.text();
     if (!type || type->find('/') == type->npos || type->find_first_of("; ") != type->npos) return {};
-    list += (list.size() > 1 ? "," : "") + json::quoted(lower_case(*type));
+    list += (list.size() > 1 ? "," : "") + json::quoted(lower_ascii(*type));
   }
   return Value(list + "}");
 }
@@ -70,7 +70,7 @@ std::optional<Wish> read_wish(const Call& call) {
 }  // namespace
 
 Task<> list_buckets(Call& call) {
-  const std::string column = call.parameter("sortColumn"), order = lower_case(call.parameter("sortOrder"));
+  const std::string column = call.parameter("sortColumn"), order = lower_ascii(call.parameter("sortOrder"));
   const auto limit = whole_number(call.parameter("limit").empty() ? "1000" : call.parameter("limit"), 1000),
              offset = whole_number(call.parameter("offset").empty() ? "0" : call.parameter("offset"));
   if (!limit || !offset) co_return call.refuse(400, "InvalidRequest", "limit and offset are numbers");

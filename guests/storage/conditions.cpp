@@ -13,9 +13,9 @@ std::string_view without_quotes(std::string_view tag) {
 
 // Some clients leave the quotes out. A tag that begins with W/ names no exact content.
 bool names(std::string_view list, std::string_view tag, bool exactly) {
-  if (trim(list) == "*") return true;
+  if (trim_blanks(list) == "*") return true;
   while (!list.empty()) {
-    std::string_view one = trim(cut(list, ','));
+    std::string_view one = trim_blanks(cut(list, ','));
     if (!exactly && one.starts_with("W/")) one.remove_prefix(2);
     if (!tag.empty() && without_quotes(one) == without_quotes(tag)) return true;
   }

@@ -13,7 +13,7 @@ Task<> download(Call& call) {
     if (const std::string* name = find(call.parameters, "download"))
       call.response.headers.set(
           "Content-Disposition",
-          name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encoded(*name));
+          name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encode(*name));
   };
   if (const Refusal why = co_await send_object(call, call.caller, name_it)) co_return call.refuse(why);
   if (call.response.status == 416) call.refuse(416, "InvalidRange", "The file doesn't have this range");
@@ -68,8 +68,8 @@ std::string link_to(const Call& call, const std::string& name, std::int64_t seco
   const json::Value shown = changes.empty() ? json::Value(nullptr) : json::Value(changes);
   const std::string claims =
       json::object({{"url", path}, {"transformations", shown}, {"iat", now}, {"exp", now + seconds}});
-  return std::string(changes.empty() ? "/object" : "/render/image") + "/sign/" + percent_encoded(path, "/") +
-         "?token=" + make_token(claims, call.service.secret);
+  return std::string(changes.empty() ? "/object" : "/render/image") + "/sign/" +
+         percent_encode(path, "/-._~") + "?token=" + make_token(claims, call.service.secret);
 }
 
 }  // namespace

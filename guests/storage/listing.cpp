@@ -11,7 +11,7 @@ Task<> list_folder(Call& call) {
   if (!folder.empty() && !folder.ends_with('/')) folder += '/';
   const Json sort = call.body["sortBy"];
   const std::string column = sort["column"].text().value_or("name"),
-                    order = lower_case(sort["order"].text().value_or("asc"));
+                    order = lower_ascii(sort["order"].text().value_or("asc"));
   constexpr std::string_view columns[] = {"name", "created_at", "updated_at", "last_accessed_at"};
   if (std::ranges::find(columns, column) == std::end(columns) || (order != "asc" && order != "desc"))
     co_return call.refuse(
@@ -131,7 +131,7 @@ Task<> move_object(Call& call) {
 Task<> copy_named(Call& call) {
   const auto ways = read_ways(call);
   if (!ways) co_return;
-  const bool replaces = lower_case(call.header("x-upsert")) == "true";
+  const bool replaces = lower_ascii(call.header("x-upsert")) == "true";
   const Stored stored =
       co_await copy_object(call.service, call.caller, {ways->bucket, ways->from, call.conditions},
                            {.bucket = ways->other, .name = ways->to, .type = "", .replaces = replaces});

@@ -72,7 +72,7 @@ bool fits(std::string_view path, std::string_view pattern, Call& call) {
     }
     const bool all = pattern.starts_with("**");
     const std::string_view part = all ? path : path.substr(0, path.find('/'));
-    const auto decoded = percent_decoded(part);
+    const auto decoded = decoded_text(part);
     if (!decoded || decoded->empty()) return false;
     (all ? call.name : call.bucket) = *decoded;
     path.remove_prefix(part.size());
@@ -116,7 +116,7 @@ Task<> handle(Service& service, Request& request, Response& response) {
   call.parameters = std::move(*parameters);
   if (request.path == "/s3" || request.path.starts_with("/s3/")) co_return co_await answer_s3(call);
 
-  const std::string replaces = lower_case(call.header("x-upsert"));
+  const std::string replaces = lower_ascii(call.header("x-upsert"));
   if (!replaces.empty() && replaces != "true" && replaces != "false")
     co_return call.refuse(400, "InvalidRequest", "x-upsert has to be true or false");
 

@@ -71,7 +71,7 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
   auto refused = [](int status, const char* error, const char* message) {
     return Trial{.refusal = {status, error, message}};
   };
-  const std::string plain_type = lower_case(draft.type.substr(0, draft.type.find_first_of("; ")));
+  const std::string plain_type = lower_ascii(draft.type.substr(0, draft.type.find_first_of("; ")));
   const Rows bucket = co_await change.ask(
       "select $2::bigint <= coalesce(file_size_limit, $2::bigint), coalesce(allowed_mime_types, '{}') = '{}'"
       "   or exists (select from unnest(allowed_mime_types) type where type in ($3, '*/*')"

@@ -150,12 +150,12 @@ Task<> begin_upload(Call& call) {
   if (!check_version(call)) co_return;
   const auto size = whole_number(call.header("upload-length"));
   if (!size) co_return call.refuse(400, "InvalidRequest", "Upload-Length is missing");
-  Draft draft{.replaces = lower_case(call.header("x-upsert")) == "true", .size = *size};
+  Draft draft{.replaces = lower_ascii(call.header("x-upsert")) == "true", .size = *size};
   const std::string sent = call.header("upload-metadata");
   for (std::string_view list = sent; !list.empty();) {
-    std::string_view value = trim(cut(list, ','));
+    std::string_view value = trim_blanks(cut(list, ','));
     const std::string_view name = cut(value, ' ');
-    auto text = from_base64(trim(value));
+    auto text = from_base64(trim_blanks(value));
     if (!text || !is_utf8(*text) || text->find('\0') != text->npos)
       co_return call.refuse(400, "InvalidRequest", "Upload-Metadata has names with values in base64");
     if (name == "bucketName")

@@ -162,7 +162,7 @@ Task<> list_objects(Call& call, SignedBody&) {
                           .limit = std::min<std::int64_t>(*limit, 1000)});
   if (page.refusal) co_return refuse(call, page.refusal);
   if (!*limit) page.more = false;
-  auto name = [&](const std::string& text) { return encodes ? percent_encoded(text, "/") : text; };
+  auto name = [&](const std::string& text) { return encodes ? percent_encode(text, "/-._~") : text; };
   std::string entries;
   for (const Listed& entry : page.entries)
     entries += entry.folder ? xml::with("CommonPrefixes", xml::element("Prefix", name(entry.name)))
@@ -241,7 +241,7 @@ std::optional<Draft> read_draft(Call& call) {
   Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true, .conditions = call.conditions};
   std::string metadata;
   for (const auto& [header, value] : call.request.headers) {
-    const std::string name = lower_case(header);
+    const std::string name = lower_ascii(header);
     if (name == "content-type")
       draft.type = value;
     else if (name == "cache-control")
@@ -253,7 +253,7 @@ std::optional<Draft> read_draft(Call& call) {
              name == "content-disposition" || name == "content-language" || name == "expires" ||
              name.starts_with("x-amz-server-side") || name.starts_with("x-amz-object-lock") ||
              name.starts_with("x-amz-grant") || name == "x-amz-website-redirect-location" ||
-             (name == "content-encoding" && lower_case(value) != "aws-chunked" && !value.empty())) {
+             (name == "content-encoding" && lower_ascii(value) != "aws-chunked" && !value.empty())) {
       refuse(call, "NotImplemented", "This header isn't supported: " + header + ": " + value);
       return {};
     }
@@ -346,7 +346,7 @@ Task<> remove_object(Call& call, SignedBody&) {
 // What "x-amz-copy-source" names, and what is wanted of it; or refuses.
 std::optional<Source> read_source(Call& call) {
   const std::string header = call.header("x-amz-copy-source");
-  const auto path = percent_decoded(header);
+  const auto path = decoded_text(header);
   const auto conditions = read_conditions(call.request.headers, "x-amz-copy-source-");
   std::string_view rest = path ? std::string_view(*path) : "";
   if (rest.starts_with('/')) rest.remove_prefix(1);
@@ -676,7 +676,7 @@ Task<> answer_s3(Call& call) {
   if (call.service.s3_key.empty()) co_return refuse(call, "AccessDenied", "S3 is switched off");
   Signature signature = check_signature(call);
   if (!signature.error.empty()) co_return refuse(call, signature.error);
-  const auto path = percent_decoded(std::string_view(call.request.path).substr(3));
+  const auto path = decoded_text(std::string_view(call.request.path).substr(3));
   if (!path) co_return refuse(call, "InvalidArgument");
   std::string_view rest = *path;
   if (rest.starts_with('/')) rest.remove_prefix(1);
@@ -694,7 +694,7 @@ Task<> answer_s3(Call& call) {
     const bool obeys = call.request.method == "GET" || call.request.method == "HEAD" ||
                        std::ranges::find(conditional, operation.answer) != std::end(conditional);
     for (const auto& [header, value] : call.request.headers)
-      if (const std::string name = lower_case(header);
+      if (const std::string name = lower_ascii(header);
           (name.starts_with("if-") && !obeys) || name.starts_with("x-amz-if-"))
         co_return refuse(call, "NotImplemented", "This header isn't supported here: " + header);
     const auto conditions = read_conditions(call.request.headers);

@@ -32,7 +32,7 @@ bool read_range(std::string_view text, std::int64_t size, std::int64_t& first, s
 bool may_run(std::string_view type) {
   if (std::ranges::any_of(type, [](unsigned char c) { return c < ' ' || c == 0x7f || c == ','; }))
     return true;
-  const std::string plain = lower_case(type.substr(0, type.find_first_of("; ")));
+  const std::string plain = lower_ascii(type.substr(0, type.find_first_of("; ")));
   return plain != "application/pdf" &&
          (plain.ends_with("xml") ||
           !(plain.starts_with("image/") || plain.starts_with("audio/") || plain.starts_with("video/")));

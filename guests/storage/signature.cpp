@@ -19,7 +19,7 @@ std::int64_t read_date(const std::string& text) {
 std::string sorted_query(const std::vector<Parameter>& parameters) {
   std::vector<std::pair<std::string, std::string>> all;
   for (const auto& [name, value] : parameters)
-    if (name != "X-Amz-Signature") all.emplace_back(percent_encoded(name), percent_encoded(value));
+    if (name != "X-Amz-Signature") all.emplace_back(percent_encode(name), percent_encode(value));
   std::ranges::sort(all);
   std::string query;
   for (const auto& [name, value] : all) query += (query.empty() ? "" : "&") + name + "=" + value;
@@ -28,7 +28,7 @@ std::string sorted_query(const std::vector<Parameter>& parameters) {
 
 std::string one_spaced(std::string_view text) {
   std::string value;
-  for (const char c : trim(text))
+  for (const char c : trim_blanks(text))
     if (c != ' ' || !value.ends_with(' ')) value += c;
   return value;
 }
@@ -36,8 +36,8 @@ std::string one_spaced(std::string_view text) {
 // A request as it was signed: its path, and what the client calls this place.
 std::string canonical(const Call& call, const std::string& names, const std::string& content,
                       const std::string& path, const std::string& host) {
-  std::string text =
-      call.request.method + "\n" + percent_encoded(path, "/") + "\n" + sorted_query(call.parameters) + "\n";
+  std::string text = call.request.method + "\n" + percent_encode(path, "/-._~") + "\n" +
+                     sorted_query(call.parameters) + "\n";
   for (std::string_view rest = names; !rest.empty();) {
     const std::string_view name = cut(rest, ';');
     text.append(name) += ":" + (name == "host" ? host : one_spaced(call.request.headers.get(name))) + "\n";
@@ -48,7 +48,7 @@ std::string canonical(const Call& call, const std::string& names, const std::str
 // "Name=value" of an Authorization header.
 std::string field(std::string_view header, std::string_view name) {
   for (std::string_view rest = header; !rest.empty();) {
-    std::string_view part = trim(cut(rest, ','));
+    std::string_view part = trim_blanks(cut(rest, ','));
     if (cut(part, '=') == name) return std::string(part);
   }
   return "";
@@ -91,8 +91,8 @@ Signature check_signature(const Call& call) {
   // Whoever got a link for one thing mustn't make it do another: these headers are orders. Two of them are in
   // what is signed anyway.
   for (const auto& [header, text] : call.request.headers)
-    if (const std::string name = lower_case(header); name.starts_with("x-amz-") && name != "x-amz-date" &&
-                                                     name != "x-amz-content-sha256" && !is_signed(name))
+    if (const std::string name = lower_ascii(header); name.starts_with("x-amz-") && name != "x-amz-date" &&
+                                                      name != "x-amz-content-sha256" && !is_signed(name))
       return {.error = "AccessDenied"};
   // What says how the body is to be taken has to be signed too.
   std::string content = call.header("x-amz-content-sha256");
@@ -101,7 +101,7 @@ Signature check_signature(const Call& call) {
 
   const std::string key = signing_key(call.service.s3_secret, scope),
                     forwarded = call.header("x-forwarded-host"), port = call.header("x-forwarded-port");
-  const std::string path = percent_decoded(call.request.path).value_or(""),
+  const std::string path = decoded_text(call.request.path).value_or(""),
                     above = call.service.s3_prefix + path.substr(0, 3);
   for (const std::string& host : {forwarded, forwarded + ":" + port, call.header("host")}) {
     // Some take the path to this place for a part of its name.
@@ -132,14 +132,14 @@ SignedBody::SignedBody(Request& request, Signature signature)
   };
   constexpr std::string_view start = "x-amz-checksum-";
   for (const auto& [name, value] : request.headers) {
-    const std::string lower = lower_case(name);
+    const std::string lower = lower_ascii(name);
     if (lower.starts_with(start) && lower != "x-amz-checksum-algorithm" && lower != "x-amz-checksum-type" &&
         lower != "x-amz-checksum-mode")
       expect(std::string_view(lower).substr(start.size()), value);
   }
-  const std::string behind = lower_case(request.headers.get("x-amz-trailer"));
+  const std::string behind = lower_ascii(request.headers.get("x-amz-trailer"));
   for (std::string_view rest = behind; !rest.empty();) {
-    const std::string_view name = trim(cut(rest, ','));
+    const std::string_view name = trim_blanks(cut(rest, ','));
     if (name.starts_with(start)) expect(name.substr(start.size()), "");
   }
   if (const std::string* md5 = request.headers.find("content-md5")) expect("md5", *md5);
@@ -213,8 +213,8 @@ Task<bool> SignedBody::read_trailers() {
     if (!one) co_return false;
     if (one->empty()) break;
     const size_t colon = one->find(':');
-    const std::string name = lower_case(one->substr(0, colon));
-    const std::string text(colon == one->npos ? "" : trim(std::string_view(*one).substr(colon + 1)));
+    const std::string name = lower_ascii(one->substr(0, colon));
+    const std::string text(colon == one->npos ? "" : trim_blanks(std::string_view(*one).substr(colon + 1)));
     if (name == "x-amz-trailer-signature") {
       value = text;
       continue;

@@ -77,10 +77,10 @@ class FormReader {
     return std::string(value.substr(0, value.find('"')));
   }
   static std::string header(std::string_view headers, std::string_view name) {
-    const size_t at = lower_case(headers).find(name);
+    const size_t at = lower_ascii(headers).find(name);
     if (at == std::string::npos) return "";
     const std::string_view value = headers.substr(at + name.size());
-    return std::string(trim(value.substr(0, value.find('\r'))));
+    return std::string(trim_blanks(value.substr(0, value.find('\r'))));
   }
 
   Request& request_;
@@ -115,9 +115,9 @@ bool is_metadata(const std::string& text) {
 Task<> upload(Call& call) {
   if (!is_name(call.name)) co_return call.refuse(400, "InvalidKey", "An object can't have this name");
   Draft draft{.bucket = call.bucket, .name = call.name, .conditions = call.conditions};
-  draft.replaces = call.request.method == "PUT" || lower_case(call.header("x-upsert")) == "true";
+  draft.replaces = call.request.method == "PUT" || lower_ascii(call.header("x-upsert")) == "true";
   const std::string type = call.header("content-type");
-  const bool form = lower_case(type).starts_with("multipart/form-data");
+  const bool form = lower_ascii(type).starts_with("multipart/form-data");
   if (!type.empty() && !form) draft.type = type;
   if (!call.header("cache-control").empty()) draft.cache_control = call.header("cache-control");
   if (const std::string sent = call.header("x-metadata"); !sent.empty()) {
