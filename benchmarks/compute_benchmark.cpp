@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "benchmarks/median.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/http/client.h"
@@ -49,7 +49,7 @@ Program run(const Temporary& folder, int apps, const std::string& idle_limit) {
 }
 
 // One request after the other; the median, in milliseconds.
-double time_of_request(Runtime& loop, http::Address service, const std::string& target, int requests) {
+double time_of_request(Loops& loop, http::Address service, const std::string& target, int requests) {
   auto ask = [](http::Address service, std::string target, int requests) -> Task<double> {
     http::Client client;
     std::vector<double> times;
@@ -68,7 +68,7 @@ double time_of_request(Runtime& loop, http::Address service, const std::string& 
 void compare(const Temporary& folder) {
   Program program = run(folder, 1, "off");
   const http::Address proxy{.port = port_in(program.wait_for("listening on http://"))};
-  Runtime loop(1);
+  Loops loop(1);
   time_of_request(loop, proxy, "/compute/v1/app0", 1);
   fs::path deno;
   for (const auto& entry : fs::recursive_directory_iterator(folder / "cache/compute"))
@@ -100,7 +100,7 @@ void compare(const Temporary& folder) {
 void wake(const Temporary& folder) {
   Program program = run(folder, 1, "1s");
   const http::Address proxy{.port = port_in(program.wait_for("listening on http://"))};
-  Runtime loop(1);
+  Loops loop(1);
   std::vector<double> times;
   for (int round = 0; round < 7; ++round) {
     times.push_back(time_of_request(loop, proxy, "/compute/v1/app0", 1));
@@ -136,7 +136,7 @@ long memory_below(pid_t top) {
 void memory(const Temporary& folder) {
   Program program = run(folder, 10, "off");
   const http::Address proxy{.port = port_in(program.wait_for("listening on http://"))};
-  Runtime loop(1);
+  Loops loop(1);
   for (int i = 0; i < 10; ++i) time_of_request(loop, proxy, "/compute/v1/app" + std::to_string(i), 1);
   usleep(2'000'000);
   std::cout << "ten idle apps take " << memory_below(program.process().id()) << " MB (under 300 is asked)"

@@ -202,7 +202,7 @@ int run(int seconds) {
   const Step steps[] = {read, write, search, listen, upload, sign_in, dawdle, attack};
   Notes notes;
   {
-    Runtime crowd(2);
+    Loops crowd(2);
     Tasks clients;
     int number = 0;
     for (const Step& step : steps)

@@ -86,7 +86,7 @@ class Registry {
 
   std::map<std::string, std::string> files_;
   Json manifest_;
-  Runtime loop_{1};
+  Loops loop_{1};
   http::Server server_{loop_, [this](http::Request& request) { return answer(request); }};
 };
 
@@ -112,7 +112,7 @@ struct Bench {
       std::atomic<bool> done = false;
       double longest = 0;
       std::thread watcher([&] {
-        Runtime own(1);
+        Loops own(1);
         const http::Client client;
         for (auto last = Clock::now(); !done; std::this_thread::sleep_for(2ms)) {
           if (own.run(ask(client, gateway, "/rest/v1/", headers)) != 200) continue;
@@ -183,7 +183,7 @@ struct Bench {
 
   Registry registry;
   studio::Application app;
-  Runtime& loop = app.loop;
+  Loops& loop = app.loop;
   projects::Manager& manager = *app.manager;
   const http::Address gateway = {"127.0.0.1", manager.api_port()};
   http::Headers headers;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "benchmarks/nginx.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/http/server.h"
 #include "common/sqlite.h"
 #include "common/temporary.h"
@@ -25,11 +25,11 @@ const std::string project(32, 'a'), host = "p-" + project + ".localhost";
 
 // Each child serves on descriptor 3 until descriptor 0 ends.
 void serve(const http::Handler& handler) {
-  Runtime runtime;
-  http::Server server(runtime, handler);
+  Loops loops;
+  http::Server server(loops, handler);
   server.serve(http::Listener(Fd(3)));
   files::read(Fd(0), 1);
-  runtime.run(server.stop(0s));
+  loops.run(server.stop(0s));
 }
 
 void serve_service() {

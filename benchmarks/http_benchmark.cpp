@@ -14,7 +14,7 @@
 
 #include "benchmarks/median.h"
 #include "benchmarks/wrk.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/http/server.h"
@@ -29,14 +29,14 @@ constexpr int idle_connections = 10'000;
 
 // The child: serves on descriptor 3 until descriptor 0 ends.
 void serve(unsigned threads) {
-  Runtime runtime(threads);
+  Loops loops(threads);
   http::Router router;
   router.on("GET", "/",
             [](http::Request&) -> Task<http::Response> { co_return http::reply(200, "hello, world\n"); });
-  http::Server server(runtime, router);
+  http::Server server(loops, router);
   server.serve(http::Listener(Fd(3)));
   files::read(Fd(0), 1);
-  runtime.run(server.stop(0s));
+  loops.run(server.stop(0s));
 }
 
 std::string nginx_settings(unsigned workers, int port) {

@@ -16,7 +16,7 @@
 #include "benchmarks/median.h"
 #include "benchmarks/pgbench.h"
 #include "benchmarks/processes.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/http/client.h"
@@ -79,7 +79,7 @@ void memory(const Temporary& folder) {
   Program program = run(folder, "off");
   const http::Address address{.port = port_in(program.wait_for("listening on http://"))};
   std::cout << "takes " << resident(program.process()) << " MB after its start, ";
-  Runtime loop(1);
+  Loops loop(1);
   for (const char* path : {"/rest/v1/", "/auth/v1/health", "/storage/v1/status", "/realtime/v1/api/health"}) {
     auto wake = [](http::Address service, std::string path) -> Task<> {
       co_await http::Client().send(service, {.target = path});

@@ -8,7 +8,7 @@
 
 #include "benchmarks/median.h"
 #include "benchmarks/processes.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/http/client.h"
@@ -34,7 +34,7 @@ const std::string service_key = key(R"({"role":"service_role"})");
 struct Project {
   http::Address services;
   std::uint16_t database;
-  Runtime& loop;
+  Loops& loop;
 
   // The time that a request takes, which has to succeed.
   double ask(const std::string& target, const std::string& body) const {
@@ -232,7 +232,7 @@ void run(int rounds) {
   Program program = start();
   const std::uint16_t database = port_in(program.wait_for("postgres listening on ")),
                       port = port_in(program.wait_for("listening on http://"));
-  Runtime loop(1);
+  Loops loop(1);
   const Project project{{"127.0.0.1", port}, database, loop};
   memory(project, program.process());
   sign_in(project, rounds);

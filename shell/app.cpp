@@ -16,13 +16,13 @@ namespace kivo::shell {
 using namespace std::chrono_literals;
 
 void App::run(std::string name, Task<> task) {
-  if (!quitting_.raised()) tasks_.start(threads_.next(), std::move(name), std::move(task));
+  if (!quitting_.raised()) tasks_.start(loops_.next(), std::move(name), std::move(task));
 }
 
 // ------------------------------------------------------------------------------- The start
 
 void App::start(bool background) {
-  start_up_.start(threads_.next(), "start", initialise(background, platform::has_display()));
+  start_up_.start(loops_.next(), "start", initialise(background, platform::has_display()));
 }
 
 Task<> App::initialise(bool background, bool desktop) {
@@ -72,7 +72,7 @@ Task<> App::serve_administration(Settings settings, bool desktop) {
   };
   try {
     std::shared_ptr<admin::AdminServer> server =
-        co_await admin::AdminServer::start(threads_, {.assets = assets_directory(),
+        co_await admin::AdminServer::start(loops_, {.assets = assets_directory(),
                                                       .password_hash = {},
                                                       .launch_at_login = desktop ? at_login : nullptr,
                                                       .port = settings.admin_port,
@@ -135,7 +135,7 @@ Task<> App::keep_tray_current() {
 void App::request_shutdown() {
   if (quitting_.raised()) return;
   quitting_.raise();
-  shutdown_.start(threads_.next(), "shutdown", shut_down());
+  shutdown_.start(loops_.next(), "shutdown", shut_down());
 }
 
 // Some waits of the start can't be ended, such as one for a key ring that forgot its question. Nothing runs
@@ -151,7 +151,7 @@ Task<> App::shut_down() {
       print_line("Shutdown: " + std::string(failure->what()));
   };
   Tasks patience;
-  patience.start(threads_.next(), "patience", leave_anyway());
+  patience.start(loops_.next(), "patience", leave_anyway());
   co_await step(start_up_.stop());  // what isn't open by now never will be
   co_await patience.stop();
   {

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/mutex.h"
 #include "core/projects/manager.h"
@@ -58,8 +58,8 @@ class App {
   std::shared_ptr<Manager> current_manager() const;                // throws why there is none
   std::string launch_address(const std::string& selection) const;  // empty without administration
 
-  Runtime threads_;
-  Runtime visitors_;  // serves the clients of projects alone, so that no work of ours holds them up
+  Loops loops_;
+  Loops visitors_;  // serves the clients of projects alone, so that no work of ours holds them up
   Tasks start_up_, tasks_;
   Tasks shutdown_;  // ends those above
 

@@ -2,7 +2,7 @@
 
 #include <iostream>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "core/functions/addon.h"
 #include "core/installation/registry.h"
@@ -14,15 +14,15 @@ namespace kivo::shell {
 void import_function_runtime(const std::filesystem::path& archive) {
   const Settings settings = read_settings();
   installation::take_data_directory(settings.data_directory);
-  Runtime threads(2);
-  const auto program = threads.run(installation::check_runtime(settings.runtime));
+  Loops loops(2);
+  const auto program = loops.run(installation::check_runtime(settings.runtime));
   if (!functions::can_run(program.capabilities))
     throw Error("This application requires the Compute-enabled runtime");
   functions::Addon addon({settings.data_directory, settings.function_runtime, program.path,
                           std::make_shared<installation::Telemetry>()});
   const Checkpoint always = []() -> Task<> { co_return; };
-  threads.run(addon.install(always, std::filesystem::absolute(archive)));
-  threads.run(addon.installed());
+  loops.run(addon.install(always, std::filesystem::absolute(archive)));
+  loops.run(addon.installed());
   std::cout << "The runtime of edge functions is installed." << std::endl;
 }
 

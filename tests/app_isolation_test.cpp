@@ -87,7 +87,7 @@ class AppProcess {
     reports = std::move(output.read);
     files::write(control, settings + std::string(1, '\0'));
   }
-  std::string evaluate(Runtime& loop, const std::string& code) const {
+  std::string evaluate(Loops& loop, const std::string& code) const {
     auto ask = [](http::Address app, std::string code) -> Task<std::string> {
       http::Client client;
       http::Response response =
@@ -107,7 +107,7 @@ class AppProcess {
 };
 
 // Sends a request that may never be answered.
-void provoke(Runtime& loop, http::Address app, const std::string& code) {
+void provoke(Loops& loop, http::Address app, const std::string& code) {
   auto send = [](http::Address to, std::string code) -> Task<> {
     http::Client client;
     co_await client.send(to, {.method = "POST", .target = "/eval", .body = code});
@@ -170,7 +170,7 @@ TEST_F(Compute, PublicAddressesArePublicOnes) {
   fs::permissions(folder / "hosts", fs::perms(0644));
   Thread("network", [&] {
     enter_test_network(folder / "hosts");
-    Runtime own(1);
+    Loops own(1);
     http::Router router;
     router.on("GET", "/",
               [](http::Request&) -> Task<http::Response> { co_return http::reply(200, "outside"); });

@@ -18,7 +18,7 @@ TEST(Clients, FindNoWayPastTheGateway) {
   ::signal(SIGPIPE, SIG_IGN);  // as the application does
   const Temporary folder;
   files::atomic_write(folder / "key", crypto::random_bytes(32));
-  Runtime loop{2};
+  Loops loop{2};
   const auto manager = loop.run(Manager::open(
       loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0}));
   const std::string id = loop.run(manager->create({.name = "Shop", .database_password = password})).id;

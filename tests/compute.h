@@ -13,7 +13,7 @@
 #include <set>
 #include <sstream>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/files.h"
 #include "common/http/client.h"
 #include "common/http/server.h"
@@ -122,7 +122,7 @@ class Compute : public testing::Test {
   std::string inside(const std::string& code) { return ask("tool/eval", code); }
 
   const Temporary folder;
-  Runtime loop{1};
+  Loops loop{1};
   std::optional<Program> program;
   std::uint16_t port = 0;
 };

@@ -8,7 +8,7 @@
 #include <future>
 #include <memory>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/files.h"
 #include "common/http/client.h"
 #include "common/json.h"
@@ -45,7 +45,7 @@ class KivoWasm : public testing::Test {
   }
 
   static inline const Temporary folder;  // making a database takes longest, so all share one
-  Runtime loop{1};
+  Loops loop{1};
 };
 
 TEST_F(KivoWasm, StopsAServiceThatNobodyUses) {

@@ -62,7 +62,7 @@ class Application {
     return run(client.send({.port = manager->api_port()}, std::move(request))).status;
   }
 
-  kivo::Runtime loop{2};
+  Loops loop{2};
   http::Client client;
   std::shared_ptr<Manager> manager;
   std::string id;

@@ -7,7 +7,7 @@
 #include <set>
 #include <sstream>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/crypto.h"
 #include "common/http/client.h"
 #include "common/json.h"
@@ -66,7 +66,7 @@ class Services : public testing::Test {
                    "--db-password", password}};
   const std::uint16_t database = port_in(program.wait_for("postgres listening on ")),
                       port = port_in(program.wait_for("listening on http://"));
-  Runtime loop{1};
+  Loops loop{1};
   http::Client client;
 };
 

@@ -73,7 +73,7 @@ struct Application {
   }
 
   Temporary folder;
-  Runtime loop{4};
+  Loops loop{4};
   std::shared_ptr<Manager> manager;
   std::string id;
   std::optional<Queries> queries;

@@ -10,8 +10,8 @@
 
 #include "common/async/blocking.h"
 #include "common/async/lock.h"
+#include "common/async/loops.h"
 #include "common/async/permits.h"
-#include "common/async/runtime.h"
 #include "common/async/signal.h"
 #include "common/async/watched.h"
 #include "common/error.h"
@@ -23,17 +23,17 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 template <class T>
-std::string code_of(Runtime& runtime, Task<T> task) {
+std::string code_of(Loops& loops, Task<T> task) {
   try {
-    runtime.run(std::move(task));
+    loops.run(std::move(task));
     return "none";
   } catch (const Error& error) {
     return error.code();
   }
 }
 
-TEST(Runtime, GivesResultsAndExceptionsOfTasksAndBlockingWork) {
-  Runtime runtime(2);
+TEST(Loops, GivesResultsAndExceptionsOfTasksAndBlockingWork) {
+  Loops loops(2);
   auto work = [](int number) -> Task<std::string> {
     auto here = std::this_thread::get_id();
     auto there = co_await blocking([] { return std::this_thread::get_id(); });
@@ -41,11 +41,11 @@ TEST(Runtime, GivesResultsAndExceptionsOfTasksAndBlockingWork) {
     if (number < 0) co_await blocking([] { throw Error("negative", "negative"); });
     co_return std::to_string(number);
   };
-  EXPECT_EQ(runtime.run(work(7)), "7");
-  EXPECT_EQ(code_of(runtime, work(-1)), "negative");
+  EXPECT_EQ(loops.run(work(7)), "7");
+  EXPECT_EQ(code_of(loops, work(-1)), "negative");
 }
 
-TEST(Runtime, DropsWhatStillRunsButWaitsForBlockingWork) {
+TEST(Loops, DropsWhatStillRunsButWaitsForBlockingWork) {
   std::atomic<bool> dropped = false, finished = false;
   struct Mark {
     std::atomic<bool>& flag;
@@ -66,33 +66,33 @@ TEST(Runtime, DropsWhatStillRunsButWaitsForBlockingWork) {
   };
   Tasks tasks;
   {
-    Runtime runtime(2);
-    tasks.start(runtime.thread(0), "wait", wait({}));
-    tasks.start(runtime.thread(0), "block", block());
+    Loops loops(2);
+    tasks.start(loops.thread(0), "wait", wait({}));
+    tasks.start(loops.thread(0), "block", block());
     begun.get_future().wait();
-    for (int i = 0; i < 1000; ++i) tasks.start(runtime.next(), "hardly begin", sleep_for(1h));
+    for (int i = 0; i < 1000; ++i) tasks.start(loops.next(), "hardly begin", sleep_for(1h));
   }
   EXPECT_EQ(tasks.running(), 0u);
   EXPECT_TRUE(dropped);
   EXPECT_TRUE(finished);
 }
 
-TEST(Runtime, DoesBlockingWorkWhereThreadsHaveRunOut) {
+TEST(Loops, DoesBlockingWorkWhereThreadsHaveRunOut) {
   auto scenario = [] {
-    Runtime runtime(1);
+    Loops loops(1);
     // Root has no such limit.
     if (getuid() == 0 && setuid(65534) != 0) _exit(2);
     const rlimit none = {0, 0};
     setrlimit(RLIMIT_NPROC, &none);
     auto work = []() -> Task<int> { co_return co_await blocking([] { return 7; }); };
-    _exit(runtime.run(work()) == 7 && runtime.run(work()) == 7 ? 0 : 1);
+    _exit(loops.run(work()) == 7 && loops.run(work()) == 7 ? 0 : 1);
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(scenario(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Tasks, StopEndsAllAndErrorsArePrinted) {
-  Runtime runtime(2);
+  Loops loops(2);
   Tasks tasks;
   std::atomic<int> cleaned = 0;
   auto endless = [&]() -> Task<> {
@@ -108,40 +108,40 @@ TEST(Tasks, StopEndsAllAndErrorsArePrinted) {
     throw Error("no such project");
   };
   testing::internal::CaptureStderr();
-  for (int i = 0; i < 10; ++i) tasks.start(runtime.next(), "endless", endless());
-  runtime.run(tasks.stop(1ms));
-  tasks.start(runtime.next(), "look up", failing());
-  runtime.run(tasks.join());
+  for (int i = 0; i < 10; ++i) tasks.start(loops.next(), "endless", endless());
+  loops.run(tasks.stop(1ms));
+  tasks.start(loops.next(), "look up", failing());
+  loops.run(tasks.join());
   EXPECT_EQ(tasks.running(), 0u);
   EXPECT_EQ(cleaned, 10);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "look up: no such project\n");
 }
 
 TEST(Signal, EndsWaits) {
-  Runtime runtime(2);
+  Loops loops(2);
   Signal stop;
   auto forever = []() -> Task<int> {
     co_await sleep_for(1h);
     co_return 1;
   };
   auto quick = []() -> Task<int> { co_return 1; };
-  EXPECT_EQ(code_of(runtime, at_most(1ms, forever())), "timed_out");
-  EXPECT_EQ(runtime.run(at_most(1h, quick())), 1);
-  EXPECT_EQ(runtime.run(until(stop, quick())), 1);
+  EXPECT_EQ(code_of(loops, at_most(1ms, forever())), "timed_out");
+  EXPECT_EQ(loops.run(at_most(1h, quick())), 1);
+  EXPECT_EQ(loops.run(until(stop, quick())), 1);
 
-  auto ended = std::async(std::launch::async, [&] { return code_of(runtime, until(stop, forever())); });
-  auto waited = std::async(std::launch::async, [&] { runtime.run(stop.wait()); });
+  auto ended = std::async(std::launch::async, [&] { return code_of(loops, until(stop, forever())); });
+  auto waited = std::async(std::launch::async, [&] { loops.run(stop.wait()); });
   stop.raise();
   EXPECT_EQ(ended.get(), "cancelled");
   waited.get();
-  EXPECT_EQ(code_of(runtime, until(stop, forever())), "cancelled");
+  EXPECT_EQ(code_of(loops, until(stop, forever())), "cancelled");
 
   // An abortion from outside reaches the task within, whose own limit still lies ahead.
-  EXPECT_EQ(code_of(runtime, at_most(1ms, at_most(1h, forever()))), "timed_out");
+  EXPECT_EQ(code_of(loops, at_most(1ms, at_most(1h, forever()))), "timed_out");
 }
 
 TEST(ReadWriteLock, LetsInReadersTogetherAndWritersInTheirTurn) {
-  Runtime runtime(1);
+  Loops loops(1);
   ReadWriteLock lock;
   std::vector<std::string> order;
   auto enter = [&](std::string name, bool write) -> Task<> {
@@ -168,14 +168,14 @@ TEST(ReadWriteLock, LetsInReadersTogetherAndWritersInTheirTurn) {
     co_await tasks.join();
   };
   testing::internal::CaptureStderr();
-  runtime.run(scenario());
+  loops.run(scenario());
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "impatient: Timed out after 1 ms\n");
   EXPECT_THAT(order, ElementsAre("w", "w leaves", "r1", "r2", "r1 leaves", "r2 leaves"));
   EXPECT_TRUE(lock.try_write());
 }
 
 TEST(ReadWriteLock, ExcludesAcrossThreads) {
-  Runtime runtime(4);
+  Loops loops(4);
   ReadWriteLock lock;
   int shared = 0;
   auto add = [&]() -> Task<> {
@@ -185,13 +185,13 @@ TEST(ReadWriteLock, ExcludesAcrossThreads) {
     }
   };
   Tasks tasks;
-  for (int i = 0; i < 8; ++i) tasks.start(runtime.next(), "add", add());
-  runtime.run(tasks.join());
+  for (int i = 0; i < 8; ++i) tasks.start(loops.next(), "add", add());
+  loops.run(tasks.join());
   EXPECT_EQ(shared, 4000);
 }
 
 TEST(Watched, EndsWhenACheckRefusesHoweverItSaysSo) {
-  Runtime loop(1);
+  Loops loop(1);
   const Checkpoint checks[] = {[]() -> Task<> { throw Error("unwanted"); },
                                []() -> Task<> { co_await sleep_for(0s), throw Error("unwanted"); }};
   for (const Checkpoint& check : checks) try {
@@ -204,7 +204,7 @@ TEST(Watched, EndsWhenACheckRefusesHoweverItSaysSo) {
 
 // Whoever asks often waits longest.
 TEST(Permits, AreSharedOutAmongTargetsAndTheirClients) {
-  Runtime runtime(1);
+  Loops loops(1);
   Permits places(1);
   std::vector<std::string> order;
   const auto use = [&](std::string target, std::string client) -> Task<> {
@@ -215,10 +215,10 @@ TEST(Permits, AreSharedOutAmongTargetsAndTheirClients) {
   Tasks tasks;
   for (const auto& [target, client] : std::initializer_list<std::pair<const char*, const char*>>{
            {"a", "1"}, {"a", "1"}, {"a", "1"}, {"a", "2"}, {"b", "1"}, {"b", "1"}})
-    tasks.start(runtime.next(), "use", use(target, client));
-  runtime.run(sleep_for(20ms));
+    tasks.start(loops.next(), "use", use(target, client));
+  loops.run(sleep_for(20ms));
   first.reset();
-  runtime.run(tasks.join());
+  loops.run(tasks.join());
   EXPECT_THAT(order, ElementsAre("a1", "b1", "a2", "b1", "a1", "a1"));
 }
 

@@ -12,7 +12,7 @@
 #include <cstdio>
 #include <map>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/fd.h"

@@ -71,9 +71,7 @@ TEST(Client, StreamsBothWaysThroughAProxy) {
   });
   Client client;
   TestServer front(proxy(client, upstream.address));
-  auto ask = [&](const Request& request) {
-    return front.runtime.run(text_of(client, front.address, request));
-  };
+  auto ask = [&](const Request& request) { return front.loops.run(text_of(client, front.address, request)); };
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(ask({.target = "/"}).size(), 10'000'004u);
     EXPECT_EQ(
@@ -107,7 +105,7 @@ TEST(Client, ReadsLargeBodiesInLargePieces) {
     Response response = co_await Client().send(to, {.method = "POST", .body = std::move(body)});
     co_return co_await count_pieces(response.body);
   };
-  EXPECT_LT(server.runtime.run(ask(server.address, large)), 1000);
+  EXPECT_LT(server.loops.run(ask(server.address, large)), 1000);
   EXPECT_LT(up, 1000);
 }
 
@@ -142,7 +140,7 @@ TEST(Client, GivesLongUploadsTheirTime) {
   };
   const Client client({.head_time = 1500ms});
   auto ask = [&](const std::string& path) {
-    return server.runtime.run(text_of(
+    return server.loops.run(text_of(
         client, server.address, {.method = "POST", .target = path, .body = Body(std::make_shared<Slow>())}));
   };
   EXPECT_EQ(ask("/"), "200 " + std::string(20, 'x'));
@@ -178,7 +176,7 @@ TEST(Client, JoinsUpgradedConnections) {
   // An open tunnel doesn't hold up the end of its servers.
   Wire open(front.address);
   open.send("GET / HTTP/1.1\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n").read("hello ");
-  front.runtime.run(front.server.stop(1h));
+  front.loops.run(front.server.stop(1h));
   EXPECT_EQ(open.read(), "");
 }
 
@@ -190,9 +188,9 @@ TEST(Client, UsesConnectionsAgainUnlessTheyWereClosed) {
     co_return reply(200, co_await request.body.text());
   };
   Client client;
-  Runtime runtime(1);
+  Loops loops(1);
   auto ask = [&](const Address& to) {
-    return runtime.run(text_of(client, to, {.method = "POST", .body = "x"}));
+    return loops.run(text_of(client, to, {.method = "POST", .body = "x"}));
   };
   TestServer server(count, {.idle_time = 1s});
   for (int i = 0; i < 5; ++i) EXPECT_EQ(ask(server.address), "200 x");
@@ -218,11 +216,11 @@ TEST(Client, SaysWhatWentWrong) {
       while (text.empty() && ::recv(client.get(), request, sizeof request, 0) > 0) continue;
     }
   });
-  Runtime runtime(1);
+  Loops loops(1);
   Client patient, hasty({.head_time = 50ms});
   auto code = [&](const Address& to, const Request& request = {}, bool wait = true) -> std::string {
     try {
-      return runtime.run(text_of(wait ? patient : hasty, to, request));
+      return loops.run(text_of(wait ? patient : hasty, to, request));
     } catch (const Error& error) {
       return error.code();
     }

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/http/headers.h"
 #include "common/http/message.h"
@@ -74,7 +74,7 @@ TEST(Url, EncodesAndDecodes) {
 }
 
 TEST(Router, FindsTheMostLiteralRoute) {
-  Runtime runtime(1);
+  Loops loops(1);
   auto say = [](const std::string& name) {
     return [name](Request& request) -> Task<Response> {
       std::string text = name;
@@ -90,7 +90,7 @@ TEST(Router, FindsTheMostLiteralRoute) {
   router.on("*", "/p/{id}/gateway/{*path}", say("gateway"));
   auto ask = [&](const std::string& method, const std::string& target) {
     Request request{.method = method, .target = target};
-    Response response = runtime.run(router(request));
+    Response response = loops.run(router(request));
     return std::to_string(response.status) + " " + *response.body.content() +
            std::string(response.headers.get("allow"));
   };

@@ -152,10 +152,10 @@ Task<> Server::State::accept(std::shared_ptr<State> state, Listener listener) {
   }
 }
 
-Server::Server(Runtime& runtime, const Handler& handler, const ServerOptions& options)
+Server::Server(Loops& loops, const Handler& handler, const ServerOptions& options)
     : state_(std::make_shared<State>()) {
-  for (std::size_t i = 0; i < runtime.size(); ++i) {
-    state_->shards.push_back(std::make_shared<Shard>(runtime.thread(i), handler, options, state_->holders));
+  for (std::size_t i = 0; i < loops.size(); ++i) {
+    state_->shards.push_back(std::make_shared<Shard>(loops.thread(i), handler, options, state_->holders));
   }
 }
 

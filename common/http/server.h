@@ -18,7 +18,7 @@
 #include <functional>
 #include <memory>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/fd.h"
 #include "common/http/router.h"
 
@@ -67,7 +67,7 @@ struct ServerOptions {
 
 class Server {
  public:
-  Server(Runtime& runtime, const Handler& handler, const ServerOptions& options = {});
+  Server(Loops& loops, const Handler& handler, const ServerOptions& options = {});
   Server(const Server&) = delete;
   ~Server();  // closes everything at once, without waiting: handlers may run on until stop() says otherwise
 

@@ -265,7 +265,7 @@ TEST(Server, StopsAfterTheRequestsInProgress) {
   begun.wait(0);
   begun.wait(1);
   auto stop = [&](Duration grace) {
-    return std::async(std::launch::async, [&, grace] { server->runtime.run(server->server.stop(grace)); });
+    return std::async(std::launch::async, [&, grace] { server->loops.run(server->server.stop(grace)); });
   };
   auto patient = stop(1h);
   EXPECT_EQ(idle.read(), "");

@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/fd.h"
 #include "common/http/server.h"
@@ -66,14 +66,14 @@ class Wire {
 
 struct TestServer {
   explicit TestServer(const Handler& handler, const ServerOptions& options = {})
-      : server(runtime, handler, options) {
+      : server(loops, handler, options) {
     Listener listener({"127.0.0.1", 0});
     address = listener.address();
     server.serve(std::move(listener));
   }
-  ~TestServer() { runtime.run(server.stop({})); }
+  ~TestServer() { loops.run(server.stop({})); }
 
-  Runtime runtime{2};
+  Loops loops{2};
   Server server;
   Address address;
 };

@@ -9,7 +9,7 @@
 #include <optional>
 #include <string>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/async/watched.h"
 #include "common/fd.h"

@@ -3,7 +3,7 @@
 #include <archive_entry.h>
 #include <gmock/gmock.h>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"

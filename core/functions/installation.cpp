@@ -194,7 +194,7 @@ Task<> Addon::try_out(fs::path staged, Checkpoint check) {
                      .telemetry = options_.telemetry,
                      .project = records::new_id(),
                      .function_api_url = "http://addon-probe.localhost:9",
-                     .functions = {.functions = {{"prepare", folder->path / "function"}}, .runtime = staged}};
+                     .functions = {.functions = {{"prepare", folder->path / "function"}}, .addon = staged}};
   co_await use(std::move(bench), std::move(check), [expected](Ask ask) {
     return [](Ask ask, Json expected) -> Task<> {
       const std::string answer =

@@ -16,10 +16,10 @@ struct Workbench {
   std::filesystem::path cache_directory;
   std::filesystem::path folder;
   std::shared_ptr<installation::Telemetry> telemetry;
-  std::string project;                  // whose log gets what the function prints
-  std::string function_api_url;         // what the function takes for the project's own
-  std::string function_client;          // as a Launch has it
-  supervision::FunctionPlan functions;  // the first one is asked
+  std::string project;                    // whose log gets what the function prints
+  std::string function_api_url;           // what the function takes for the project's own
+  std::string function_client;            // as a Launch has it
+  supervision::FunctionLaunch functions;  // the first one is asked
 };
 
 // Asks the function for a path. A status other than one of success is an error with this message, or with the

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/crypto.h"
 #include "common/http/client.h"
 #include "common/http/server.h"
@@ -111,7 +111,7 @@ class GatewayTest : public testing::Test {
   Route route;
   std::shared_ptr<Routes> routes = std::make_shared<Routes>();
   std::shared_ptr<installation::Telemetry> telemetry = std::make_shared<installation::Telemetry>();
-  Runtime loop{2};
+  Loops loop{2};
   std::optional<http::Server> runtime_server, gateway;
   http::Address address;
   std::string own_host;

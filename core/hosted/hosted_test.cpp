@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/crypto.h"
@@ -79,7 +79,7 @@ class Hosted : public testing::Test {
   }
 
   Temporary folder;
-  Runtime loop{2};
+  Loops loop{2};
   StandInPlatform platform{loop};
   std::shared_ptr<Installation> installation;
 };

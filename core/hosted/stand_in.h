@@ -18,7 +18,7 @@ class StandInPlatform {
     Json body;
   };
 
-  explicit StandInPlatform(Runtime& loop)
+  explicit StandInPlatform(Loops& loop)
       : server_(loop, [this](http::Request& request) { return serve(request); }) {
     http::Listener listener({"127.0.0.1", 0});
     address_ = "http://" + listener.address().text();

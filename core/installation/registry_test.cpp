@@ -7,7 +7,7 @@
 
 #include <fstream>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/record.h"
@@ -22,7 +22,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-kivo::Runtime loop(1);
+Loops loop(1);
 
 Project project_named(std::string name) {
   Project project;

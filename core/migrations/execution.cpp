@@ -137,7 +137,7 @@ Task<> transfer_captured(Move& move, std::shared_ptr<Manager> worker, fs::path c
 
 // ------------------------------------------------------------------------------------------------- Run
 
-Task<> attempt(Runtime& threads, Move& move) {
+Task<> attempt(Loops& loops, Move& move) {
   const fs::path file = move.folder() / "capture.age";
   find_tools(move.manager->installation()->runtime.path);
   co_await blocking([&] {
@@ -156,7 +156,7 @@ Task<> attempt(Runtime& threads, Move& move) {
       within("Restart the local source before resuming migration", [&] { throw *trouble; });
   }
   co_await move.begin("opening_capture");
-  co_await with_worker(threads, *move.manager, [&](std::shared_ptr<Manager> worker) {
+  co_await with_worker(loops, *move.manager, [&](std::shared_ptr<Manager> worker) {
     return transfer_captured(move, std::move(worker), file);
   });
 }
@@ -171,7 +171,7 @@ std::string told(const Error& error) {
 
 }  // namespace
 
-Task<Run> execute(Runtime& threads, Move move) {
+Task<Run> execute(Loops& loops, Move move) {
   Fd lock;  // which release_source holds until the source runs
   while (!(lock = co_await blocking([&] { return lock_moves(*move.manager); }))) {
     move.check_stop();
@@ -193,7 +193,7 @@ Task<Run> execute(Runtime& threads, Move move) {
   run.error.reset();
   co_await move.save();
 
-  auto failure = co_await outcome(attempt(threads, move));
+  auto failure = co_await outcome(attempt(loops, move));
   // Aborted or not, the record says how it ended.
   co_await boost::asio::this_coro::throw_if_cancelled(false);
   if (failure) {  // whatever broke off when the move was to stop did so because of that

@@ -6,9 +6,9 @@
 
 namespace kivo::migrations {
 
-// Gives the record as it stands at the end, however that came. Throws where nothing was begun. `threads`
+// Gives the record as it stands at the end, however that came. Throws where nothing was begun. `loops`
 // serve the captured project and must outlast it.
-Task<Run> execute(Runtime& threads, Move move);
+Task<Run> execute(Loops& loops, Move move);
 
 // After an end of the application: what was under way is marked as interrupted, and captured projects that
 // nobody uses any more go.

@@ -10,7 +10,7 @@
 #include <boost/url.hpp>
 #include <iostream>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "core/migrations/descriptions.h"
 
@@ -26,7 +26,7 @@ int main() try {
                                          .user = url->user(),
                                          .password = url->password(),
                                          .port = url->port_number()};
-  Runtime loop(1);
+  Loops loop(1);
   const auto digests = [](migrations::Database database) -> Task<Json> {
     const migrations::Reader reader = co_await migrations::Reader::open(std::move(database));
     co_return co_await migrations::digest_managed_schemas(reader);

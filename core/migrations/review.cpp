@@ -57,10 +57,10 @@ bool check_space(Installation& installation, const std::string& project, Plan& p
 
 // ----------------------------------------------------------------------------------------- Rehearsal
 
-Task<> rehearse_import(Runtime& threads, projects::Manager& manager, Database source, Database destination,
+Task<> rehearse_import(Loops& loops, projects::Manager& manager, Database source, Database destination,
                        Plan& plan) {
   std::optional<Rehearsal> rehearsal;
-  co_await with_worker(threads, manager, [&](std::shared_ptr<projects::Manager> worker) -> Task<> {
+  co_await with_worker(loops, manager, [&](std::shared_ptr<projects::Manager> worker) -> Task<> {
     const fs::path stage = worker->installation()->registry.data_directory() / "stage";
     files::private_dir(stage);
     const Import import = {
@@ -276,7 +276,7 @@ void save(Installation& installation, Run& run, const std::optional<AuthReplacem
 
 }  // namespace
 
-Task<Run> prepare_review(Runtime& threads, std::shared_ptr<projects::Manager> manager, std::string id,
+Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manager, std::string id,
                          Prepare request, Reach reach) {
   const Project project = manager->installation()->registry.get(id);
   if (project.state != records::State::running)
@@ -311,7 +311,7 @@ Task<Run> prepare_review(Runtime& threads, std::shared_ptr<projects::Manager> ma
   add_warnings(plan, all_files, to.by_account, std::move(omitted_settings),
                co_await list_left_behind(source));
   if (co_await blocking([&] { return check_space(*manager->installation(), id, plan); }))
-    co_await rehearse_import(threads, *manager, local, (co_await reach()).database, plan);
+    co_await rehearse_import(loops, *manager, local, (co_await reach()).database, plan);
   if (plan.selection.users) {
     try {
       co_await check_accounts(local, to.database);

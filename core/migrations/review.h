@@ -18,8 +18,8 @@ struct Prepare {
 };
 BOOST_DESCRIBE_STRUCT(Prepare, (), (connection_id, selection, auth_review, auth_replacements))
 
-// Of a project that runs. The result is stored, too. `threads` serve the rehearsal (worker.h).
-Task<Run> prepare_review(Runtime& threads, std::shared_ptr<projects::Manager> manager, std::string project,
+// Of a project that runs. The result is stored, too. `loops` serve the rehearsal (worker.h).
+Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manager, std::string project,
                          Prepare request, Reach reach);
 
 }  // namespace kivo::migrations

@@ -37,16 +37,15 @@ bool is_alive(const fs::path& worker) {
 
 }  // namespace
 
-Task<> with_worker(Runtime& threads, Manager& manager,
+Task<> with_worker(Loops& loops, Manager& manager,
                    std::function<Task<>(std::shared_ptr<Manager> worker)> work) {
   const fs::path folder = co_await blocking([&] { return make_folder(manager); });
   std::shared_ptr<Manager> worker;
   std::optional<Error> failure;
   try {
     files::atomic_write(folder / "vault.key", crypto::random_bytes(32));
-    worker =
-        co_await Manager::open(threads, {folder / "state", manager.installation()->runtime.path,
-                                         secrets::open_vault(folder / "vault", folder / "vault.key"), 0});
+    worker = co_await Manager::open(loops, {folder / "state", manager.installation()->runtime.path,
+                                            secrets::open_vault(folder / "vault", folder / "vault.key"), 0});
   } catch (const std::exception&) {
     failure = Error::current();
   }

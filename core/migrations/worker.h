@@ -8,8 +8,8 @@
 
 namespace kivo::migrations {
 
-// Lets `work` have a manager of its own, whose projects go with it. `threads` serve them and must outlast it.
-Task<> with_worker(Runtime& threads, projects::Manager& manager,
+// Lets `work` have a manager of its own, whose projects go with it. `loops` serve them and must outlast it.
+Task<> with_worker(Loops& loops, projects::Manager& manager,
                    std::function<Task<>(std::shared_ptr<projects::Manager> worker)> work);
 
 // Removes what a killed application has left of them.

@@ -98,7 +98,7 @@ struct Application {
     return loop.run(std::move(task));
   }
 
-  kivo::Runtime loop{1};
+  Loops loop{1};
   std::shared_ptr<Manager> manager;
 };
 

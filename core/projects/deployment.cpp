@@ -128,7 +128,7 @@ Task<> prepare(Manager& manager, std::string project, Source source, fs::path ro
        .project = project,
        .function_api_url = connections.api_url,
        .function_client = gateway::function_address(manager.installation()->registry.get(project).sql_port),
-       .functions = {.runtime = manager.addon().folder(), .lease = lease}},
+       .functions = {.addon = manager.addon().folder(), .lease = lease}},
       version, source.name, source.entrypoint, check);
 }
 
@@ -139,8 +139,8 @@ void require_functions(const Manager& manager, const std::string& project, const
 }  // namespace
 
 Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project, Json upload,
-                           std::optional<std::string> expected, Client client) {
-  const Checkpoint check = while_open(manager, client.check);
+                           std::optional<std::string> expected, Requester requester) {
+  const Checkpoint check = while_open(manager, requester.check);
   co_await check();
   const Source source = co_await blocking([&] {
     require_functions(*manager, project,
@@ -151,7 +151,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
       [&] { return std::make_shared<Workplace>(manager->installation()->registry.data_directory()); });
   const std::string generation = new_uuid(), token = secrets::random_secret();
   const fs::path version = workplace->path / generation;
-  client.report("preparing_dependencies");
+  requester.report("preparing_dependencies");
   co_await prepare(*manager, project, source, workplace->path, version, check);
   co_await blocking([&] {
     flush_all(version / "user");
@@ -178,7 +178,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
     entry["digest"] = functions::digest_of(version);
     return manifest;
   });
-  client.report("activating");
+  requester.report("activating");
   const auto activate = [&]() -> Task<> {
     co_await blocking([&] {
       files::private_dir(tree.folder());
@@ -187,7 +187,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
     const auto prove = [manager, project, name = source.name, token] {
       return probe(manager, project, name, token);
     };
-    co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next), prove}, client,
+    co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next), prove}, requester,
                    check);
   };
   if (const auto failure = co_await outcome(activate())) {

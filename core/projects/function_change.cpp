@@ -49,11 +49,11 @@ static Task<> make(Manager& manager, const Manager::Turn& turn, std::string proj
 }
 
 Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange change,
-             Client client, Checkpoint check) {
+             Requester requester, Checkpoint check) {
   const bool was_running = manager.installation()->registry.get(project).state == State::running;
   auto failure = co_await outcome(make(manager, turn, project, change, was_running, check));
   if (!failure) {
-    client.report("committing");
+    requester.report("committing");
     failure = co_await outcome(blocking([&] { change.tree.commit(change.part); }));
   }
   const std::string hostname = records::hostname_of(project);
@@ -62,7 +62,7 @@ Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, F
     co_await outcome(blocking([&] { change.tree.recover(); }));  // old versions go, if not now then later
     co_return;
   }
-  client.report("rolling_back");
+  requester.report("rolling_back");
   co_await outcome(manager.stop(turn, project));  // it has ended, and what went wrong is known
   const auto trouble = co_await outcome(blocking([&] { change.tree.recover(); }));
   if (was_running)  // the rest of the project needs no functions, and the next start tries again to undo this

@@ -42,17 +42,17 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project) {
   try {
     if (!runs_functions(project.id)) return plan;
     plan.served = functions(project.id).served();
-    plan.runtime.environment = functions::chosen_registries().environment;
-    plan.runtime.lease = addon_->lease();
+    plan.launch.environment = functions::chosen_registries().environment;
+    plan.launch.lease = addon_->lease();
   } catch (const std::exception& error) {
     log_function(project.id, "all", "Edge functions are off: " + std::string(error.what()));
     return {};
   }
   for (const auto& [name, trouble] : plan.served.troubles) log_function(project.id, name, trouble);
   require_capacity(*routes_, project.hostname, plan.served.functions.size());
-  plan.runtime.functions = plan.served.functions;
-  plan.runtime.versions = plan.served.versions;
-  plan.runtime.runtime = addon_->folder();
+  plan.launch.functions = plan.served.functions;
+  plan.launch.versions = plan.served.versions;
+  plan.launch.addon = addon_->folder();
   plan.ready = true;
   return plan;
 }

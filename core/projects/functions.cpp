@@ -9,8 +9,8 @@ namespace kivo::projects {
 using functions::Settings, functions::Tree;
 
 Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, std::string name,
-                       std::string expected, Client client) {
-  const Checkpoint check = while_open(manager, client.check);
+                       std::string expected, Requester requester) {
+  const Checkpoint check = while_open(manager, requester.check);
   const auto turn = co_await manager->turn();
   co_await check();
   const Tree tree = manager->functions(project);
@@ -21,12 +21,12 @@ Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, st
     manifest.erase(name);
     return manifest;
   });
-  co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next)}, client, check);
+  co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next)}, requester, check);
 }
 
 Task<Settings> save_function_settings(std::shared_ptr<Manager> manager, std::string project, bool enabled,
-                                      std::uint64_t revision, Client client) {
-  const Checkpoint check = while_open(manager, client.check);
+                                      std::uint64_t revision, Requester requester) {
+  const Checkpoint check = while_open(manager, requester.check);
   const auto turn = co_await manager->turn();
   co_await check();
   const Tree tree = manager->functions(project);
@@ -34,13 +34,14 @@ Task<Settings> save_function_settings(std::shared_ptr<Manager> manager, std::str
   if (enabled && !(manager->can_run_functions() && manager->addon().ready()))
     throw Error("addon_required: install the Edge Functions runtime first");
   const Settings next = {enabled, revision + 1, manager->addon().artifact()};
-  co_await apply(*manager, turn, project, {tree, Tree::Part::settings, record::to_json(next)}, client, check);
+  co_await apply(*manager, turn, project, {tree, Tree::Part::settings, record::to_json(next)}, requester,
+                 check);
   co_return next;
 }
 
 Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string project, std::string name,
-                            std::optional<std::string> value, std::uint64_t revision, Client client) {
-  const Checkpoint check = while_open(manager, client.check);
+                            std::optional<std::string> value, std::uint64_t revision, Requester requester) {
+  const Checkpoint check = while_open(manager, requester.check);
   records::validate_function_secret(name, value.value_or("delete"));
   const auto turn = co_await manager->turn();
   co_await check();

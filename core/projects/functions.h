@@ -8,7 +8,7 @@
 namespace kivo::projects {
 
 // Who asked for the change: may he still, and what does he want to know?
-struct Client {
+struct Requester {
   Checkpoint check = []() -> Task<> { co_return; };
   std::function<void(const std::string& phase)> report = [](const std::string&) {};
 };
@@ -19,17 +19,17 @@ inline constexpr const char* no_function = "none";
 // Takes a function in, or a new version of it, and gives its record. `expected` is the source_hash() of the
 // version that it replaces; without one it replaces any.
 Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project, Json upload,
-                           std::optional<std::string> expected, Client client);
+                           std::optional<std::string> expected, Requester requester);
 
 Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, std::string name,
-                       std::string expected, Client client);
+                       std::string expected, Requester requester);
 
 // Switches the project's functions on or off. `revision` is that of the settings which the client saw.
 Task<functions::Settings> save_function_settings(std::shared_ptr<Manager> manager, std::string project,
-                                                 bool enabled, std::uint64_t revision, Client client);
+                                                 bool enabled, std::uint64_t revision, Requester requester);
 
 // Sets a secret that all of the project's functions get, or removes it.
 Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string project, std::string name,
-                            std::optional<std::string> value, std::uint64_t revision, Client client);
+                            std::optional<std::string> value, std::uint64_t revision, Requester requester);
 
 }  // namespace kivo::projects

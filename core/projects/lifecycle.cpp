@@ -211,7 +211,7 @@ Task<> Manager::launch(Project project, Purpose purpose) {
       .function_client = gateway::function_address(project.sql_port),
       .gateway_token = token,
       .telemetry = installation_->telemetry,
-      .functions = functions.runtime,
+      .functions = functions.launch,
   });
   if (const auto failure = co_await outcome(admit(runtime, project, secrets, token, functions))) {
     const auto cause = runtime.last_failure();

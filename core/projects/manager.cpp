@@ -36,11 +36,11 @@ Manager::Manager(std::shared_ptr<Installation> installation)
       registry_(installation_->registry),
       runtimes_({installation_, routes_, power_}) {}
 
-Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions options) {
+Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions options) {
   const auto installation =
       co_await Installation::open(options.data_directory, options.runtime, options.secrets);
   std::shared_ptr<Manager> manager(new Manager(installation));
-  co_await manager->open_gateway(threads, options.api_port);
+  co_await manager->open_gateway(loops, options.api_port);
 
   const fs::path data = installation->registry.data_directory();
   manager->addon_ = co_await blocking([&] {
@@ -63,13 +63,13 @@ Task<std::shared_ptr<Manager>> Manager::open(Runtime& threads, ManagerOptions op
   co_return manager;
 }
 
-Task<> Manager::open_gateway(Runtime& threads, std::optional<std::uint16_t> wanted) {
+Task<> Manager::open_gateway(Loops& loops, std::optional<std::uint16_t> wanted) {
   const auto setting = registry_.setting("api_port");
   const std::uint16_t port = wanted.value_or(remembered_port(setting));
   constexpr const char* refusal = "Cannot bind the API port; another application may be using it";
   auto ipv4 = within(refusal, [&] { return http::Listener({"127.0.0.1", port}); });
   api_port_ = ipv4.address().port;
-  gateway_.emplace(threads, gateway::handler(routes_, installation_->telemetry, api_port_),
+  gateway_.emplace(loops, gateway::handler(routes_, installation_->telemetry, api_port_),
                    gateway::server_options(routes_, api_port_));
   gateway_->serve(std::move(ipv4));
   try {

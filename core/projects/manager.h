@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "common/async/lock.h"
+#include "common/async/loops.h"
 #include "common/async/permits.h"
-#include "common/async/runtime.h"
 #include "common/async/signal.h"
 #include "common/http/server.h"
 #include "common/json.h"
@@ -48,8 +48,8 @@ struct ManagerOptions {
 class Manager {
  public:
   // Makes consistent whatever an earlier run left behind: afterwards every project is stopped, and says so if
-  // that was not in order. The gateway is served by `threads`, which must outlast the manager.
-  static Task<std::shared_ptr<Manager>> open(Runtime& threads, ManagerOptions options);
+  // that was not in order. The gateway is served by `loops`, which must outlast the manager.
+  static Task<std::shared_ptr<Manager>> open(Loops& loops, ManagerOptions options);
 
   // Refuses new work, waits for what is under way, and stops all projects and the gateway. Throws at the end
   // when a project didn't stop in order. A manager that is dropped without it kills its runtimes.
@@ -136,7 +136,7 @@ class Manager {
 
  private:
   explicit Manager(std::shared_ptr<Installation> installation);
-  Task<> open_gateway(Runtime& threads, std::optional<std::uint16_t> port);
+  Task<> open_gateway(Loops& loops, std::optional<std::uint16_t> port);
   Task<std::string> add(const CreateProject& request, bool temporary);
   Task<> recover(const Turn& turn, Project project);
   Task<> settle(Project project);
@@ -154,7 +154,7 @@ class Manager {
   // The functions that a start brings along.
   struct FunctionPlan {
     functions::Served served;
-    supervision::FunctionPlan runtime;
+    supervision::FunctionLaunch launch;
     bool ready = false;
   };
   FunctionPlan plan_functions(const Project& project);

@@ -79,7 +79,7 @@ class Managed : public testing::Test {
   }
 
   Temporary folder;
-  kivo::Runtime loop{2};
+  Loops loop{2};
   std::shared_ptr<Manager> manager;
 };
 

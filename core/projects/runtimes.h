@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "core/gateway/routes.h"
 #include "core/installation/installation.h"
 #include "core/projects/power.h"

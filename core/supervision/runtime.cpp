@@ -16,7 +16,7 @@
 #include <sstream>
 
 #include "common/async/blocking.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
@@ -68,7 +68,7 @@ std::string configuration(const Launch& launch) {
       .function_client = launch.function_client,
       .function_env = secrets.functions,
       .function_outbound = launch.functions.outbound,
-      .function_runtime = launch.functions.runtime,
+      .function_runtime = launch.functions.addon,
       .functions = launch.functions.functions,
       .gateway_token = launch.gateway_token,
       .image_enabled = storage.features.image_transformation.enabled,

@@ -24,10 +24,10 @@ struct Ready {
 };
 
 // The edge functions that it serves.
-struct FunctionPlan {
+struct FunctionLaunch {
   std::vector<desktop::Function> functions;
   std::map<std::string, std::uint64_t> versions = {};  // of these, for what they print
-  std::optional<std::filesystem::path> runtime;        // the add-on that they need
+  std::optional<std::filesystem::path> addon;          // which they need
   std::map<std::string, std::string> environment;      // besides their secrets
   std::vector<std::string> outbound;                   // "host:port" that they may reach besides
   std::shared_ptr<void> lease;                         // keeps the add-on in its place while the runtime runs
@@ -46,7 +46,7 @@ struct Launch {
   std::string function_client;  // the address from which functions ask there
   std::string gateway_token;
   std::shared_ptr<installation::Telemetry> telemetry;
-  FunctionPlan functions = {};
+  FunctionLaunch functions = {};
   bool has_database = true;  // without one it serves functions alone, and stands within a moment
 
   Duration ready_time = std::chrono::minutes(5);  // to take its configuration and answer

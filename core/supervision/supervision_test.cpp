@@ -5,7 +5,7 @@
 #include <ctime>
 #include <fstream>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/desktop_protocol.h"
 #include "common/error.h"
@@ -73,7 +73,7 @@ class Supervision : public testing::Test {
 
   Temporary temporary;
   std::shared_ptr<installation::Telemetry> telemetry = std::make_shared<installation::Telemetry>();
-  kivo::Runtime loop{2};
+  Loops loop{2};
 };
 
 const std::string answer = "read -r line; echo '" + ready_line + "' >&3; ";

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/http/client.h"
 #include "common/http/server.h"
@@ -29,13 +29,13 @@ class FrontTest : public testing::Test {
         {.prefix = "/rest/v1", .replacement = "", .service = address, .needs = {state_}},
         {.prefix = "/gone", .replacement = "", .service = {.port = 1}}};
     service_.serve(std::move(service));
-    server_.emplace(runtime_, front(routes_, "token", stop_));
+    server_.emplace(loops_, front(routes_, "token", stop_));
     server_->serve(std::move(port));
   }
   ~FrontTest() override {
     state_->set_status(Status::Closed);
-    runtime_.run(server_->stop(0s));
-    runtime_.run(service_.stop(0s));
+    loops_.run(server_->stop(0s));
+    loops_.run(service_.stop(0s));
   }
 
   static Task<Response> answer(Request& request) {
@@ -56,7 +56,7 @@ class FrontTest : public testing::Test {
     Request request{.method = body.empty() ? "GET" : "POST", .target = target, .body = body};
     request.headers.set("Host", "client");
     request.headers.set("x-kivo-desktop-token", token);
-    return runtime_.run(task(front_, std::move(request)));
+    return loops_.run(task(front_, std::move(request)));
   }
 
   Signal stop_;
@@ -69,8 +69,8 @@ class FrontTest : public testing::Test {
   });
   std::vector<services::Route> routes_;
   http::Address front_;
-  Runtime runtime_{2};
-  http::Server service_{runtime_, answer};
+  Loops loops_{2};
+  http::Server service_{loops_, answer};
   std::optional<http::Server> server_;
 };
 

@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/http/address.h"
 #include "common/process.h"

@@ -13,7 +13,7 @@
 #include <optional>
 #include <thread>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/temporary.h"
@@ -60,7 +60,7 @@ class PostgresPortTest : public testing::Test {
     write_certificate(folder_ / "cert.pem", folder_ / "key.pem");
     Fd front = postgres::listen_anywhere();
     port_ = postgres::port_of(front);
-    tasks_.start(runtime_.next(), "port",
+    tasks_.start(loops_.next(), "port",
                  serve_postgres_port({.listener = std::move(front),
                                       .database = state_,
                                       .database_port = postgres::port_of(listener_),
@@ -70,7 +70,7 @@ class PostgresPortTest : public testing::Test {
 
   ~PostgresPortTest() override {
     stop_.raise();
-    runtime_.run(tasks_.join());
+    loops_.run(tasks_.join());
     if (waking_.valid()) waking_.wait();
   }
 
@@ -90,7 +90,7 @@ class PostgresPortTest : public testing::Test {
   std::shared_ptr<services::ServiceState> state_ =
       services::ServiceState::make("database", [this] { wake(); });
   unsigned short port_;
-  Runtime runtime_{1};
+  Loops loops_{1};
   Signal stop_;
   Tasks tasks_;
 };

@@ -4,18 +4,18 @@
 #include <boost/asio/detached.hpp>
 #include <utility>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "runtime/proxy/front.h"
 
 namespace kivo::proxy {
 
 struct Proxies::State {
   explicit State(Ports ports)
-      : server(runtime, front(std::move(ports.routes), std::move(ports.desktop_token), stop),
+      : server(loops, front(std::move(ports.routes), std::move(ports.desktop_token), stop),
                {.only_loopback = false, .http2 = true, .head_size = 64 * 1024}) {
     server.serve(std::move(ports.http));
     if (ports.postgres)
-      tasks.start(runtime.next(), "database port", serve_postgres_port(std::move(*ports.postgres), stop));
+      tasks.start(loops.next(), "database port", serve_postgres_port(std::move(*ports.postgres), stop));
   }
 
   Task<> drain(std::function<void()> drained) {
@@ -25,7 +25,7 @@ struct Proxies::State {
   }
 
   Signal stop;
-  Runtime runtime{1, "proxy"};
+  Loops loops{1, "proxy"};
   http::Server server;
   Tasks tasks;
 };
@@ -36,7 +36,7 @@ Proxies::~Proxies() { state_->stop.raise(); }
 
 void Proxies::stop(std::function<void()> drained) {
   state_->stop.raise();
-  boost::asio::co_spawn(state_->runtime.next(), state_->drain(std::move(drained)), boost::asio::detached);
+  boost::asio::co_spawn(state_->loops.next(), state_->drain(std::move(drained)), boost::asio::detached);
 }
 
 }  // namespace kivo::proxy

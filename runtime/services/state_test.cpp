@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 
@@ -16,8 +16,8 @@ using namespace std::chrono_literals;
 // A request on another thread: "served", or the code of its refusal.
 class Request {
  public:
-  Request(Runtime& runtime, std::shared_ptr<ServiceState> state)
-      : thread_([this, &runtime, state] { outcome_ = runtime.run(visit(state)); }) {}
+  Request(Loops& loops, std::shared_ptr<ServiceState> state)
+      : thread_([this, &loops, state] { outcome_ = loops.run(visit(state)); }) {}
   std::string outcome() {
     thread_.join();
     return outcome_;
@@ -43,11 +43,11 @@ struct ServiceStateTest : testing::Test {
   std::atomic<int> wakes = 0, releases = 0;
   std::shared_ptr<ServiceState> state = ServiceState::make(
       "database", [this] { ++wakes; }, [this] { ++releases; });
-  Runtime runtime{2};
+  Loops loops{2};
 };
 
 TEST_F(ServiceStateTest, RequestsWakeASleepingServiceOnceAndWaitForIt) {
-  Request first(runtime, state), second(runtime, state);
+  Request first(loops, state), second(loops, state);
   wait_for(wakes, 1);
   state->set_status(Status::Waking);
   state->set_status(Status::Awake);
@@ -58,13 +58,13 @@ TEST_F(ServiceStateTest, RequestsWakeASleepingServiceOnceAndWaitForIt) {
 }
 
 TEST_F(ServiceStateTest, AFailedStartRefusesThoseWhoWaitedAndNobodyElse) {
-  Request early(runtime, state);
+  Request early(loops, state);
   wait_for(wakes, 1);
   state->set_status(Status::Waking);
   state->fail_start();
   EXPECT_EQ(early.outcome(), "service_unavailable");
 
-  Request late(runtime, state);
+  Request late(loops, state);
   wait_for(wakes, 2);
   state->set_status(Status::Awake);
   EXPECT_EQ(late.outcome(), "served");
@@ -88,7 +88,7 @@ TEST_F(ServiceStateTest, AnUnusedServiceMaySleepAndAUsedOneNot) {
 
 TEST_F(ServiceStateTest, ARequestWaitsForTheEndOfAStopAndThenWakes) {
   state->set_status(Status::Stopping);
-  Request request(runtime, state);
+  Request request(loops, state);
   EXPECT_EQ(wakes, 0);
   state->set_status(Status::Asleep);
   wait_for(wakes, 1);
@@ -102,7 +102,7 @@ TEST_F(ServiceStateTest, NothingOpensAClosedService) {
   state->set_status(Status::Awake);
   state->fail_start();
   EXPECT_EQ(state->status(), Status::Closed);
-  EXPECT_EQ(Request(runtime, state).outcome(), "service_unavailable");
+  EXPECT_EQ(Request(loops, state).outcome(), "service_unavailable");
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/http/client.h"
@@ -110,7 +110,7 @@ class AdminTest : public testing::Test {
   }
 
   Temporary folder;
-  Runtime loop{2};
+  Loops loop{2};
   std::shared_ptr<projects::Manager> manager;
   std::unique_ptr<AdminServer> server;
   http::Client client;

@@ -11,7 +11,7 @@ namespace {
 
 using http::Request, http::Response;
 using operations::Action, operations::Reporter;
-using projects::Client, projects::Manager;
+using projects::Manager, projects::Requester;
 
 constexpr std::uint64_t largest_upload = 9 << 20;
 constexpr size_t page = 200;
@@ -113,7 +113,7 @@ T member(const Json& body, const char* name) {
   return value.get<T>();
 }
 
-using FunctionChange = std::function<Task<Json>(std::shared_ptr<Manager>, Client)>;
+using FunctionChange = std::function<Task<Json>(std::shared_ptr<Manager>, Requester)>;
 
 // As long as the session lasts that asks for it, and, if it can be cancelled, until it is.
 Task<Response> begin(App& app, Request& request, std::string kind, Json body, FunctionChange change,
@@ -141,8 +141,8 @@ Task<Response> deploy(App& app, Request& request) {
   const std::string hash = expected.is_string() ? expected.get<std::string>() : projects::no_function;
   co_return co_await begin(
       app, request, "functions.deploy", body,
-      [project, body, hash](std::shared_ptr<Manager> manager, Client client) {
-        return projects::deploy_function(manager, project, body, hash, client);
+      [project, body, hash](std::shared_ptr<Manager> manager, Requester requester) {
+        return projects::deploy_function(manager, project, body, hash, requester);
       },
       true);
 }
@@ -152,12 +152,12 @@ Task<Response> remove(App& app, Request& request) {
   const Json body = co_await read_json(request);
   const auto hash = member<std::string>(body, "expectedSourceHash");
   co_return co_await begin(app, request, "functions.delete", {{"slug", slug}, {"input", body}},
-                           [=](std::shared_ptr<Manager> manager, Client client) {
+                           [=](std::shared_ptr<Manager> manager, Requester requester) {
                              return [](auto manager, auto project, auto slug, auto hash,
-                                       Client client) -> Task<Json> {
-                               co_await projects::delete_function(manager, project, slug, hash, client);
+                                       Requester requester) -> Task<Json> {
+                               co_await projects::delete_function(manager, project, slug, hash, requester);
                                co_return Json{{"deleted", true}};
-                             }(manager, project, slug, hash, client);
+                             }(manager, project, slug, hash, requester);
                            });
 }
 
@@ -167,12 +167,12 @@ Task<Response> save_settings(App& app, Request& request) {
   const bool enabled = member<bool>(body, "enabled");
   const auto revision = member<std::uint64_t>(body, "revision");
   co_return co_await begin(
-      app, request, "functions.configure", body, [=](std::shared_ptr<Manager> manager, Client client) {
+      app, request, "functions.configure", body, [=](std::shared_ptr<Manager> manager, Requester requester) {
         return [](auto manager, auto project, bool enabled, std::uint64_t revision,
-                  Client client) -> Task<Json> {
+                  Requester requester) -> Task<Json> {
           co_return record::to_json(
-              co_await projects::save_function_settings(manager, project, enabled, revision, client));
-        }(manager, project, enabled, revision, client);
+              co_await projects::save_function_settings(manager, project, enabled, revision, requester));
+        }(manager, project, enabled, revision, requester);
       });
 }
 
@@ -184,12 +184,12 @@ Task<Response> save_secret(App& app, Request& request) {
   std::optional<std::string> value;
   if (body.value("delete", Json()) != true) value = member<std::string>(body, "value");
   co_return co_await begin(
-      app, request, "functions.secret", body, [=](std::shared_ptr<Manager> manager, Client client) {
+      app, request, "functions.secret", body, [=](std::shared_ptr<Manager> manager, Requester requester) {
         return [](auto manager, auto project, auto name, auto value, std::uint64_t revision,
-                  Client client) -> Task<Json> {
-          co_await projects::save_function_secret(manager, project, name, value, revision, client);
+                  Requester requester) -> Task<Json> {
+          co_await projects::save_function_secret(manager, project, name, value, revision, requester);
           co_return Json{{"stored", true}};
-        }(manager, project, name, value, revision, client);
+        }(manager, project, name, value, revision, requester);
       });
 }
 

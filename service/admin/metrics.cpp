@@ -56,16 +56,16 @@ http::Handler handler(const Metrics& metrics, std::uint16_t port) {
 }  // namespace
 
 struct Metrics::Listener {
-  Listener(Runtime& runtime, http::Handler handler) : server(runtime, std::move(handler), {.http2 = true}) {}
+  Listener(Loops& loops, http::Handler handler) : server(loops, std::move(handler), {.http2 = true}) {}
 
   http::Server server;
   Tasks sampler;
 };
 
-Metrics::Metrics(Runtime& runtime, std::shared_ptr<projects::Manager> manager,
+Metrics::Metrics(Loops& loops, std::shared_ptr<projects::Manager> manager,
                  std::shared_ptr<operations::Operations> operations,
                  std::shared_ptr<const studio::Bundle> bundle)
-    : runtime_(runtime),
+    : loops_(loops),
       manager_(std::move(manager)),
       operations_(std::move(operations)),
       bundle_(std::move(bundle)) {}
@@ -99,10 +99,10 @@ Task<> Metrics::follow(MetricsSettings settings, bool keep) {
   if (socket) {
     http::Router router;
     router.on("GET", "/metrics", handler(*this, settings.port));
-    listener_ = std::make_unique<Listener>(runtime_, router);
+    listener_ = std::make_unique<Listener>(loops_, router);
     listener_->server.serve(std::move(*socket));
     listener_->sampler.start(
-        runtime_.next(), "resource sampler",
+        loops_.next(), "resource sampler",
         [](std::shared_ptr<projects::Manager> manager, std::shared_ptr<Samples> samples) -> Task<> {
           for (supervision::ProcessSampler sampler;; co_await sleep_for(5s)) {
             std::map<int, std::string> tracked = {{::getpid(), "manager"}};

@@ -26,7 +26,7 @@ BOOST_DESCRIBE_STRUCT(MetricsSettings, (), (enabled, port))
 // Serves /metrics on a port of its own, while that is switched on.
 class Metrics {
  public:
-  Metrics(Runtime& runtime, std::shared_ptr<projects::Manager> manager,
+  Metrics(Loops& loops, std::shared_ptr<projects::Manager> manager,
           std::shared_ptr<operations::Operations> operations, std::shared_ptr<const studio::Bundle> bundle);
   ~Metrics();
 
@@ -46,7 +46,7 @@ class Metrics {
   struct Listener;
   Task<> follow(MetricsSettings settings, bool keep);
 
-  Runtime& runtime_;
+  Loops& loops_;
   std::shared_ptr<projects::Manager> manager_;
   std::shared_ptr<operations::Operations> operations_;
   std::shared_ptr<const studio::Bundle> bundle_;  // none where the Studio isn't installed

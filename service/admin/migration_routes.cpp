@@ -70,14 +70,14 @@ Task<Response> show_companion(App& app, Request& request) {
   co_return answer(companion);
 }
 
-Task<Json> run_review(Runtime& threads, std::shared_ptr<projects::Manager> manager, std::string project,
+Task<Json> run_review(Loops& loops, std::shared_ptr<projects::Manager> manager, std::string project,
                       migrations::Prepare asked, Reporter report) {
   report("inspecting_source_and_destination");
   const migrations::Reach reach = [manager, connection = asked.connection_id] {
     return migrations::reach_destination(manager->installation(), connection);
   };
   co_return migrations::view(
-      co_await migrations::prepare_review(threads, manager, project, std::move(asked), reach));
+      co_await migrations::prepare_review(loops, manager, project, std::move(asked), reach));
 }
 
 Task<Response> start_review(App& app, Request& request) {
@@ -87,8 +87,8 @@ Task<Response> start_review(App& app, Request& request) {
       within("Invalid migration selections", [&] { return record::from_json<migrations::Prepare>(body); });
   co_return co_await begin_operation(
       app, request, "migration.plan", project, body,
-      [&threads = app.moves.threads(), manager = app.manager, project, asked](Reporter report) {
-        return run_review(threads, manager, project, asked, report);
+      [&loops = app.moves.loops(), manager = app.manager, project, asked](Reporter report) {
+        return run_review(loops, manager, project, asked, report);
       });
 }
 

@@ -25,7 +25,7 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run ru
               throw Error("Administration authorization expired. Sign in and resume the migration.");
           }};
   current_ = id;
-  tasks_.start(threads_.next(), "moving to the hosted platform", carry_out(std::move(move)));
+  tasks_.start(loops_.next(), "moving to the hosted platform", carry_out(std::move(move)));
   return true;
 }
 
@@ -34,7 +34,7 @@ Task<> Moves::carry_out(migrations::Move move) {
     const Lock lock(mutex_);
     current_.reset();
   });
-  co_await migrations::execute(threads_, std::move(move));
+  co_await migrations::execute(loops_, std::move(move));
 }
 
 void Moves::cancel(const std::string& run) {

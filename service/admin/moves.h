@@ -14,8 +14,8 @@ namespace kivo::admin {
 
 class Moves {
  public:
-  explicit Moves(Runtime& threads) : threads_(threads) {}
-  Runtime& threads() const { return threads_; }  // by which reviews are rehearsed, too
+  explicit Moves(Loops& loops) : loops_(loops) {}
+  Loops& loops() const { return loops_; }  // by which reviews are rehearsed, too
 
   // Lets the move run in the background. It ends where it can as soon as `is_allowed` says no. Gives false
   // when this very one runs already, and throws when another one does.
@@ -36,7 +36,7 @@ class Moves {
  private:
   Task<> carry_out(migrations::Move move);
 
-  Runtime& threads_;
+  Loops& loops_;
   Mutex mutex_;
   std::optional<std::string> current_ GUARDED_BY(mutex_);
   std::multiset<std::string> held_ GUARDED_BY(mutex_);  // runs, or "" for all of them

@@ -41,18 +41,18 @@ http::Handler without_last_slash(http::Handler handler) {
 
 }  // namespace
 
-AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin origin,
+AdminServer::AdminServer(Loops& loops, const AdminOptions& options, Origin origin,
                          const http::ServerOptions& server)
     : auth_(options.password_hash),
       operations_(
           std::make_shared<operations::Operations>(options.manager->installation()->administration())),
-      runner_(runtime, operations_),
+      runner_(loops, operations_),
       queries_(options.manager),
       bundle_(options.studio_bundle ? std::make_shared<studio::Bundle>(*options.studio_bundle) : nullptr),
-      metrics_(runtime, options.manager, operations_, bundle_),
-      transfers_(options.manager->installation()->cache() / "backup-transfers", runtime.next()),
-      moves_(runtime),
-      assistants_(runtime, options.manager, queries_, runner_, *operations_,
+      metrics_(loops, options.manager, operations_, bundle_),
+      transfers_(options.manager->installation()->cache() / "backup-transfers", loops.next()),
+      moves_(loops),
+      assistants_(loops, options.manager, queries_, runner_, *operations_,
                   options.manager->installation()->administration(), origin.text, options.online),
       app_{std::move(origin),
            options.assets,
@@ -67,11 +67,11 @@ AdminServer::AdminServer(Runtime& runtime, const AdminOptions& options, Origin o
            moves_,
            options.launch_at_login,
            bundle_},
-      server_(runtime, handler(), server) {}
+      server_(loops, handler(), server) {}
 
 AdminServer::~AdminServer() = default;
 
-Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOptions options) {
+Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions options) {
   if (!std::filesystem::is_regular_file(options.assets / "index.html"))
     throw Error("Administration assets missing; run npm run build");
   http::Listener socket = within("Cannot bind administration port", [&] {
@@ -79,9 +79,8 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Runtime& runtime, AdminOpt
   });
   const Origin origin = origin_of(options.origin.value_or("http://" + socket.address().text()));
   const http::ServerOptions server_settings = server_options(socket.address(), options.origin.has_value());
-  auto server = co_await blocking([&] {
-    return std::unique_ptr<AdminServer>(new AdminServer(runtime, options, origin, server_settings));
-  });
+  auto server = co_await blocking(
+      [&] { return std::unique_ptr<AdminServer>(new AdminServer(loops, options, origin, server_settings)); });
   try {
     co_await blocking([&] { migrations::recover(*options.manager); });
     co_await hosted::recover_connections(options.manager->installation());

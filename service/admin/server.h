@@ -28,7 +28,7 @@ struct AdminOptions {
 class AdminServer {
  public:
   // Serves when this returns, and not before. `runtime` must outlast it.
-  static Task<std::unique_ptr<AdminServer>> start(Runtime& runtime, AdminOptions options);
+  static Task<std::unique_ptr<AdminServer>> start(Loops& loops, AdminOptions options);
   ~AdminServer();
 
   const std::string& origin() const { return app_.origin.text; }
@@ -43,8 +43,7 @@ class AdminServer {
   Task<> finish();
 
  private:
-  AdminServer(Runtime& runtime, const AdminOptions& options, Origin origin,
-              const http::ServerOptions& server);
+  AdminServer(Loops& loops, const AdminOptions& options, Origin origin, const http::ServerOptions& server);
   http::Handler handler();
 
   Auth auth_;

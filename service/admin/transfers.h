@@ -9,7 +9,7 @@
 #include <optional>
 #include <string>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/fd.h"
 #include "common/mutex.h"
 

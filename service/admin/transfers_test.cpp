@@ -10,7 +10,7 @@ namespace {
 
 TEST(Transfers, WhatWasDownloadedMakesRoomForOthers) {
   const Temporary folder;
-  kivo::Runtime loop(1);
+  Loops loop(1);
   Transfers transfers(folder.path(), loop.next());
   std::vector<std::string> ids;
   for (int i = 0; i < 4; ++i) ids.push_back(transfers.keep(transfers.make_file(), Transfers::Kind::download));

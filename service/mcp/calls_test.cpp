@@ -99,7 +99,7 @@ class CallsTest : public testing::Test {
   }
 
   Temporary folder;
-  Runtime loop{2};
+  Loops loop{2};
   std::atomic<int> begun = 0;
   Signal go_on;
   std::shared_ptr<projects::Manager> manager;

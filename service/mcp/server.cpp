@@ -55,15 +55,15 @@ std::vector<Tool> tools_for(const Services& services) {
 // ------------------------------------------------------------------------------ Coming and going
 
 struct Server::Listener {
-  Listener(Runtime& runtime, http::Handler handler, const http::ServerOptions& options)
-      : server(runtime, std::move(handler), options) {}
+  Listener(Loops& loops, http::Handler handler, const http::ServerOptions& options)
+      : server(loops, std::move(handler), options) {}
   http::Server server;
 };
 
-Server::Server(Runtime& runtime, std::shared_ptr<projects::Manager> manager, studio::Queries& queries,
+Server::Server(Loops& loops, std::shared_ptr<projects::Manager> manager, studio::Queries& queries,
                operations::Runner& runner, operations::Operations& journal,
                const std::filesystem::path& folder, std::string pages, OnlineServices online)
-    : runtime_(runtime),
+    : loops_(loops),
       credentials_(folder),
       branches_(folder),
       secret_requests_(folder),
@@ -111,7 +111,7 @@ Task<> Server::follow(Settings settings, bool keep) {
   std::unique_ptr<Listener> before;
   if (!settings.enabled || socket) before = std::move(listener_);
   if (socket) {
-    listener_ = std::make_unique<Listener>(runtime_, handler(origin), server_options(socket->address()));
+    listener_ = std::make_unique<Listener>(loops_, handler(origin), server_options(socket->address()));
     listener_->server.serve(std::move(*socket));
   }
   {
@@ -120,7 +120,7 @@ Task<> Server::follow(Settings settings, bool keep) {
     if (settings.enabled) status_.url = origin + "/mcp";
   }
   if (before)
-    endings_.start(runtime_.next(), "former address for assistants",
+    endings_.start(loops_.next(), "former address for assistants",
                    [](std::unique_ptr<Listener> listener) -> Task<> {
                      co_await listener->server.stop(10s);
                    }(std::move(before)));

@@ -9,7 +9,7 @@
 #include <string>
 
 #include "common/async/lock.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/http/server.h"
 #include "common/mutex.h"
 #include "service/mcp/calls.h"
@@ -22,7 +22,7 @@ class Server {
  public:
   // Keeps its stores in the folder. `pages` is the administration's origin. All of it must outlast the
   // server.
-  Server(Runtime& runtime, std::shared_ptr<projects::Manager> manager, studio::Queries& queries,
+  Server(Loops& loops, std::shared_ptr<projects::Manager> manager, studio::Queries& queries,
          operations::Runner& runner, operations::Operations& journal, const std::filesystem::path& folder,
          std::string pages, OnlineServices online);
   ~Server();
@@ -64,7 +64,7 @@ class Server {
   std::optional<Connection> admit(const http::Request& request, const std::string& profile);
   http::Response unauthorized(const std::string& profile);
 
-  Runtime& runtime_;
+  Loops& loops_;
   oauth::Store credentials_;
   Branches branches_;
   SecretRequests secret_requests_;

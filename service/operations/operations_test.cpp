@@ -129,7 +129,7 @@ class RunnerTest : public OperationsTest {
     return journal->get(id);
   }
 
-  Runtime loop{2};
+  Loops loop{2};
   Runner runner{loop, journal};
 };
 

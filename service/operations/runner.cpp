@@ -64,8 +64,8 @@ struct Runner::Running {
   }
 };
 
-Runner::Runner(Runtime& runtime, std::shared_ptr<Operations> journal)
-    : runtime_(runtime), journal_(std::move(journal)), running_(std::make_shared<Running>()) {}
+Runner::Runner(Loops& loops, std::shared_ptr<Operations> journal)
+    : loops_(loops), journal_(std::move(journal)), running_(std::make_shared<Running>()) {}
 
 Task<bool> Runner::start(std::string key, std::string kind, std::optional<std::string> project, Json request,
                          Action action) {
@@ -74,7 +74,7 @@ Task<bool> Runner::start(std::string key, std::string kind, std::optional<std::s
     Lock lock(running_->mutex);
     running_->cancelled[key];
   }
-  tasks_.start(runtime_.next(), kind + " " + key,
+  tasks_.start(loops_.next(), kind + " " + key,
                Running::hold(running_, key, run(journal_, running_->phases, key, std::move(action))));
   co_return true;
 }

@@ -10,7 +10,7 @@
 #include <optional>
 #include <string>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/async/task.h"
 #include "service/operations/operations.h"
@@ -25,7 +25,7 @@ using Action = std::function<Task<Json>(Reporter)>;
 
 class Runner {
  public:
-  Runner(Runtime& runtime, std::shared_ptr<Operations> journal);
+  Runner(Loops& loops, std::shared_ptr<Operations> journal);
 
   // Records the operation and starts its action, unless this very request was accepted
   // before: then it gives false. Throws as Operations::accept does.
@@ -42,7 +42,7 @@ class Runner {
   Task<> stop(Duration grace);
 
  private:
-  Runtime& runtime_;
+  Loops& loops_;
   std::shared_ptr<Operations> journal_;
   struct Running;
   std::shared_ptr<Running> running_;

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -77,15 +77,15 @@ TEST_F(BundleTest, RefusesWhatIsNotWhole) {
 }
 
 TEST_F(BundleTest, IsOpenedAgainOnRequest) {
-  Runtime runtime(1);
+  Loops loops(1);
   Bundle bundle(folder);
   EXPECT_TRUE(bundle.assets());
   files::atomic_write(pages / "_shell.html", "changed");
-  EXPECT_THROW(runtime.run(bundle.retry()), Error);
+  EXPECT_THROW(loops.run(bundle.retry()), Error);
   EXPECT_FALSE(bundle.assets());
   write("_shell.html", "changed");
   save();
-  runtime.run(bundle.retry());
+  loops.run(bundle.retry());
   EXPECT_TRUE(bundle.assets());
   EXPECT_EQ(bundle.failures(), 1u);
 }

@@ -8,7 +8,7 @@
 #include <future>
 #include <thread>
 
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -111,7 +111,7 @@ class MachineTest : public testing::Test {
   }
 
   Temporary folder;
-  Runtime loop{1};
+  Loops loop{1};
   http::Address address;
   const Fd listener = [this] {
     http::Listener made({"127.0.0.1", 0});
@@ -257,7 +257,7 @@ TEST_F(MachineTest, TranslationsComeAndGoUnderLoad) {
   };
   std::atomic<int> translated = 0;
   auto calculate = [&](int first) {
-    Runtime own(1);
+    Loops own(1);
     for (int round = 0; round < 12; ++round)
       for (int next = first; next < 500; next += 100)
         for (const int from : {0, next}) {  // the first ones are used so often that they always stay
@@ -325,7 +325,7 @@ TEST_F(MachineTest, ReachesOnlyWhatIsListedAndWaitsForNobody) {
     EXPECT_EQ(ask(std::string("/connect?") + place), "refused");
   Signal enough;
   auto waiting = std::async(std::launch::async, [&] {
-    Runtime own(1);
+    Loops own(1);
     auto send = [](http::Address to) -> Task<> {
       http::Client client;
       co_await client.send(to, {.target = "/connect?host=deaf.test&port=80"});

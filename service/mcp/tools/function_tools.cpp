@@ -13,12 +13,12 @@ namespace {
 
 using functions::Tree;
 using namespace nlohmann::literals;
-using projects::Client;
+using projects::Requester;
 
 constexpr const char* deployment_kind = "mcp:deploy_edge_function";
 
 // Work goes on as long as the assistant may change functions, and nobody has cancelled it.
-Client client_of(Call& call) {
+Requester client_of(Call& call) {
   const Signal cancelled = call.operation.runner->cancelled(call.operation.id);
   const auto check = [&services = call.services, caller = call.caller, project = call.project,
                       cancelled]() -> Task<> {

@@ -7,7 +7,7 @@
 #include <future>
 
 #include "common/async/blocking.h"
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 #include "common/error.h"
 #include "common/thread.h"
 #include "service/mcp/tools/query.h"

@@ -1,4 +1,4 @@
-#include "common/async/runtime.h"
+#include "common/async/loops.h"
 
 #include <algorithm>
 #include <atomic>
@@ -47,7 +47,7 @@ class Loop : public asio::io_context {
 
 }  // namespace
 
-struct Runtime::Threads {
+struct Loops::Threads {
   std::vector<std::unique_ptr<Loop>> loops;
   std::vector<Thread> threads;
   std::atomic<std::size_t> turn = 0;
@@ -60,7 +60,7 @@ struct Runtime::Threads {
   }
 };
 
-Runtime::Runtime(unsigned threads, const std::string& name) : threads_(std::make_unique<Threads>()) {
+Loops::Loops(unsigned threads, const std::string& name) : threads_(std::make_unique<Threads>()) {
   if (threads == 0) threads = std::max(1u, std::thread::hardware_concurrency());
   for (unsigned i = 0; i < threads; ++i) {
     Loop& loop = *threads_->loops.emplace_back(std::make_unique<Loop>());
@@ -68,13 +68,13 @@ Runtime::Runtime(unsigned threads, const std::string& name) : threads_(std::make
   }
 }
 
-Runtime::~Runtime() = default;
+Loops::~Loops() = default;
 
-Executor Runtime::next() { return thread(threads_->turn++ % size()); }
-Executor Runtime::thread(std::size_t index) const { return threads_->loops[index]->get_executor(); }
-std::size_t Runtime::size() const { return threads_->loops.size(); }
+Executor Loops::next() { return thread(threads_->turn++ % size()); }
+Executor Loops::thread(std::size_t index) const { return threads_->loops[index]->get_executor(); }
+std::size_t Loops::size() const { return threads_->loops.size(); }
 
-void Runtime::run_blocking(Task<> task) {
+void Loops::run_blocking(Task<> task) {
   std::promise<void> done;
   asio::co_spawn(next(), std::move(task),
                  [&](std::exception_ptr error) { error ? done.set_exception(error) : done.set_value(); });

@@ -1,6 +1,6 @@
 // Threads that run tasks, and tasks that run in the background.
 //
-//   Runtime runtime;
+//   Loops loops;
 //   runtime.run(serve(settings));  // from main(): waits for the result
 //
 //   Tasks tasks;
@@ -18,11 +18,11 @@ namespace kivo {
 
 // One event loop per thread: what a task keeps to itself needs no lock; objects that tasks of several
 // threads share protect themselves.
-class Runtime {
+class Loops {
  public:
-  explicit Runtime(unsigned threads = 0,
-                   const std::string& name = "async");  // 0: as many as the machine has cores
-  ~Runtime();                                           // drops what still runs, where it waits
+  explicit Loops(unsigned threads = 0,
+                 const std::string& name = "async");  // 0: as many as the machine has cores
+  ~Loops();                                           // drops what still runs, where it waits
 
   // The threads take turns.
   Executor next();
@@ -65,7 +65,7 @@ class Tasks {
 };
 
 template <class T>
-T Runtime::run(Task<T> task) {
+T Loops::run(Task<T> task) {
   if constexpr (std::is_void_v<T>) {
     run_blocking(std::move(task));
   } else {
