@@ -81,18 +81,6 @@ std::string to_hex(std::string_view bytes) {
   return text;
 }
 
-std::optional<std::string> from_hex(std::string_view text) {
-  if (text.size() % 2) return std::nullopt;
-  std::string bytes;
-  for (size_t i = 0; i < text.size(); i += 2) {
-    size_t high = digits.find(char(std::tolower(text[i]))),
-           low = digits.find(char(std::tolower(text[i + 1])));
-    if (high == digits.npos || low == digits.npos) return std::nullopt;
-    bytes += char(high << 4 | low);
-  }
-  return bytes;
-}
-
 std::string to_base64(std::string_view bytes) {
   std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');  // with the library's closing NUL
   EVP_EncodeBlock(bytes_of(text), bytes_of(bytes), int(bytes.size()));

@@ -34,8 +34,7 @@ class Sha256 {
 // Takes as long for different secrets as for equal ones of that length.
 bool equal_secrets(std::string_view left, std::string_view right);
 
-std::string to_hex(std::string_view bytes);                  // lower case
-std::optional<std::string> from_hex(std::string_view text);  // either case
+std::string to_hex(std::string_view bytes);  // lower case
 
 std::string to_base64(std::string_view bytes);     // with padding
 std::string to_base64url(std::string_view bytes);  // URL-safe, without padding

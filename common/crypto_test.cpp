@@ -20,7 +20,6 @@ TEST(Crypto, DigestsAreTheKnownOnes) {
 TEST(Crypto, TextsReadBackOnlyInTheFormInWhichTheyAreWritten) {
   const std::string bytes[] = {"", "a", "ab", "abc", std::string("\0\xfb\xff\xfe", 4)};
   for (const std::string& original : bytes) {
-    EXPECT_EQ(crypto::from_hex(crypto::to_hex(original)), original);
     EXPECT_EQ(crypto::from_base64(crypto::to_base64(original)), original);
     EXPECT_EQ(crypto::from_base64url(crypto::to_base64url(original)), original);
   }
@@ -30,8 +29,6 @@ TEST(Crypto, TextsReadBackOnlyInTheFormInWhichTheyAreWritten) {
     EXPECT_FALSE(crypto::from_base64(wrong)) << wrong;
   for (const char* wrong : {"APv__g==", "APv__h", "APv/", "A", "AA A"})
     EXPECT_FALSE(crypto::from_base64url(wrong)) << wrong;
-  EXPECT_FALSE(crypto::from_hex("0"));
-  EXPECT_FALSE(crypto::from_hex("\x10g"));
 }
 
 TEST(Ids, AreRandomUuids) {

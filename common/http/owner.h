@@ -21,11 +21,4 @@ std::optional<uid_t> owner(const Address& client, const Address& listener);
 std::function<std::string(const Address& client, const Address& listener)> only_this_user(
     const Address& listener, const std::string& what);
 
-// For ServerOptions::refuse, where neither addresses nor cookies are enough to come in, as other users of the
-// machine can see them. What to tell a client that belongs to neither the user who runs this process nor, if
-// that is root by way of sudo, the one behind it: "Only mia can WHAT.\n". "" for these two, and for all where
-// the system doesn't reveal who owns a connection.
-std::string refuse_other_users(const Address& client, const Address& listener, const char* what);
-bool are_owners_known();
-
 }  // namespace kivo::http
