@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <fstream>
 #include <sstream>
 
@@ -44,7 +45,7 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
                              .password = password,
                              .port = port_in(server.wait_for("postgres listening on ")),
                              .root_certificate = folder / "own.crt"};
-  Runtime loop(2);
+  Loops loop(2);
   const fs::path tools = find_tools(KIVO_WASM);
   const auto reached = [&](const Database& database) -> std::string {
     try {
@@ -334,253 +335,252 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   EXPECT_EQ(options["functions"], Json({"large", "small"}));
 }
 
-// Into a third project, whose owner is no superuser, with an end in the middle.
-TEST_F(Migrations, CarriesEverythingAndGoesOnWhereItStopped) {
-  const std::string
-      password = "password: \\target " + new_uuid(),
-      source =
-          app->loop.run(app->manager->create({.name = "Source", .database_password = "password: \\source"}))
-              .id,
-      target = app->loop.run(app->manager->create({.name = "Target", .database_password = password})).id;
-  const auto run_sql = [&](const std::string& id, const std::string& text) {
+// A project with all that can move, and another, whose owner is no superuser, as the hosted one.
+class WholeMoves : public Migrations {
+ protected:
+  WholeMoves() {
+    app->loop.run(app->manager->update(source, {.function_secrets = {{{"MAIL_KEY", secret}}}}));
+    lay_out_function(app->manager->functions(source), "hello",
+                     Json::array({{{"name", "it's \"ü\".ts"}, {"content", "--\r\nDeno.serve"}}}));
+    lay_out_function(app->manager->functions(source), "later",
+                     Json::array({{{"name", "index.ts"}, {"content", ""}}}));
+    for (const std::string& id : {source, target}) {
+      wake_services(id);
+      run_sql(id, "alter table storage.objects alter path_tokens drop expression");
+    }
+    take_rights_from_owner();
+    run_sql(target,
+            "alter table storage.objects alter name type text collate \"und-x-icu\"");  // "Large" last
+    const Reader untouched = reader(target);
+    files::atomic_write(hosted::folder(*app->manager->installation()) / "managed-schema.json",
+                        json::to_text(app->loop.run(digest_managed_schemas(untouched))));
+    fill_database();
+    fill_files();
+    answer_as_platform();
+  }
+
+  static std::string create(const std::string& name, const std::string& password) {
+    return app->loop.run(app->manager->create({.name = name, .database_password = password})).id;
+  }
+  static std::string run_sql(const std::string& id, const std::string& text) {
     return app->loop.run(app->queries->run(id, text, studio::Access::write));
-  };
-  const std::string secret = "of a function: " + new_uuid();
-  app->loop.run(app->manager->update(source, {.function_secrets = {{{"MAIL_KEY", secret}}}}));
-  lay_out_function(app->manager->functions(source), "hello",
-                   Json::array({{{"name", "it's \"ü\".ts"}, {"content", "--\r\nDeno.serve"}}}));
-  lay_out_function(app->manager->functions(source), "later",
-                   Json::array({{{"name", "index.ts"}, {"content", ""}}}));
-  for (const std::string& id : {source, target}) {
-    wake_services(id);
-    run_sql(id, "alter table storage.objects alter path_tokens drop expression");
   }
+
   // As on the platform, where the roles of its services are others' and let the owner do a few things.
-  run_sql(target, "create role platform superuser login password 'platform'");
-  Database above = database(target);
-  above.user = above.password = "platform";
-  app->loop.run(change(
-      above,
-      "alter role postgres rename to former; do $$ begin execute format('create role postgres login createdb "
-      "createrole replication bypassrls password %L', (select rolpassword from pg_authid where "
-      "rolname='former')); end $$; alter database postgres owner to postgres; "
-      "alter publication voveraze_realtime owner to postgres; grant anon, authenticated, service_role, "
-      "authenticator, voveraze_auth_admin, voveraze_storage_admin to postgres with admin option;"));
-  // Which sorts "Large" behind "empty"
-  run_sql(target, "alter table storage.objects alter name type text collate \"und-x-icu\"");
-  const auto details = app->loop.run(app->manager->internal_connections(source)),
-             there = app->loop.run(app->manager->internal_connections(target));
-  const Reader untouched = reader(target);
-  files::atomic_write(hosted::folder(*app->manager->installation()) / "managed-schema.json",
-                      json::to_text(app->loop.run(digest_managed_schemas(untouched))));
-  const std::string trap = app->folder / "trap", hostile = "\"x' $$\n\\! touch " + trap + "\n#\"";
-  const std::string owner = "6f9619ff-8b86-d011-b42d-00cf4fc964ff";
-  run_sql(
-      source,
-      "insert into auth.users (id, email, encrypted_password, recovery_token) values ('" + owner +
-          "', 'a@example.com', "
-          "E'\\\\.\\thash', 'hidden'); "
-          "create schema " +
-          hostile + "; create table " + hostile +
-          ".\"a\"\"b\" (c "
-          "text default '\\\\'); "
-          "insert into " +
-          hostile +
-          ".\"a\"\"b\" values (E'\\\\! touch pwned\\n$$'); "
-          "create schema \"public places\"; create type \"public places\".span as range (subtype = numeric); "
-          "create table \"public places\".t (t \"public places\".span); "
-          "insert into \"public places\".t values ('[1,2)'); "
-          "create table notes (id serial primary key, author uuid references auth.users, tags text[], "
-          "body jsonb, "
-          "at timestamptz default now()); insert into notes (author, tags, body) select '" +
-          owner +
-          "', array['a','b'], "
-          "'{\"x\":1}' from generate_series(1, 1000); alter table notes enable row level security; "
-          "create policy own on notes using (author = auth.uid()); grant update (body) on notes to anon; "
-          "create table parts (id int) partition by range (id); create table part_1 partition of parts "
-          "for values from "
-          "(0) to (10); insert into parts values (1); create materialized view counted as select "
-          "count(*) from notes; delete from notes where id = 1; "
-          // What looks otherwise after a dump, and what needs the search path or is computed anew
-          "create table states (state varchar check (state in ('on', 'off'))); create view off as select * "
-          "from "
-          "states where state not in ('on', ''); insert into states values ('on'); "
-          "create function sum_of(text) returns text language plpgsql immutable as $$ begin return "
-          "digest($1, 'md5'); end $$; create table sums (name text, sum text generated always as "
-          "(sum_of(name)) "
-          "stored); insert into sums values ('a'); create or replace function sum_of(text) returns text "
-          "language "
-          "sql immutable as 'select $1'; "
-          // What requests may do with the platform's own tables
-          "grant select (id, email) on auth.users to anon; revoke all on storage.buckets from anon; "
-          "create function noted() returns trigger language plpgsql as 'begin return new; end'; "
-          "create trigger noted after insert on auth.users for each row execute function noted(); "
-          "create policy \"it's \\\\ mine\" on storage.objects for select using (name <> '\\\\'); "
-          "alter publication voveraze_realtime add table notes");
-  const Storage files = local_storage(details);
-  app->loop.run(create_bucket(files, {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}}));
-  app->loop.run(
-      publish_bucket(files, {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}}));
-  const auto put = [&](const std::string& path, const std::string& content,
-                       const std::string& cache = "max-age=60") {
-    http::Request request = {
-        .method = "POST", .target = "/storage/v1/object/pictures/" + path, .body = content};
-    request.headers = {
-        {"host", files.host},           {"apikey", files.key},    {"authorization", "Bearer " + files.key},
-        {"content-type", "text/plain"}, {"cache-control", cache}, {"x-metadata", "eyJhIjoxfQ=="}};
-    const auto send = [](http::Client client, std::uint16_t port, http::Request request) -> Task<int> {
-      co_return (co_await client.send({"127.0.0.1", port}, std::move(request))).status;
-    };
-    EXPECT_EQ(app->loop.run(send(app->client, app->manager->api_port(), std::move(request))), 200) << path;
-  };
-  put("a%20b/%C3%BC%252F.txt", "small");
-  put("empty", "");
-  put("Large", std::string(7'000'000, 'x'), "max-age=31536000, immutable");
-  run_sql(source, "update storage.objects set owner_id = '" + owner + "' where name <> 'empty'");
-
-  const std::string ref = "zzzzzzzzzz0123456789", project = "GET /projects/" + ref;
-  platform->answer(project, {{200, {{"status", "ACTIVE_HEALTHY"}}}});
-  platform->answer(project + "/config/auth",
-                   {{200, {{"mailer_autoconfirm", false}, {"mailer_secure_email_change_enabled", true}}}});
-  platform->answer("PATCH /projects/" + ref + "/config/auth", {{200, Json::object()}});
-  platform->answer(project + "/functions", {{200, Json::array()}});
-  platform->answer(project + "/secrets", {{200, Json::array()}});
-  platform->answer("POST /projects/" + ref + "/secrets", {{201, nullptr}});
-  const auto deployed = [](const char* name) {
-    return Json{{"slug", name}, {"id", name}, {"version", 1}, {"status", "ACTIVE"}, {"verify_jwt", false}};
-  };
-  const std::string deploy = "POST /projects/" + ref + "/functions/deploy?slug=";
-  platform->answer(deploy + "hello", {{201, deployed("hello")}});
-  platform->answer(deploy + "later", {{429, nullptr}, {201, deployed("later")}});
-  platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 50'000'000}}}});
-  const Json keys = Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}});
-  platform->answer(project + "/api-keys",
-                   {{200, keys}, {200, keys}, {500, nullptr}, {500, nullptr}, {500, nullptr}, {200, keys}});
-  platform->answer(
-      project + "/postgrest",
-      {{200,
-        {{"jwt_secret", app->manager->installation()
-                            ->secrets->get(app->manager->installation()->registry.get(target).credential_ref)
-                            .jwt_secret}}}});
-  const Destination destination = {.connection = {.project_ref = ref, .name = "Target"},
-                                   .client = {platform->platform(), "token"},
-                                   .database = local_database(there),
-                                   .storage = local_storage(there)};
-  const Prepare request = {.connection_id = std::string(32, 'c'),
-                           .selection = {.application_data = true,
-                                         .users = true,
-                                         .buckets = true,
-                                         .files = true,
-                                         .auth_settings = true,
-                                         .functions = {"later", "hello"},
-                                         .function_secrets = {"MAIL_KEY"}},
-                           .auth_review = {.copy_email_policy = true},
-                           .auth_replacements = {}};
-  // What only a superuser could make there is found before the import.
-  run_sql(
-      source,
-      "create function sealed() returns int leakproof language sql as 'select 1'; create function traced() "
-      "returns int language sql set log_statement = 'none' set timezone = 'UTC' as 'select 1'; alter schema "
-      "public rename to own; alter extension pgcrypto set schema own; create table extensions.lost (); "
-      "alter default privileges for role authenticated in schema own grant select on tables to anon");
-  const auto refused = app->loop.run(
-      prepare_review(app->loop, app->manager, source, request, [&] { return given(destination); }));
-  ASSERT_THAT(refused.plan.blockers, SizeIs(2));
-  EXPECT_THAT(
-      refused.plan.blockers.at(0).objects,
-      ElementsAre("Enable matching extension pgcrypto 1.3 in the destination before migration, in the "
-                  "schema own",
-                  StartsWith("extensions.lost lies in a schema of the platform's"),
-                  StartsWith("Schema public is missing")));
-  EXPECT_THAT(refused.plan.blockers.at(1).objects,
-              ElementsAre(StartsWith("Function own.sealed() takes rights that only a superuser has"),
-                          StartsWith("Function own.traced() takes rights that only a superuser has")));
-  run_sql(source,
-          "alter schema own rename to public; drop function sealed, traced; drop table extensions.lost; "
-          "alter extension pgcrypto set schema extensions");
-
-  std::atomic<bool> was_seen = false;  // a secret, by others on this machine
-  Move move = {
-      .manager = app->manager,
-      .run = app->loop.run(
-          prepare_review(app->loop, app->manager, source, request, [&] { return given(destination); })),
-      .reach = [&] { return given(destination); },
-      .check_stop =
-          [&] {
-            if (!read_receipts(*app->manager->installation(), move.run.id).empty())
-              throw Error("Enough", "cancelled");
-            if (read_run(*app->manager->installation(), move.run.id).phase == "destination_revalidation")
-              Runtime(1).run(app->manager->installation()->registry.set_state(
-                  source, records::State::stopped));  // as if by its owner
-          }};
-  ASSERT_THAT(move.run.plan.blockers, IsEmpty()) << record::to_pretty_text(move.run.plan.blockers);
-  move.run = app->loop.run(execute(app->loop, move));
-  EXPECT_EQ(move.run.status, "failed");
-  EXPECT_TRUE(move.run.can_resume()) << "nothing was written yet";
-  EXPECT_EQ(app->manager->get(source).state, records::State::stopped);
-  move.run = app->loop.run(execute(app->loop, move));
-  ASSERT_EQ(move.run.status, "cancelled") << record::to_pretty_text(move.run);
-  app->loop.run(app->manager->start(source));
-  EXPECT_TRUE(move.run.can_resume());
-  move.check_stop = [&] {
-    for (const std::string& hidden : {secret, password})
-      if (is_in_arguments(hidden)) was_seen = true;
-  };
-  // As if we had been killed before the record said that the file is there
-  move.run.upload_intent = read_receipts(*app->manager->installation(), move.run.id).at(0);
-  save_run(*app->manager->installation(), move.run);
-  move.run = app->loop.run(execute(app->loop, move));
-  EXPECT_EQ(move.run.error, "Voveraze rate limit reached; retry later");
-  EXPECT_TRUE(move.run.can_resume()) << "the platform has refused the function";
-  move.check_stop = [] {};
-  move.run = app->loop.run(execute(app->loop, move));
-  EXPECT_EQ(move.run.status, "complete") << move.run.phase << ": " << move.run.error.value_or("");
-  EXPECT_EQ(read_receipts(*app->manager->installation(), move.run.id).size(), 3);
-  const std::vector<std::string> asked = platform->asked();
-  EXPECT_THAT(asked, Contains(HasSubstr(R"(token {"mailer_autoconfirm":true)")));
-  EXPECT_THAT(asked, Contains(HasSubstr("/secrets token [{\"name\":\"MAIL_KEY\",\"value\":\"" + secret)));
-  EXPECT_THAT(asked,
-              Contains(AllOf(HasSubstr("filename=\"it's %22ü%22.ts\""), HasSubstr("\r\n\r\n--\r\nDeno"),
-                             HasSubstr(R"({"entrypoint_path":"it's \"ü\".ts","name":"hello",)")))
-                  .Times(1));
-  EXPECT_FALSE(was_seen);
-  EXPECT_FALSE(holds(app->folder, secret));
-
-  // What has arrived, what hasn't, and that the source is as it was.
-  for (const std::string& id : {source, target}) {
-    EXPECT_EQ(run_sql(id, "select count(*), max(id) from notes"), R"([{"count":999,"max":1000}])");
-    EXPECT_EQ(run_sql(id, "select c from " + hostile + ".\"a\"\"b\""), R"([{"c":"\\! touch pwned\n$$"}])");
+  void take_rights_from_owner() const {
+    run_sql(target, "create role platform superuser login password 'platform'");
+    Database above = database(target);
+    above.user = above.password = "platform";
+    app->loop.run(change(
+        above,
+        "alter role postgres rename to former; do $$ begin execute format('create role postgres login "
+        "createdb createrole replication bypassrls password %L', (select rolpassword from pg_authid where "
+        "rolname='former')); end $$; alter database postgres owner to postgres; "
+        "alter publication voveraze_realtime owner to postgres; grant anon, authenticated, service_role, "
+        "authenticator, voveraze_auth_admin, voveraze_storage_admin to postgres with admin option;"));
   }
-  EXPECT_EQ(run_sql(target,
-                    "select sum, has_column_privilege('anon', 'auth.users', 'email', 'select') as own, "
-                    "has_table_privilege('anon', 'storage.buckets', 'select') as taken from sums"),
-            R"([{"sum":"a","own":true,"taken":false}])");
-  EXPECT_EQ(run_sql(target, "select encrypted_password, recovery_token from auth.users"),
-            R"([{"encrypted_password":"\\.\thash","recovery_token":""}])");
-  EXPECT_EQ(app->manager->get(source).state, records::State::running);
-  EXPECT_FALSE(std::filesystem::exists(trap));
-  EXPECT_FALSE(std::filesystem::exists(move.stage()));
-  EXPECT_TRUE(std::filesystem::is_empty(app->folder / "data/administration/migration-workers"));
 
-  // A copy that was whole before a kill counts, though the record doesn't say so yet.
-  migrations::Run killed = move.run;
-  killed.status = "running";
-  killed.captured_at.reset();
-  save_run(*app->manager->installation(), killed);
-  recover(*app->manager);
-  EXPECT_TRUE(read_run(*app->manager->installation(), killed.id).captured_at);
+  void fill_database() const {
+    std::string statements = files::read(MOVED_PROJECT, 1 << 20);
+    for (const auto& [word, meant] : {std::pair("OWNER", owner), {"HOSTILE", hostile}})
+      for (size_t at; (at = statements.find(word)) != statements.npos;)
+        statements.replace(at, std::strlen(word), meant);
+    run_sql(source, statements);
+  }
 
-  // What a kill leaves goes, even beside a damaged record.
-  files::private_dir(move.stage());
-  files::atomic_write(move.stage() / "password", "secret");
-  files::atomic_write(move.folder() / "run.json", "{");
-  recover(*app->manager);
-  EXPECT_FALSE(std::filesystem::exists(move.stage()));
-  const auto is_damaged = AllOf(Field(&Run::id, move.run.id), Field(&Run::status, "damaged"));
-  EXPECT_THAT(list_runs(*app->manager->installation()), Contains(is_damaged));
-  remove_run(*app->manager->installation(), move.run.id);
-  EXPECT_THAT(list_runs(*app->manager->installation()), Not(Contains(is_damaged)));
-  EXPECT_FALSE(std::filesystem::exists(move.folder()));
+  void fill_files() const {
+    const Storage files = local_storage(app->loop.run(app->manager->internal_connections(source)));
+    const Json bucket = {{"id", "pictures"}, {"public", true}, {"file_size_limit", 9'000'000}};
+    app->loop.run(create_bucket(files, bucket));
+    app->loop.run(publish_bucket(files, bucket));
+    const auto put = [&](const std::string& path, const std::string& content,
+                         const std::string& cache = "max-age=60") {
+      http::Request request = {
+          .method = "POST", .target = "/storage/v1/object/pictures/" + path, .body = content};
+      request.headers = {
+          {"host", files.host},           {"apikey", files.key},    {"authorization", "Bearer " + files.key},
+          {"content-type", "text/plain"}, {"cache-control", cache}, {"x-metadata", "eyJhIjoxfQ=="}};
+      const auto send = [](http::Client client, std::uint16_t port, http::Request request) -> Task<int> {
+        co_return (co_await client.send({"127.0.0.1", port}, std::move(request))).status;
+      };
+      EXPECT_EQ(app->loop.run(send(app->client, app->manager->api_port(), std::move(request))), 200) << path;
+    };
+    put("a%20b/%C3%BC%252F.txt", "small");
+    put("empty", "");
+    put("Large", std::string(7'000'000, 'x'), "max-age=31536000, immutable");
+    run_sql(source, "update storage.objects set owner_id = '" + owner + "' where name <> 'empty'");
+  }
+
+  // Which is too busy for one of the functions at first, and whose keys can't always be read.
+  void answer_as_platform() {
+    const auto there = app->loop.run(app->manager->internal_connections(target));
+    const std::string ref = "zzzzzzzzzz0123456789", project = "GET /projects/" + ref;
+    platform->answer(project, {{200, {{"status", "ACTIVE_HEALTHY"}}}});
+    platform->answer(project + "/config/auth",
+                     {{200, {{"mailer_autoconfirm", false}, {"mailer_secure_email_change_enabled", true}}}});
+    platform->answer("PATCH /projects/" + ref + "/config/auth", {{200, Json::object()}});
+    platform->answer(project + "/functions", {{200, Json::array()}});
+    platform->answer(project + "/secrets", {{200, Json::array()}});
+    platform->answer("POST /projects/" + ref + "/secrets", {{201, nullptr}});
+    const auto deployed = [](const char* name) {
+      return Json{{"slug", name}, {"id", name}, {"version", 1}, {"status", "ACTIVE"}, {"verify_jwt", false}};
+    };
+    const std::string deploy = "POST /projects/" + ref + "/functions/deploy?slug=";
+    platform->answer(deploy + "hello", {{201, deployed("hello")}});
+    platform->answer(deploy + "later", {{429, nullptr}, {201, deployed("later")}});
+    platform->answer(project + "/config/storage", {{200, {{"fileSizeLimit", 50'000'000}}}});
+    const Json keys = Json::array({{{"name", "service_role"}, {"api_key", there.service_role_key}}});
+    platform->answer(project + "/api-keys",
+                     {{200, keys}, {200, keys}, {500, nullptr}, {500, nullptr}, {500, nullptr}, {200, keys}});
+    const auto installation = app->manager->installation();
+    const std::string credentials = installation->registry.get(target).credential_ref;
+    platform->answer(project + "/postgrest",
+                     {{200, {{"jwt_secret", installation->secrets->get(credentials).jwt_secret}}}});
+    destination = Destination{.connection = {.project_ref = ref, .name = "Target"},
+                              .client = {platform->platform(), "token"},
+                              .database = local_database(there),
+                              .storage = local_storage(there)};
+  }
+
+  migrations::Run review() const {
+    const Prepare everything = {.connection_id = std::string(32, 'c'),
+                                .selection = {.application_data = true,
+                                              .users = true,
+                                              .buckets = true,
+                                              .files = true,
+                                              .auth_settings = true,
+                                              .functions = {"later", "hello"},
+                                              .function_secrets = {"MAIL_KEY"}},
+                                .auth_review = {.copy_email_policy = true},
+                                .auth_replacements = {}};
+    return app->loop.run(
+        prepare_review(app->loop, app->manager, source, everything, [this] { return given(*destination); }));
+  }
+
+  // What only a superuser could make there is found before the import.
+  void expect_refusals() const {
+    run_sql(
+        source,
+        "create function sealed() returns int leakproof language sql as 'select 1'; create function traced() "
+        "returns int language sql set log_statement = 'none' set timezone = 'UTC' as 'select 1'; alter "
+        "schema public rename to own; alter extension pgcrypto set schema own; create table extensions.lost "
+        "(); alter default privileges for role authenticated in schema own grant select on tables to anon");
+    const migrations::Run refused = review();
+    ASSERT_THAT(refused.plan.blockers, SizeIs(2));
+    EXPECT_THAT(
+        refused.plan.blockers.at(0).objects,
+        ElementsAre("Enable matching extension pgcrypto 1.3 in the destination before migration, in the "
+                    "schema own",
+                    StartsWith("extensions.lost lies in a schema of the platform's"),
+                    StartsWith("Schema public is missing")));
+    EXPECT_THAT(refused.plan.blockers.at(1).objects,
+                ElementsAre(StartsWith("Function own.sealed() takes rights that only a superuser has"),
+                            StartsWith("Function own.traced() takes rights that only a superuser has")));
+    run_sql(source,
+            "alter schema own rename to public; drop function sealed, traced; drop table extensions.lost; "
+            "alter extension pgcrypto set schema extensions");
+  }
+
+  // Stopped by its owner, cancelled, killed and refused on the way.
+  void carry_out(Move& move) const {
+    installation::Installation& installation = *app->manager->installation();
+    move.check_stop = [&] {
+      if (!read_receipts(installation, move.run.id).empty()) throw Error("Enough", "cancelled");
+      if (read_run(installation, move.run.id).phase == "destination_revalidation")
+        Loops(1).run(app->manager->installation()->registry.set_state(source, records::State::stopped));
+    };
+    move.run = app->loop.run(execute(app->loop, move));
+    EXPECT_EQ(move.run.status, "failed");
+    EXPECT_TRUE(move.run.can_resume()) << "nothing was written yet";
+    EXPECT_EQ(app->manager->get(source).state, records::State::stopped);
+
+    move.run = app->loop.run(execute(app->loop, move));
+    ASSERT_EQ(move.run.status, "cancelled") << record::to_pretty_text(move.run);
+    EXPECT_TRUE(move.run.can_resume());
+    app->loop.run(app->manager->start(source));
+
+    std::atomic<bool> was_seen = false;  // a secret, by others on this machine
+    move.check_stop = [&] {
+      for (const std::string& hidden : {secret, password})
+        if (is_in_arguments(hidden)) was_seen = true;
+    };
+    // As if we had been killed before the record said that the file is there
+    move.run.upload_intent = read_receipts(installation, move.run.id).at(0);
+    save_run(installation, move.run);
+    move.run = app->loop.run(execute(app->loop, move));
+    EXPECT_EQ(move.run.error, "Voveraze rate limit reached; retry later");
+    EXPECT_TRUE(move.run.can_resume()) << "the platform has refused the function";
+    EXPECT_FALSE(was_seen);
+
+    move.check_stop = [] {};
+    move.run = app->loop.run(execute(app->loop, move));
+    EXPECT_EQ(move.run.status, "complete") << move.run.phase << ": " << move.run.error.value_or("");
+    EXPECT_EQ(read_receipts(installation, move.run.id).size(), 3);
+  }
+
+  void expect_arrival(const Move& move) const {
+    const std::vector<std::string> asked = platform->asked();
+    EXPECT_THAT(asked, Contains(HasSubstr(R"(token {"mailer_autoconfirm":true)")));
+    EXPECT_THAT(asked, Contains(HasSubstr("/secrets token [{\"name\":\"MAIL_KEY\",\"value\":\"" + secret)));
+    EXPECT_THAT(asked,
+                Contains(AllOf(HasSubstr("filename=\"it's %22ü%22.ts\""), HasSubstr("\r\n\r\n--\r\nDeno"),
+                               HasSubstr(R"({"entrypoint_path":"it's \"ü\".ts","name":"hello",)")))
+                    .Times(1));
+    for (const std::string& id : {source, target}) {
+      EXPECT_EQ(run_sql(id, "select count(*), max(id) from notes"), R"([{"count":999,"max":1000}])");
+      EXPECT_EQ(run_sql(id, "select c from " + hostile + ".\"a\"\"b\""), R"([{"c":"\\! touch pwned\n$$"}])");
+    }
+    EXPECT_EQ(run_sql(target,
+                      "select sum, has_column_privilege('anon', 'auth.users', 'email', 'select') as own, "
+                      "has_table_privilege('anon', 'storage.buckets', 'select') as taken from sums"),
+              R"([{"sum":"a","own":true,"taken":false}])");
+    EXPECT_EQ(run_sql(target, "select encrypted_password, recovery_token from auth.users"),
+              R"([{"encrypted_password":"\\.\thash","recovery_token":""}])");
+    EXPECT_EQ(app->manager->get(source).state, records::State::running);
+    EXPECT_FALSE(holds(app->folder, secret));
+    EXPECT_FALSE(fs::exists(trap));
+    EXPECT_FALSE(fs::exists(move.stage()));
+    EXPECT_TRUE(fs::is_empty(app->folder / "data/administration/migration-workers"));
+  }
+
+  void expect_recovery(const Move& move) const {
+    installation::Installation& installation = *app->manager->installation();
+    // A copy that was whole before a kill counts, though the record doesn't say so yet.
+    migrations::Run killed = move.run;
+    killed.status = "running";
+    killed.captured_at.reset();
+    save_run(installation, killed);
+    recover(*app->manager);
+    EXPECT_TRUE(read_run(installation, killed.id).captured_at);
+
+    // What a kill leaves goes, even beside a damaged record.
+    files::private_dir(move.stage());
+    files::atomic_write(move.stage() / "password", "secret");
+    files::atomic_write(move.folder() / "run.json", "{");
+    recover(*app->manager);
+    EXPECT_FALSE(fs::exists(move.stage()));
+    const auto is_damaged =
+        AllOf(Field(&migrations::Run::id, move.run.id), Field(&migrations::Run::status, "damaged"));
+    EXPECT_THAT(list_runs(installation), Contains(is_damaged));
+    remove_run(installation, move.run.id);
+    EXPECT_THAT(list_runs(installation), Not(Contains(is_damaged)));
+    EXPECT_FALSE(fs::exists(move.folder()));
+  }
+
+  const std::string password = "password: \\target " + new_uuid(), secret = "of a function: " + new_uuid(),
+                    source = create("Source", "password: \\source"), target = create("Target", password),
+                    owner = "6f9619ff-8b86-d011-b42d-00cf4fc964ff", trap = app->folder / "trap",
+                    hostile = "\"x' $$\n\\! touch " + trap + "\n#\"";
+  std::optional<Destination> destination;
+};
+
+TEST_F(WholeMoves, CarryEverythingAndGoOnWhereTheyStopped) {
+  expect_refusals();
+  Move move = {.manager = app->manager, .run = review(), .reach = [this] { return given(*destination); }};
+  ASSERT_THAT(move.run.plan.blockers, IsEmpty()) << record::to_pretty_text(move.run.plan.blockers);
+  carry_out(move);
+  expect_arrival(move);
+  expect_recovery(move);
 }
 
 }  // namespace
