@@ -29,6 +29,7 @@ function(guest_objects variable name sources options after)
     cmake_path(GET object PARENT_PATH folder)
     file(MAKE_DIRECTORY ${folder})
     set(language)
+    kivo_texts_in(${source} texts)
     if(source MATCHES "\\.cpp$")
       set(language ${guest_cxx})
     endif()
@@ -36,7 +37,7 @@ function(guest_objects variable name sources options after)
       OUTPUT ${object}
       COMMAND ${CMAKE_C_COMPILER_LAUNCHER} ${guest_compiler} ${language} ${options} -MD -MF ${object}.d
               -c ${source} -o ${object}
-      DEPENDS ${source} ${after}
+      DEPENDS ${source} ${texts} ${after}
       DEPFILE ${object}.d
       COMMENT "Building guest object ${name}/${short}"
       VERBATIM)

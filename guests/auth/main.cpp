@@ -1,10 +1,13 @@
 // Accounts: who people are, and how they prove it.
+#include "common/text_file.h"
 #include "guests/auth/calls.h"
 #include "guests/auth/links.h"
 #include "guests/auth/providers.h"
-#include "guests/auth/schema.h"
 #include "guests/auth/sessions.h"
 #include "guests/lib/system.h"
+
+// The tables of accounts, made where they are missing. Older ones and their rows stay as they are.
+KIVO_TEXT_FILE(schema_sql, "guests/auth/schema.sql");
 
 namespace kivo::guests::auth {
 namespace {
@@ -165,7 +168,7 @@ int main(int count, char** arguments) {
   using namespace kivo::guests;
   static auth::Service service{auth::read_settings()};
   if (count > 1 && std::string_view(arguments[1]) == "migrate")
-    return run(migrate(service.settings.login, auth::schema), 1);
+    return run(migrate(service.settings.login, schema_sql), 1);
   return run(serve({sys::given_listener(0)}, [](Request& request, Response& response) {
     return auth::handle(service, request, response);
   }));

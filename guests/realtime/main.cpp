@@ -2,14 +2,17 @@
 #include <algorithm>
 #include <ctime>
 
+#include "common/text_file.h"
 #include "guests/lib/crypto.h"
 #include "guests/lib/settings.h"
 #include "guests/lib/system.h"
 #include "guests/lib/text.h"
 #include "guests/realtime/changes.h"
 #include "guests/realtime/places.h"
-#include "guests/realtime/schema.h"
 #include "guests/realtime/wishes.h"
+
+// The table of messages, made where it is missing.
+KIVO_TEXT_FILE(schema_sql, "guests/realtime/schema.sql");
 
 namespace kivo::guests::realtime {
 namespace {
@@ -386,7 +389,7 @@ int main(int count, char** arguments) {
                 .settings = {{"application_name", "realtime"}, {"datestyle", "ISO"}}},
       .secret = needed("API_JWT_SECRET")};
   if (realtime::expression(count, arguments).find("migrate_only") != std::string::npos)
-    return run(migrate(service.login, realtime::schema), 1);
+    return run(migrate(service.login, schema_sql), 1);
   const int listener = sys::listen(int(number_setting("PORT", 4000)));
   if (listener < 0) {
     std::fprintf(stderr, "the port can't be listened on\n");

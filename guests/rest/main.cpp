@@ -2,10 +2,13 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "common/text_file.h"
 #include "guests/lib/settings.h"
 #include "guests/lib/system.h"
 #include "guests/rest/answers.h"
-#include "guests/rest/describe.h"
+
+// Gives an OpenAPI 2.0 document of what the caller may use in the schema $1.
+KIVO_TEXT_FILE(description_sql, "guests/rest/describe.sql");
 
 namespace kivo::guests {
 namespace {

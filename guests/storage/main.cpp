@@ -1,11 +1,14 @@
 // The files of a project, in buckets.
 #include <algorithm>
 
+#include "common/text_file.h"
 #include "guests/lib/settings.h"
 #include "guests/lib/system.h"
 #include "guests/storage/calls.h"
 #include "guests/storage/files.h"
-#include "guests/storage/schema.h"
+
+// The tables of files, made where they are missing. Older ones and their rows stay as they are.
+KIVO_TEXT_FILE(schema_sql, "guests/storage/schema.sql");
 
 namespace kivo::guests::storage {
 namespace {
@@ -188,7 +191,7 @@ Service read_service() {
 int main() {
   using namespace kivo::guests;
   static storage::Service service = storage::read_service();
-  if (is_on("STORAGE_MIGRATE_ONLY")) return run(migrate(service.login, storage::schema), 1);
+  if (is_on("STORAGE_MIGRATE_ONLY")) return run(migrate(service.login, schema_sql), 1);
   if (!storage::prepare_files(number_setting("KIVO_ALONE_SINCE", 0))) {
     std::fprintf(stderr, "the directory for objects can't be used\n");
     return 1;

@@ -6,15 +6,10 @@
 #include <string_view>
 
 #include "common/error.h"
+#include "common/text_file.h"
 #include "runtime/postgres/data_dir.h"
 
-asm(R"(
-.section .rodata
-provision_text: .incbin ")" PROVISION_FILE R"("
-provision_text_end:
-.previous
-)");
-extern "C" const char provision_text[], provision_text_end[];
+KIVO_TEXT_FILE(provision_text, "runtime/postgres/provision.sql");
 
 namespace kivo::postgres {
 namespace {
@@ -47,6 +42,6 @@ std::string provision_roles_sql(const std::string& password) {
   return sql + "\n";
 }
 
-std::string provision_sql() { return {provision_text, provision_text_end}; }
+std::string provision_sql() { return provision_text; }
 
 }  // namespace kivo::postgres

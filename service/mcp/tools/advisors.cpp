@@ -3,15 +3,10 @@
 #include <algorithm>
 
 #include "common/error.h"
+#include "common/text_file.h"
 #include "service/mcp/tools/query.h"
 
-asm(R"(
-.section .rodata
-findings_sql: .incbin ")" TEXT_FILE R"("
-findings_sql_end:
-.previous
-)");
-extern "C" const char findings_sql[], findings_sql_end[];
+KIVO_TEXT_FILE(findings_sql, "service/mcp/tools/findings.sql");
 
 namespace kivo::mcp {
 namespace {
@@ -137,7 +132,7 @@ Json remediation(const Lint& lint, const std::string& documentation) {
 }  // namespace
 
 Task<Json> find_lints(const Call& call, const std::string& category) {
-  Json findings = co_await rows(call, std::string(findings_sql, findings_sql_end));
+  Json findings = co_await rows(call, findings_sql);
   try {
     for (Json& finding : co_await rows(call, lint_buckets)) findings.push_back(std::move(finding));
   } catch (const Error& error) {

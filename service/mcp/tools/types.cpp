@@ -9,17 +9,11 @@
 #include "common/async/blocking.h"
 #include "common/async/loops.h"
 #include "common/error.h"
+#include "common/text_file.h"
 #include "common/thread.h"
 #include "service/mcp/tools/query.h"
 
-asm(R"(
-.section .rodata
-typegen_js: .incbin ")" TEXT_FILE R"("
-.byte 0
-typegen_js_end:
-.previous
-)");
-extern "C" const char typegen_js[], typegen_js_end[];
+KIVO_TEXT_FILE(typegen_js, "service/mcp/tools/typegen.js");
 
 namespace kivo::mcp {
 namespace {
@@ -55,8 +49,7 @@ class Generator {
   }
 
   std::string run() {
-    const std::string_view script(typegen_js, typegen_js_end - typegen_js - 1);
-    evaluate(script, "Type generator initialization: ");
+    evaluate(typegen_js, "Type generator initialization: ");
     return evaluate("Typegen.generate()", "Type generation failed: ");
   }
 

@@ -1,8 +1,3 @@
-#include "guests/rest/describe.h"
-
-namespace kivo::guests {
-
-const char description_sql[] = R"(
 with columns as (
     select c.oid as relation, c.relname as owner, a.attname as name, a.attnum as place,
       a.attnotnull and not a.atthasdef and a.attidentity = '' as required,
@@ -59,6 +54,4 @@ with columns as (
 select jsonb_build_object('swagger', '2.0', 'basePath', '/', 'info', jsonb_build_object('title', $1, 'version', '1'),
   'consumes', jsonb_build_array('application/json'), 'produces', jsonb_build_array('application/json'),
   'paths', (select coalesce(jsonb_object_agg(name, path), '{}') from paths),
-  'definitions', (select coalesce(jsonb_object_agg(name, definition), '{}') from tables)))";
-
-}  // namespace kivo::guests
+  'definitions', (select coalesce(jsonb_object_agg(name, definition), '{}') from tables))

@@ -1,10 +1,5 @@
-#include "guests/auth/schema.h"
-
-namespace kivo::guests::auth {
-
-// users, identities and mfa_factors can move to other projects with their rows, so they keep these columns.
-// The other tables hold what is under way. Secrets that people were given stand there as hashes.
-const std::string_view schema = R"sql(
+-- users, identities and mfa_factors can move to other projects with their rows, so they keep these columns.
+-- The other tables hold what is under way. Secrets that people were given stand there as hashes.
 set local search_path = auth;
 
 do $$
@@ -197,6 +192,3 @@ create table if not exists auth.flow_state (
   auth_code_hash text unique,
   created_at timestamptz not null default now()
 );
-)sql";
-
-}  // namespace kivo::guests::auth

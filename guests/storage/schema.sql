@@ -1,10 +1,5 @@
-#include "guests/storage/schema.h"
-
-namespace kivo::guests::storage {
-
-// Buckets and objects can move to other projects with their rows, so they keep these columns. The last two
-// tables hold what is under way.
-const std::string_view schema = R"sql(
+-- Buckets and objects can move to other projects with their rows, so they keep these columns. The last two
+-- tables hold what is under way.
 do $$
 begin
   if to_regclass('storage.buckets') is null then
@@ -83,6 +78,3 @@ create table if not exists storage.upload_parts (
   created_at timestamptz not null default now(),
   primary key (upload_id, number)
 );
-)sql";
-
-}  // namespace kivo::guests::storage

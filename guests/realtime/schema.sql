@@ -1,8 +1,3 @@
-#include "guests/realtime/schema.h"
-
-namespace kivo::guests::realtime {
-
-const std::string_view schema = R"sql(
 do $$
 begin
   if to_regclass('realtime.messages') is null then
@@ -46,6 +41,3 @@ begin
     create publication voveraze_realtime_messages_publication for table realtime.messages;
   end if;
 end $$;
-)sql";
-
-}  // namespace kivo::guests::realtime
