@@ -75,4 +75,6 @@ T Loops::run(Task<T> task) {
   }
 }
 
+using Runtime = Loops;
+
 }  // namespace kivo

@@ -13,6 +13,8 @@ struct Requester {
   std::function<void(const std::string& phase)> report = [](const std::string&) {};
 };
 
+using Client = Requester;
+
 // In place of a version's hash: there must be no such function yet.
 inline constexpr const char* no_function = "none";
 
