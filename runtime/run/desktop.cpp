@@ -1,6 +1,8 @@
 #include "runtime/run/desktop.h"
 
 #include <algorithm>
+#include <boost/describe.hpp>
+#include <boost/mp11/algorithm.hpp>
 #include <filesystem>
 #include <string_view>
 
@@ -14,6 +16,20 @@
 
 namespace kivo::run {
 namespace {
+
+using desktop::Configuration, desktop::Function;
+
+// How the configuration calls a member. One that the application calls otherwise by now doesn't build.
+template <class Record, class Value>
+constexpr const char* name_of(Value Record::*member) {
+  const char* name = nullptr;
+  boost::mp11::mp_for_each<boost::describe::describe_members<Record, boost::describe::mod_public>>(
+      [&](auto each) {
+        if constexpr (std::is_same_v<decltype(each.pointer), Value Record::*const>)
+          if (each.pointer == member) name = each.name;
+      });
+  return name;
+}
 
 std::string read_line(const Fd& input) {
   std::string line;
@@ -46,18 +62,18 @@ Json carried_services() {
 }
 
 // A member's text; none if it is missing or of another type.
-std::optional<std::string> text(const Json& object, const char* member) {
-  auto found = object.find(member);
+std::optional<std::string> text(const Json& object, auto member) {
+  const Json::const_iterator found = object.find(name_of(member));
   if (found == object.end() || !found->is_string()) return std::nullopt;
   return found->get<std::string>();
 }
 
-std::string required(const Json& object, const char* member, const char* failure) {
+std::string required(const Json& object, auto member, const char* failure) {
   std::optional<std::string> value = text(object, member);
   return value ? *value : throw Error(failure);
 }
 
-std::string credential(const Json& configuration, const char* member) {
+std::string credential(const Json& configuration, std::string Configuration::*member) {
   std::string value = required(configuration, member, "missing desktop credential");
   return value.empty() ? throw Error("missing desktop credential") : value;
 }
@@ -72,7 +88,7 @@ bool is_auth_setting(std::string_view name) {
 
 services::Environment auth_settings(const Json& configuration) {
   services::Environment settings;
-  auto members = configuration.find("auth_env");
+  auto members = configuration.find(name_of(&Configuration::auth_env));
   if (members == configuration.end() || !members->is_object()) throw Error("missing Auth configuration");
   for (const auto& [name, value] : members->items()) {
     if (!is_auth_setting(name)) throw Error("invalid Auth configuration key");
@@ -84,14 +100,15 @@ services::Environment auth_settings(const Json& configuration) {
 
 // Edge functions are apps of their own, all with the same runtime and secrets.
 void add_functions(const Json& configuration, Options& options) {
-  auto functions = configuration.find("functions");
+  auto functions = configuration.find(name_of(&Configuration::functions));
   if (functions == configuration.end() || !functions->is_array() || functions->empty()) return;
 
-  Json secrets = configuration.value("function_env", Json());
+  Json secrets = configuration.value(name_of(&Configuration::function_env), Json());
   if (!secrets.is_object()) secrets = Json::object();
   for (const Json& function : *functions) {
-    ComputeApp app{required(function, "name", "missing function name"), "deno",
-                   required(function, "path", "missing function path"), text(function, "main").value_or("")};
+    ComputeApp app{required(function, &Function::name, "missing function name"), "deno",
+                   required(function, &Function::path, "missing function path"),
+                   text(function, &Function::main).value_or("")};
     if (!is_app_name(app.name) || app.path.empty()) throw Error("invalid function configuration");
     auto add = [&](std::string name, std::string value) {
       options.compute_env.push_back({app.name, std::move(name), std::move(value)});
@@ -104,7 +121,7 @@ void add_functions(const Json& configuration, Options& options) {
   }
 
   const std::filesystem::path runtime =
-      required(configuration, "function_runtime", "missing function runtime addon");
+      required(configuration, &Configuration::function_runtime, "missing function runtime addon");
   if (!runtime.is_absolute() || !std::filesystem::is_regular_file(runtime / "deno/fs.json"))
     throw Error("invalid function runtime addon");
   options.compute_runtimes = runtime;
@@ -137,25 +154,27 @@ void require_core_services() {
 DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
   const Json configuration = parse(read_line(input));
   if (!configuration.is_object()) throw Error("missing desktop credential");
-  options.jwt_secret = credential(configuration, "jwt_secret");
-  const std::string password = credential(configuration, "db_password");
+  options.jwt_secret = credential(configuration, &Configuration::jwt_secret);
+  const std::string password = credential(configuration, &Configuration::db_password);
   if (!options.db_url) options.db_password = password;
 
   DesktopSettings settings;
-  settings.gateway_token = credential(configuration, "gateway_token");
+  settings.gateway_token = credential(configuration, &Configuration::gateway_token);
   if (settings.gateway_token.size() < 32) throw Error("invalid gateway credential");
   settings.auth_env = auth_settings(configuration);
-  settings.function_api_url = text(configuration, "function_api_url");
-  settings.function_client = text(configuration, "function_client");
-  for (const Json& place : configuration.value("function_outbound", Json::array()))
+  settings.function_api_url = text(configuration, &Configuration::function_api_url);
+  settings.function_client = text(configuration, &Configuration::function_client);
+  for (const Json& place : configuration.value(name_of(&Configuration::function_outbound), Json::array()))
     settings.function_outbound.push_back(place.is_string() ? place.get<std::string>()
                                                            : throw Error("invalid function outbound list"));
-  settings.s3_secret = text(configuration, "s3_secret");
-  auto enabled = [&](const char* member) { return configuration.value(member, Json()) == true; };
-  settings.image_enabled = enabled("image_enabled");
-  settings.s3_enabled = enabled("s3_enabled");
+  settings.s3_secret = text(configuration, &Configuration::s3_secret);
+  auto enabled = [&](bool Configuration::*member) {
+    return configuration.value(name_of(member), Json()) == true;
+  };
+  settings.image_enabled = enabled(&Configuration::image_enabled);
+  settings.s3_enabled = enabled(&Configuration::s3_enabled);
   add_functions(configuration, options);
-  const Json limit = configuration.value("storage_limit", Json());
+  const Json limit = configuration.value(name_of(&Configuration::storage_limit), Json());
   if (limit.is_number_unsigned()) settings.storage_limit = limit.get<std::uint64_t>();
   return settings;
 }
