@@ -1,0 +1,145 @@
+#include <algorithm>
+
+#include "guests/storage/s3.h"
+#include "guests/storage/send.h"
+
+namespace kivo::guests::storage::s3 {
+
+std::optional<Draft> read_draft(Call& call) {
+  Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true, .conditions = call.conditions};
+  std::string metadata;
+  for (const auto& [header, value] : call.request.headers) {
+    const std::string name = lower_ascii(header);
+    if (name == "content-type")
+      draft.type = value;
+    else if (name == "cache-control")
+      draft.cache_control = value;
+    else if (name.starts_with("x-amz-meta-"))
+      metadata += (metadata.empty() ? "" : ",") + json::quoted(name.substr(11)) + ":" + json::quoted(value);
+    else if ((name == "x-amz-acl" && value != "private") ||
+             (name == "x-amz-storage-class" && value != "STANDARD") || name == "x-amz-tagging" ||
+             name == "content-disposition" || name == "content-language" || name == "expires" ||
+             name.starts_with("x-amz-server-side") || name.starts_with("x-amz-object-lock") ||
+             name.starts_with("x-amz-grant") || name == "x-amz-website-redirect-location" ||
+             (name == "content-encoding" && lower_ascii(value) != "aws-chunked" && !value.empty())) {
+      refuse(call, "NotImplemented", "This header isn't supported: " + header + ": " + value);
+      return {};
+    }
+  }
+  if (!metadata.empty()) draft.metadata = "{" + metadata + "}";
+  if (draft.metadata.size() > 2048)
+    refuse(call, "InvalidArgument", "Metadata has at most 2 KiB");
+  else if (!is_name(call.name))
+    refuse(call, "InvalidArgument", "An object can't have this name");
+  else
+    return draft;
+  return {};
+}
+
+Task<bool> take_file(Call& call, SignedBody& body, NewFile& file) {
+  while (true) {
+    const std::string_view part = co_await body.read();
+    if (part.empty()) break;
+    if (file.size() + std::int64_t(part.size()) > call.service.largest) {
+      refuse(call, "EntityTooLarge");
+      co_return false;
+    }
+    if (!file.write(part)) {
+      refuse(call, "InternalError");
+      co_return false;
+    }
+  }
+  if (!body.trouble().empty())
+    refuse(call, body.trouble());
+  else if (!file.keep())
+    refuse(call, "InternalError");
+  else
+    co_return true;
+  co_return false;
+}
+
+Task<> put_object(Call& call, SignedBody& body) {
+  auto draft = read_draft(call);
+  if (!draft) co_return;
+  draft->size = body.size().value_or(0);
+  if (const Refusal why = co_await try_object(call.service, service_role, *draft))
+    co_return refuse(call, why);
+  NewFile file;
+  if (!co_await take_file(call, body, file)) co_return;
+  draft->size = file.size();
+  draft->version = file.version;
+  draft->etag = file.md5();
+  const Stored stored = co_await store_object(call.service, service_role, *draft);
+  if (stored.refusal) co_return refuse(call, stored.refusal);
+  call.response.headers.set("ETag", "\"" + draft->etag + "\"");
+}
+
+namespace {
+
+// Other calls store metadata with any names.
+bool can_be_header(std::string_view name, std::string_view value) {
+  constexpr std::string_view marks = "!#$%&'*+-.^_`|~";
+  return std::ranges::all_of(
+             name, [&](unsigned char c) { return std::isalnum(c) || marks.find(c) != marks.npos; }) &&
+         std::ranges::none_of(value, [](unsigned char c) { return c < ' ' || c == 0x7f; });
+}
+
+}  // namespace
+
+Task<> get_object(Call& call, SignedBody&) {
+  auto change = [&call](Found& shown) {
+    if (const std::string type = call.parameter("response-content-type"); !type.empty()) shown.type = type;
+    if (const std::string wish = call.parameter("response-cache-control"); !wish.empty())
+      shown.cache_control = wish;
+    if (const std::string wish = call.parameter("response-content-disposition"); !wish.empty())
+      call.response.headers.set("Content-Disposition", wish);
+    int missing = 0;
+    const auto metadata = Json::read(shown.metadata);
+    for (const auto& [name, value] : (metadata ? *metadata : Json()).members()) {
+      const auto text = value.text();
+      const bool fits = text && can_be_header(name, *text);
+      if (fits) call.response.headers.set("x-amz-meta-" + name, *text);
+      missing += !fits;
+    }
+    if (missing) call.response.headers.set("x-amz-missing-meta", std::to_string(missing));
+  };
+  if (const Refusal why = co_await send_object(call, service_role, change)) co_return refuse(call, why);
+  if (call.response.status == 416) refuse(call, "InvalidRange");
+}
+
+Task<> remove_object(Call& call, SignedBody&) {
+  const Refusal why =
+      co_await delete_object(call.service, service_role, call.bucket, call.name, call.conditions);
+  if (why && why.status != 404) co_return refuse(call, why);
+  call.response.status = 204;  // also if there was none
+}
+
+std::optional<Source> read_source(Call& call) {
+  const std::string header = call.header("x-amz-copy-source");
+  const auto path = decoded_text(header);
+  const auto conditions = read_conditions(call.request.headers, "x-amz-copy-source-");
+  std::string_view rest = path ? std::string_view(*path) : "";
+  if (rest.starts_with('/')) rest.remove_prefix(1);
+  const std::string bucket(cut(rest, '/'));
+  if (rest.empty() || header.find("?versionId=") != header.npos)
+    refuse(call, "InvalidArgument", "x-amz-copy-source is BUCKET/NAME");
+  else if (!conditions)
+    refuse(call, "InvalidArgument", "The conditions for the source aren't well formed");
+  else
+    return Source{bucket, std::string(rest), *conditions};
+  return {};
+}
+
+Task<> put_copy(Call& call, SignedBody&) {
+  auto draft = read_draft(call);
+  const auto source = draft ? read_source(call) : std::nullopt;
+  if (!source) co_return;
+  if (call.header("x-amz-metadata-directive") != "REPLACE") draft->type.clear();
+  const Stored stored = co_await copy_object(call.service, service_role, *source, *draft);
+  if (stored.refusal) co_return refuse(call, stored.refusal);
+  const Found found = co_await find_object(call.service, service_role, call.bucket, call.name);
+  answer(call, "CopyObjectResult",
+         xml::element("ETag", found.etag) + xml::element("LastModified", iso_date(time(nullptr))));
+}
+
+}  // namespace kivo::guests::storage::s3
