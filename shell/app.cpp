@@ -73,12 +73,12 @@ Task<> App::serve_administration(Settings settings, bool desktop) {
   try {
     std::shared_ptr<admin::AdminServer> server =
         co_await admin::AdminServer::start(loops_, {.assets = assets_directory(),
-                                                      .password_hash = {},
-                                                      .launch_at_login = desktop ? at_login : nullptr,
-                                                      .port = settings.admin_port,
-                                                      .manager = current_manager(),
-                                                      .studio_bundle = settings.studio_bundle,
-                                                      .online = settings.online});
+                                                    .password_hash = {},
+                                                    .launch_at_login = desktop ? at_login : nullptr,
+                                                    .port = settings.admin_port,
+                                                    .manager = current_manager(),
+                                                    .studio_bundle = settings.studio_bundle,
+                                                    .online = settings.online});
     Lock lock(mutex_);
     administration_ = std::move(server);
   } catch (const std::exception&) {
