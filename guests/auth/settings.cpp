@@ -50,7 +50,7 @@ bool fits_page(std::string_view pattern, std::string_view page) {
 std::string as_in_settings(std::string_view page) {
   std::string written;
   for (const char c : page)
-    written += c == ',' || (c & 0x80) ? percent_encoded(std::string_view(&c, 1)) : std::string(1, c);
+    written += c == ',' || (c & 0x80) ? percent_encode(std::string_view(&c, 1)) : std::string(1, c);
   return written;
 }
 
