@@ -244,6 +244,8 @@ class Accounts(unittest.TestCase):
         grow = lambda name: ask("PUT", "/user", {"data": {name: "x" * 10000}}, phone["access_token"])[0]
         self.assertEqual((grow("a"), grow("b")), (200, 400))
         self.assertEqual(sign_in("secret1")[0], 400)
+        guesses = [error("PUT", "/user", {"password": "secret2"}, key=phone["access_token"])[1] for _ in range(10)]
+        self.assertEqual(guesses, ["same_password"] * 9 + ["over_request_rate_limit"])
         self.assertEqual(ask("POST", "/logout", key=phone["access_token"]), (204, None))
         self.assertEqual(error("GET", "/user", key=phone["access_token"]), (403, "session_not_found"))
         for _ in range(10): tried = sign_in("wrong12")

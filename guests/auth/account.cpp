@@ -67,6 +67,13 @@ Task<bool> ask_for_address(Call& call, std::string email) {
 
 Task<bool> accept_new_password(Call& call, std::string password) {
   if (!accept_password(call, password)) co_return false;
+  // Whoever has a session alone would learn here which password it is.
+  const Limit tries{"new passwords of " + call.account.id, 10, minute};
+  if (const Time wait = call.service.limits.wait(tries)) {
+    call.put_off("over_request_rate_limit", "Too many new passwords", wait);
+    co_return false;
+  }
+  call.service.limits.count(tries);
   if (call.account.password.empty() || !co_await fits_hash(call, password, call.account.password))
     co_return true;
   call.refuse("same_password", "This is the password that the account has");
