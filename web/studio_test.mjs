@@ -166,7 +166,8 @@ test("rows are found by filters and sorted", async () => {
   // A foreign key leads to its row, and the way back is open.
   await open("SQL");
   await run(
-    "create table shows (film bigint references films); insert into shows select min(id) from films",
+    "create table shows (hall text, film bigint references films);" +
+      "insert into shows select repeat('wide ', 20), min(id) from films",
     "1 row inserted in",
   );
   await open("Tables"); // as it was left
@@ -361,7 +362,7 @@ test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });
   const studio = page.url().split("#")[0];
-  for (const place of ["", "/public/films", "/public/films/structure"]
+  for (const place of ["", "/public/films", "/public/films/structure", "/public/shows"]
     .map((path) => "tables" + path)
     .concat(["sql", "sql/new", "migrations", "users", "files", "files/our%20files"])
     .concat(["functions/new%20function", "functions/hello", "functions/secrets", "functions/settings"])) {
