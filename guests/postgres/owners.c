@@ -5,9 +5,10 @@
  * What people tie to tables and views runs with the rights of whoever touches these. So anybody's trigger can do
  * everything once a superuser changes a row. Who writes SQL knows what he touches. Others don't:
  *
- * - Who looks at rows in a program. Its sessions name the roles beside superusers whose code may do everything
- *   (kivo.trusted_owners = ",auth,storage,"). What belongs to others runs with their own rights, or is refused.
- * - Who has no such rights, but calls a superuser's function that has. There, triggers run with their owners'.
+ * - Who looks at rows in a program. Its sessions say so by kivo.shows_rows. What belongs to others than superusers
+ *   and the services runs there with their own rights, or is refused.
+ * - Who has no such rights, but calls a superuser's function that has; and the services, whose tables are others'
+ *   business, too. There, triggers run with their owners'.
  */
 #include "access/parallel.h"
 #include "catalog/pg_class.h"
@@ -20,20 +21,10 @@
 #include "utils/lsyscache.h"
 #include "utils/rel.h"
 
-char	   *trusted_owners;
+bool		shows_rows;
 bool		role_stays;
 
-static bool
-shows_rows(void)
-{
-	return trusted_owners && *trusted_owners;
-}
-
-static bool
-lends_rights(void)
-{
-	return !shows_rows() && superuser() && !superuser_arg(GetAuthenticatedUserId());
-}
+static const char services[] = ",voveraze_auth_admin,voveraze_storage_admin,voveraze_realtime_admin,";
 
 static bool
 is_among(Oid role, const char *names)
@@ -44,9 +35,18 @@ is_among(Oid role, const char *names)
 }
 
 static bool
+lends_rights(void)
+{
+	Oid			user = GetUserId(),
+				login = GetAuthenticatedUserId();
+
+	return !shows_rows && (superuser() ? !superuser_arg(login) : user == login && is_among(user, services));
+}
+
+static bool
 is_foreign(Oid owner)
 {
-	return !superuser_arg(owner) && !is_among(owner, trusted_owners);
+	return !superuser_arg(owner) && !is_among(owner, services);
 }
 
 static void
@@ -73,7 +73,7 @@ int
 security_of(Oid owner)
 {
 	return SECURITY_LOCAL_USERID_CHANGE |
-		((shows_rows() || lends_rights()) && is_foreign(owner) ? SECURITY_RESTRICTED_OPERATION : 0);
+		((shows_rows || lends_rights()) && is_foreign(owner) ? SECURITY_RESTRICTED_OPERATION : 0);
 }
 
 /* Functions that do something. What others wrote has their rights anyway. */
@@ -107,13 +107,13 @@ runs_as_owner(Oid function)
 	bool		foreign,
 				none;
 
-	if (!shows_rows() && !lends_rights())
+	if (!shows_rows && !lends_rights())
 		return false;
 	tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(function));
 	if (!HeapTupleIsValid(tuple))
 		return false;
 	form = (Form_pg_proc) GETSTRUCT(tuple);
-	foreign = (shows_rows() || form->prorettype == TRIGGEROID) && is_foreign(form->proowner);
+	foreign = (shows_rows || form->prorettype == TRIGGEROID) && is_foreign(form->proowner);
 	/* Its caller works out the arguments that are left out. */
 	defaults = SysCacheGetAttr(PROCOID, tuple, Anum_pg_proc_proargdefaults, &none);
 	if (foreign && !none && calls_powerful(stringToNode(TextDatumGetCString(defaults)), NULL))
@@ -128,7 +128,7 @@ check_owner(Oid relation)
 	HeapTuple	tuple;
 	Form_pg_class form;
 
-	if (!shows_rows() || !superuser())
+	if (!shows_rows || !superuser())
 		return;
 	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(relation));
 	form = (Form_pg_class) GETSTRUCT(tuple);
@@ -141,7 +141,7 @@ check_owner(Oid relation)
 void
 check_domain(Oid owner, const char *name, Node *condition)
 {
-	if (shows_rows() && is_foreign(owner) && calls_powerful(condition, NULL))
+	if (shows_rows && is_foreign(owner) && calls_powerful(condition, NULL))
 		refuse("domain", name, "Give the domain to another owner.");
 }
 
@@ -160,7 +160,7 @@ check_trigger(Relation table, const char *name, Node *condition)
 	Datum		rights;
 	bool		none;
 
-	if (!(shows_rows() && superuser()) && !lends_rights())
+	if (!(shows_rows && superuser()) && !lends_rights())
 		return;
 	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(RelationGetRelid(table)));
 	rights = SysCacheGetAttr(RELOID, tuple, Anum_pg_class_relacl, &none);

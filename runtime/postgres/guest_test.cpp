@@ -73,24 +73,27 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
             "f");
 }
 
-// Functions lend their callers the rights of the database's owner. Triggers that others tie to what these
-// write don't get them.
-TEST_F(GuestTest, LendsAnOwnersRightsToNobodysTriggers) {
+// Functions lend their callers the rights of the database's owner, and the services have many themselves.
+// Triggers that others tie to what these write get none of them.
+TEST_F(GuestTest, LendsItsRightsToNobodysTriggers) {
   Served served(listener_, data_);
   const Client owner = connect(port_);
   ask(owner, R"(
     create role maker login password 'maker'; create schema workshop authorization maker;
     create table log (text text);
-    grant trigger on log to maker;
+    grant trigger on log to maker; grant insert, select on log to voveraze_auth_admin;
     create function say() returns text security definer language sql as
       'insert into log values (current_user) returning text')");
   ask(connect(port_, "maker", "maker"), R"(
     create function workshop.climb() returns trigger language plpgsql as $$ begin
       begin reset role; exception when others then null; end;
       begin alter role maker superuser; exception when others then null; end;
-      return new; end $$;
+      new.text = new.text || ' ' || current_user; return new; end $$;
     create trigger climb before insert on log for each row execute function workshop.climb())");
-  EXPECT_EQ(ask(connect(port_, "maker", "maker"), "select say()"), "postgres");
+  EXPECT_EQ(ask(connect(port_, "maker", "maker"), "select say()"), "postgres maker");
+  EXPECT_EQ(ask(connect(port_, "it's a secret", "voveraze_auth_admin"),
+                "insert into public.log values (current_user) returning text"),
+            "voveraze_auth_admin maker");
   EXPECT_EQ(ask(owner, "select rolsuper from pg_roles where rolname = 'maker'"), "f");
 }
 

@@ -35,12 +35,9 @@ constexpr const char* settings =
     "-c standard_conforming_strings=on";
 
 // The same for sessions that only show or change rows, though they are the owner's: what people have tied to
-// these runs with their own rights. Of the roles beside superusers, only the services' have the owner's
-// trust.
-constexpr std::string_view trusted_owners =
-    ",voveraze_auth_admin,voveraze_storage_admin,voveraze_realtime_admin,";
+// these runs with their own rights.
 DatabaseAccount to_touch_rows(DatabaseAccount owner) {
-  owner.settings += " -c kivo.trusted_owners=" + std::string(trusted_owners);
+  owner.settings += " -c kivo.shows_rows=on";
   return owner;
 }
 
@@ -262,17 +259,19 @@ Task<> Queries::State::prepare_for_owner(Running& running, Access access, const 
   // Nobody can put another table in its place before the text has ended.
   co_await running.session->execute(begin + "; prepare kivo_table as select from " + name);
   const std::string question =
-      "select r.rolname as name, r.rolsuper as super from pg_catalog.pg_class c join pg_catalog.pg_roles r "
+      "select r.rolname as name, r.rolsuper or r.rolname operator(pg_catalog.=) any "
+      "('{voveraze_auth_admin,voveraze_storage_admin,voveraze_realtime_admin}') as trusted from "
+      "pg_catalog.pg_class c join pg_catalog.pg_roles r "
       "on r.oid operator(pg_catalog.=) c.relowner where c.oid operator(pg_catalog.=) " +
       sql::literal(name) + "::pg_catalog.regclass";
   const Json role = json::parse((co_await ask(*running.session, question, true)).rows).at(0);
-  const std::string owner = role.at("name");
-  if (role.at("super") == true || trusted_owners.find("," + owner + ",") != trusted_owners.npos) {
+  if (role.at("trusted") == true) {
     running.commits = writes;
     co_return;
   }
   co_await running.session->execute("rollback");
   running.deputy = Deputy::new_name();
+  const std::string owner = role.at("name");
   const DatabaseAccount account =
       co_await Deputy::make(*running.session, running.owner, running.deputy, owner);
   running.lock =
