@@ -61,9 +61,10 @@ class Branches(unittest.TestCase):
         self.migrate(branch, "better", "alter type mood add value 'better'")
         self.migrate(branch, "year", """alter table films add year int, add mood mood default 'better';
                      do $guard$ begin perform 'it''s \\'; end $guard$""")
-        self.sql(branch, "create table secret ()")
-        self.assertIn("unrecorded schema changes", self.call("merge_branch", branch_id=branch))
-        self.sql(branch, "drop table secret")
+        self.sql(branch, "alter table films add secret int")
+        self.migrate(branch, "later", "alter table films add later int")
+        self.assertIn("column public.films.secret", self.call("merge_branch", branch_id=branch))
+        self.migrate(branch, "told", "alter table films add if not exists secret int")  # where the column stands is no matter
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
         self.assertEqual(self.sql(self.project, "select title, year, mood from films"), "kept||better")
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})  # again changes nothing

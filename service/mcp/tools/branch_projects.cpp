@@ -57,6 +57,8 @@ std::string first_value(std::string_view row) {
 
 constexpr size_t largest_answer = 64 << 20, most_told = 20;
 
+const std::set<std::string> parts_of_tables = {"column", "constraint", "policy", "index", "trigger"};
+
 // Long enough to build an index on a large table, but no migration may hold up all branches for good.
 constexpr auto longest_run = 10min;
 
@@ -129,6 +131,7 @@ Task<std::string> BranchProjects::differences(std::string one, std::string other
       for (const Json& object : json::parse(objects)) {
         std::string name = object.at(0).get<std::string>() + " " + object.at(1).get<std::string>();
         if (object.size() > 2) name += "." + object[2].get<std::string>();
+        if (parts_of_tables.contains(object[0])) name += "." + object[3].get<std::string>();
         if (!names.emplace(object, name).second) names.erase(object);
       }
     std::set<std::string> told;

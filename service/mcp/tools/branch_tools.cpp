@@ -169,13 +169,17 @@ void compare_functions(Sides& sides, const Json& before) {
                branch = sides.branch_functions.value(name, Json());
     if (branch == parent) continue;  // whoever has changed it
     if (branch == old) {
-      if (parent.is_null()) throw Error("Parent function deletion requires explicit resolution");
+      if (parent.is_null())
+        throw Error("Parent function deletion requires explicit resolution: delete " + name +
+                    " on the branch, too, by delete_edge_function, or deploy it again on the parent");
       if (old.is_null() && sides.stored.document["status"] != functions_arrived)
         sides.parent_functions.erase(name);  // it never arrived; the migrations go their way without it
       else
         sides.from_parent.push_back(name);
     } else if (parent == old) {
-      if (branch.is_null()) throw Error("Function deletion must be resolved explicitly before merge");
+      if (branch.is_null())
+        throw Error("Function deletion must be resolved explicitly before merge: delete " + name +
+                    " on the parent, too, by delete_edge_function, or deploy it again on the branch");
       sides.from_branch.push_back(name);
     } else {
       throw Error("Function " + name +
@@ -244,7 +248,12 @@ Task<Json> merge_branch(Call& call) {
                                                     .from_versions = sides.branch_functions,
                                                     .to_versions = sides.parent_functions}))) {
     co_await set_status(branches, sides.stored, functions_failed);
-    within("Migrations merged; function propagation failed: " + failure->message(), [&] { throw *failure; });
+    const bool full = failure->message().starts_with("functions_capacity");
+    within("Migrations merged; function propagation failed: " + failure->message() +
+               (full ? ". A branch's functions count, too: read them with get_edge_function, delete the "
+                       "branch, and deploy them on the parent"
+                     : ""),
+           [&] { throw *failure; });
   }
   co_await take_from_parent(projects, sides);
   const Json functions = co_await projects.functions(sides.branch);
@@ -267,7 +276,15 @@ Task<> rebuild(Call& call, const BranchProjects& projects, Sides& sides, Json hi
         base.push_back(migration);
     sides.stored.base = std::move(base);
   }
-  const std::string next = co_await projects.create(sides.parent, "Branch replacement", history);
+  std::optional<std::string> made;
+  if (const auto failure =
+          co_await outcome(store(projects.create(sides.parent, "Branch replacement", history), made)))
+    within(
+        failure->message() +
+            ". The branch is as it was. If one of its own migrations doesn't fit any more, reset_branch with "
+            "the migration_version before it; then apply those behind it anew, changed",
+        [&] { throw *failure; });
+  const std::string next = *made;
   // From here on, whichever database the branch has tells which base holds.
   co_await blocking([&] { branches.expect(sides.branch, history, sides.stored.base); });
   const auto failure =

@@ -249,8 +249,12 @@ std::vector<Tool> function_tools() {
        .input = schema::object(
            {{"name", text},
             {"files",
-             schema::described(schema::list(file),
-                               "The entrypoint calls Deno.serve or exports a fetch handler by default.")},
+             schema::described(
+                 schema::list(file),
+                 "The entrypoint calls Deno.serve or exports a fetch handler by default. In Deno.env "
+                 "it finds the project's secrets, VOVERAZE_URL, VOVERAZE_ANON_KEY, "
+                 "VOVERAZE_SERVICE_ROLE_KEY and VOVERAZE_DB_URL. It's called at "
+                 "/functions/v1/ and its name, behind the project's URL.")},
             {"entrypoint_path?", text},
             {"import_map_path?", text},
             {"verify_jwt?", schema::boolean()},

@@ -6,7 +6,7 @@ objects as (
   select jsonb_build_array('namespace',nspname) as objects from namespaces
   union all select jsonb_build_array('relation',nspname,relname,relkind,relrowsecurity,relforcerowsecurity,reloptions,relacl)
     from pg_class c join namespaces n on n.oid=relnamespace where relkind in ('r','p','v','m','S')
-  union all select jsonb_build_array('column',nspname,relname,attnum,attname,format_type(atttypid,atttypmod),attnotnull,
+  union all select jsonb_build_array('column',nspname,relname,attname,format_type(atttypid,atttypmod),attnotnull,
       attidentity,attgenerated,pg_get_expr(adbin,adrelid))
     from pg_attribute a join pg_class c on c.oid=attrelid join namespaces n on n.oid=relnamespace
       left join pg_attrdef d on adrelid=attrelid and adnum=attnum
