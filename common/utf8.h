@@ -4,8 +4,6 @@
 #include <string>
 #include <string_view>
 
-#include "common/text.h"
-
 namespace kivo {
 
 // Bytes of the white space character that the text begins with; 0 when it begins with another one. People

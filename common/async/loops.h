@@ -75,6 +75,4 @@ T Loops::run(Task<T> task) {
   }
 }
 
-using Runtime = Loops;
-
 }  // namespace kivo

@@ -7,11 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "common/text.h"
-
 namespace kivo::http {
-
-using kivo::percent_decode;
 
 // A value for a query or form: letters, digits and "*-._" stay, space becomes "+", the rest "%XX".
 std::string form_encode(std::string_view text);

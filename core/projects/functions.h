@@ -13,8 +13,6 @@ struct Requester {
   std::function<void(const std::string& phase)> report = [](const std::string&) {};
 };
 
-using Client = Requester;
-
 // In place of a version's hash: there must be no such function yet.
 inline constexpr const char* no_function = "none";
 

@@ -33,8 +33,6 @@ struct FunctionLaunch {
   std::shared_ptr<void> lease;                         // keeps the add-on in its place while the runtime runs
 };
 
-using FunctionPlan = FunctionLaunch;
-
 constexpr Duration longest_shutdown = std::chrono::seconds(35);  // of a runtime, before its group is killed
 
 struct Launch {

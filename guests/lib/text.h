@@ -32,11 +32,4 @@ struct Url {
 };
 std::optional<Url> read_url(std::string_view text);
 
-inline std::string_view trim(std::string_view text) { return trim_blanks(text); }
-inline std::string lower_case(std::string_view text) { return lower_ascii(text); }
-inline auto percent_decoded(std::string_view text, bool plus = false) { return decoded_text(text, plus); }
-inline std::string percent_encoded(std::string_view text, const std::string& kept = "") {
-  return percent_encode(text, "-._~" + kept);
-}
-
 }  // namespace kivo::guests
