@@ -12,7 +12,7 @@ namespace kivo::guests {
 
 class Loop {
  public:
-  std::deque<std::coroutine_handle<>> ready;
+  std::deque<std::coroutine_handle<>> ready, later;
   std::vector<Wait*> waits;
   Time now = 0;
   bool ended = false;
@@ -22,18 +22,24 @@ class Loop {
     Wait end(Wait::reading, signals, never);
     if (signals >= 0) add(end);
     while (!ended) {
-      while (!ready.empty() && !ended) {
-        const std::coroutine_handle<> next = ready.front();
-        ready.pop_front();
-        next.resume();
-      }
-      if (ended || waits.empty()) break;
-      const Time next = (*std::min_element(waits.begin(), waits.end(), [](Wait* a, Wait* b) {
-                          return a->until_ < b->until_;
-                        }))->until_;
+      resume(ready);
+      for (const Time until = clock() + 3; !later.empty() && !ended && clock() < until; resume(ready))
+        resume_one(later);
+      if (ended || (waits.empty() && later.empty())) break;
+      Time next = later.empty() ? never : now;
+      for (const Wait* wait : waits) next = std::min(next, wait->until_);
       wait(next);
       if (end.came_) break;
     }
+  }
+
+  static void resume_one(std::deque<std::coroutine_handle<>>& tasks) {
+    const std::coroutine_handle<> next = tasks.front();
+    tasks.pop_front();
+    next.resume();
+  }
+  void resume(std::deque<std::coroutine_handle<>>& tasks) const {
+    while (!tasks.empty() && !ended) resume_one(tasks);
   }
 
   void add(Wait& wait) {
@@ -139,9 +145,12 @@ void end_tasks() {
   using Promise = Detached::promise_type;
   while (Promise::newest) std::coroutine_handle<Promise>::from_promise(*Promise::newest).destroy();
   loop.ready.clear();
+  loop.later.clear();
 }
 
 void resume_soon(std::coroutine_handle<> waiting) { loop.ready.push_back(waiting); }
+
+void SpareTime::await_suspend(std::coroutine_handle<> waiting) const { loop.later.push_back(waiting); }
 
 void Wait::await_suspend(std::coroutine_handle<> waiting) {
   waiting_ = waiting;

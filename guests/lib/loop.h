@@ -60,6 +60,13 @@ inline Wait sleep_until(Time until) { return {Wait::time, -1, until}; }
 // Lets all others have a turn first.
 inline Wait next_turn() { return sleep_until(0); }
 
+// Goes on when nobody has anything else to do, or after a while: for what moves much data, however many do.
+struct SpareTime {
+  bool await_ready() const { return false; }
+  void await_suspend(std::coroutine_handle<> waiting) const;
+  void await_resume() const {}
+};
+
 // News for tasks that wait for it. Must outlive them.
 //
 //   while (queue.empty()) co_await changed.wait();     and elsewhere: queue.push(job), changed.raise();

@@ -66,6 +66,7 @@ Task<bool> Stream::receive(Time limit) {
     if (size == Encryption::wants_to_write && !co_await writable(descriptor_, until))
       co_return fail("the other side takes nothing");
     if (!encryption_) {
+      if (std::exchange(much_, false)) co_await SpareTime();
       size = int(read(descriptor_, scratch, piece));
       if (size < 0 && (errno == EAGAIN || errno == EINTR)) continue;
       if (size < 0) co_return fail(strerror(errno));
@@ -74,6 +75,7 @@ Task<bool> Stream::receive(Time limit) {
     }
     if (size == 0) co_return fail("the other side hung up");
     if (size < 0) continue;
+    much_ = size >= int(piece / 4);
     buffer_.append(scratch, size);
     co_return true;
   }

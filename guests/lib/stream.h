@@ -66,6 +66,7 @@ class Stream {
   std::string buffer_, failure_;
   size_t used_ = 0;
   size_t written_ = 0;  // since others had a turn
+  bool much_ = false;   // has come the last time
   Time silent_since_ = never;
 };
 

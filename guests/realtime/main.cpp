@@ -31,8 +31,8 @@ struct Service {
   Database members_database{{.login = without_rights(login)}};  // for what is asked with their rights
   Hub hub = {};
   Follower follower{login, database, members_database, hub};
-  Places places{1900};      // of the 2000 clients that can be served; the others ask and go
-  std::int64_t wishes = 0;  // so many were there
+  Places places{1900, 20'000};  // of the 2000 clients that can be served; the others ask and go
+  std::int64_t wishes = 0;      // so many were there
 };
 
 // What one connection may have us remember, and a member show to everyone who comes.
@@ -62,6 +62,11 @@ struct Client {
     for (const auto& [topic, member] : members) sum += member->size;
     return sum;
   }
+  void count_wishes() const {
+    size_t sum = 0;
+    for (const auto& [topic, member] : members) sum += member->wishes.size();
+    place.wish(sum);
+  }
 };
 
 // Whom a token stands for; or why not.
@@ -69,7 +74,8 @@ std::string set_caller(const Service& service, Member& member, const std::string
   const Token read = read_token(token, service.secret);
   if (!read.refusal.empty()) return read.refusal;
   const Json claims = *Json::read(read.claims);
-  member.caller = {claims["role"].text().value_or("anon"), read.claims};
+  member.caller.role = claims["role"].text().value_or("anon");
+  member.caller.claims = read.claims;
   const std::string_view end = claims["exp"].source();
   member.end = whole_number(end.substr(0, end.find('.'))).value_or(0);
   return "";
@@ -135,8 +141,8 @@ std::string read_config(Service& service, Json config, Member& member, std::stri
   return "";
 }
 
-// Tells when changes are really followed, or why they can't be.
-Task<> begin_changes(Service& service, MemberPtr member) {
+// Gives why changes can't be followed, or "".
+Task<std::string> check_wishes(Service& service, MemberPtr member) {
   std::string trouble;
   for (size_t at = 0; at < member->wishes.size(); ++at) {
     Wish wish = member->wishes[at];
@@ -146,7 +152,14 @@ Task<> begin_changes(Service& service, MemberPtr member) {
     if (!why.empty()) trouble = why;
   }
   if (!trouble.empty()) member->wishes.clear();
-  for (const Time until = now() + 30 * second; trouble.empty() && !service.follower.ready() && now() < until;)
+  co_return trouble;
+}
+
+// Tells when changes are really followed, or why they can't be. The first listener waits for all that is
+// being written, which may take a minute and then another.
+Task<> begin_changes(Service& service, MemberPtr member, std::string trouble) {
+  for (const Time until = now() + 3 * minute;
+       trouble.empty() && member->socket && !service.follower.ready() && now() < until;)
     co_await service.follower.became_ready.wait(until);
   if (trouble.empty() && !service.follower.ready()) trouble = "The database doesn't tell its changes";
   member->tell("system",
@@ -161,6 +174,7 @@ void leave(Client& client, const std::string& topic) {
   if (found == client.members.end()) return;
   const MemberPtr member = found->second;
   client.members.erase(found);
+  client.count_wishes();
   client.service.hub.leave(member);
 }
 
@@ -180,6 +194,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   const std::string token = payload["access_token"].text().value_or(client.key);
   std::string wishes, why = set_caller(service, *member, token);
   member->caller.presence = client.presence;
+  member->caller.address = client.address;
   if (why.empty()) why = read_config(service, payload["config"], *member, wishes);
   if (!why.empty()) co_return client.refuse(message, why);
   if (!co_await set_rights(service.members_database, member))
@@ -191,10 +206,13 @@ Task<> join(Client& client, const Message& message, Json payload) {
   member->socket = &client.socket;
   client.members[message.topic] = member;
   client.place.owner = owner_of(member->caller, client.address);
+  client.count_wishes();
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
   if (member->sees) member->tell("presence_state", service.hub.everyone(*member));
-  if (!member->wishes.empty()) start(begin_changes(service, member));
+  if (member->wishes.empty()) co_return;
+  std::string trouble = co_await check_wishes(service, member);  // a client's next message waits for it
+  start(begin_changes(service, member, std::move(trouble)));
 }
 
 // What a member wants to show, without the reference by which others know it: that is ours to give.

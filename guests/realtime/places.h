@@ -1,5 +1,6 @@
-// The places for connections. When all are taken, whoever has the most of them gives the oldest up to the
-// next that comes. So nobody can hold them all, however busy they seem, and who has only a few keeps them.
+// The places for connections, and for their wishes to hear of changes. When all are taken, whoever has the
+// most of them gives the oldest connection up to the next that comes. So nobody can hold them all, however
+// busy they seem, and who has only a few keeps them.
 #pragma once
 
 #include <functional>
@@ -10,7 +11,7 @@ namespace kivo::guests::realtime {
 
 class Places {
  public:
-  explicit Places(size_t most) : most_(most) {}
+  Places(size_t most, size_t most_wishes) : most_(most), most_wishes_(most_wishes) {}
 
   // Taken as long as this lives, or until `give_up` is called.
   class Place {
@@ -19,18 +20,21 @@ class Places {
     Place(const Place&) = delete;
     ~Place() { std::erase(places_.taken_, this); }
 
+    void wish(size_t count);  // for so many in all
+
     std::string owner;
 
    private:
     friend class Places;
+    size_t wishes_ = 0;
     Places& places_;
     const std::function<void()> give_up_;
   };
 
  private:
-  void make_room();
+  void make_room(bool for_wishes);
 
-  const size_t most_;
+  const size_t most_, most_wishes_;
   std::vector<Place*> taken_;  // the oldest first
 };
 

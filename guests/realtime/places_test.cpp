@@ -8,12 +8,12 @@ namespace kivo::guests::realtime {
 namespace {
 
 TEST(Places, AreGivenUpByWhoHasTheMost) {
-  Places places(4);
+  Places places(4, 100);
   std::string given_up;
   auto take = [&](const char* owner, char name) {
     return std::make_unique<Places::Place>(places, owner, [&given_up, name] { given_up += name; });
   };
-  const auto user = take("user", 'u'), a = take("anyone", 'a'), b = take("anyone", 'b');
+  const auto u = take("user", 'u'), a = take("anyone", 'a'), b = take("anyone", 'b');
   auto c = take("anyone", 'c');
   EXPECT_EQ(given_up, "");
   const auto d = take("anyone", 'd'), e = take("other", 'e');
@@ -23,6 +23,13 @@ TEST(Places, AreGivenUpByWhoHasTheMost) {
   EXPECT_EQ(given_up, "ab");
   const auto g = take("anyone", 'g');
   EXPECT_EQ(given_up, "abe");
+
+  u->wish(40);
+  f->wish(30);
+  g->wish(30);
+  EXPECT_EQ(given_up, "abe");
+  d->wish(20);  // has 50 with g
+  EXPECT_EQ(given_up, "abed");
 }
 
 }  // namespace

@@ -8,13 +8,15 @@ namespace {
 constexpr std::pair<std::string_view, std::string_view> operations[] = {
     {"eq", "="}, {"neq", "<>"}, {"lt", "<"}, {"lte", "<="}, {"gt", ">"}, {"gte", ">="}, {"in", "= any"}};
 
-// Whether the value of a column fits a filter: $1 and $2.
+// Whether the value of a column, $1, fits filters that differ only in what they name, $2: a digit for each.
 std::string comparison(const Wish& wish) {
   for (const auto& [name, sql] : operations)
     if (name == wish.operation)
-      return "select ($1::" + wish.type + " " + std::string(sql) +
-             (name == "in" ? " ($2::" + wish.type + "[])" : " $2::" + wish.type) + ") is true";
-  return "select false";
+      return "select string_agg(case when $1::" + wish.type + " " + std::string(sql) +
+             (name == "in" ? " (filter::" + wish.type + "[])" : " filter::" + wish.type) +
+             " then '1' else '0' end, '' order by place)"
+             " from json_array_elements_text($2) with ordinality as filters(filter, place)";
+  return "select ''";
 }
 
 std::string name_of(const Wish& wish, const std::string& value) {
@@ -24,15 +26,17 @@ std::string name_of(const Wish& wish, const std::string& value) {
 }  // namespace
 
 Task<std::string> check_wish(Database& database, Database& members, Caller caller, Wish& wish) {
+  const Caller ourselves{.address = caller.address};  // who has to share with others
   if (wish.table.empty()) {
     if (!wish.column.empty()) co_return "A filter needs a table";
     const Rows row = co_await database.look_up(
-        "select from pg_namespace where nspname = $1 and has_schema_privilege($2, oid, 'usage')",
+        ourselves, "select from pg_namespace where nspname = $1 and has_schema_privilege($2, oid, 'usage')",
         {wish.schema, caller.role});
     if (row.failed()) co_return "The database can't be asked: " + row.message;
     co_return row.count() ? "" : "There is no schema " + wish.schema + ", or you may not use it";
   }
   const Rows row = co_await database.look_up(
+      ourselves,
       "select has_schema_privilege($3, n.oid, 'usage') and has_any_column_privilege($3, c.oid, 'select'),"
       "   exists(select from pg_publication_tables where pubname = 'voveraze_realtime' and schemaname = $1"
       "     and tablename = $2), format_type(a.atttypid, a.atttypmod),"
@@ -53,8 +57,11 @@ Task<std::string> check_wish(Database& database, Database& members, Caller calle
   if (!row.at(0, 2))
     co_return "There is no column " + wish.column + " in " + name + ", or you may not read it";
   wish.type = row.text(0, 2);
-  const Rows trial = co_await members.ask(caller, comparison(wish), {std::nullopt, wish.value});
-  co_return trial.failed() ? "The filter makes no sense: " + trial.message : "";
+  Batch trial(caller);
+  trial.add("select $1::" + wish.type + (wish.operation == "in" ? "[]" : ""), {wish.value})
+      .add(comparison(wish), {std::nullopt, "[]"});
+  const Rows tried = (co_await members.run(std::move(trial))).back();
+  co_return tried.failed() ? "The filter makes no sense: " + tried.message : "";
 }
 
 std::string_view event_of(const Change& change) {
@@ -69,25 +76,34 @@ bool wants(const Wish& wish, const Change& change) {
 void Verdicts::add(const Caller& caller, const Wish& wish, const std::string& value) {
   if (wish.type.empty()) return;  // it hasn't been checked yet
   const auto [found, fresh] = verdicts_.try_emplace(name_of(wish, value));
-  if (fresh) found->second.question = std::move(Batch(caller).add(comparison(wish), {value, wish.value}));
+  if (!fresh) return;
+  const std::string sql = comparison(wish);
+  Question& question = questions_[caller.role + caller.claims + '\0' + sql + '\0' + value];
+  if (question.verdicts.empty()) question = {.caller = caller, .sql = sql, .value = value};
+  question.filters += (question.verdicts.empty() ? "" : ",") + json::quoted(wish.value);
+  question.verdicts.push_back(&found->second);
 }
 
 void Verdicts::ask(std::vector<Batch>& batches) {
-  for (auto& [name, verdict] : verdicts_) {
-    if (!verdict.open) continue;
-    verdict.place = batches.size();
-    batches.push_back(verdict.question);
+  for (auto& [name, question] : questions_) {
+    question.place = batches.size();
+    batches.push_back(
+        std::move(Batch(question.caller).add(question.sql, {question.value, "[" + question.filters + "]"})));
   }
 }
 
 void Verdicts::take(const std::vector<Rows>& answers) {
-  for (auto& [name, verdict] : verdicts_)
-    if (std::exchange(verdict.open, false)) verdict.fits = answers[verdict.place].text(0) == "t";
+  for (const auto& [name, question] : questions_) {
+    const std::string digits = answers[question.place].text(0);
+    for (size_t at = 0; at < std::min(digits.size(), question.verdicts.size()); ++at)
+      *question.verdicts[at] = digits[at] == '1';
+  }
+  questions_.clear();
 }
 
 bool Verdicts::fits(const Wish& wish, const std::string& value) const {
   const auto found = verdicts_.find(name_of(wish, value));
-  return found != verdicts_.end() && found->second.fits;
+  return found != verdicts_.end() && found->second;
 }
 
 }  // namespace kivo::guests::realtime

@@ -23,12 +23,14 @@ class Verdicts {
   bool fits(const Wish& wish, const std::string& value) const;  // false where it isn't known
 
  private:
-  struct Verdict {
-    Batch question;
+  struct Question {  // about one value, for all filters of a kind
+    Caller caller;
+    std::string sql, value, filters = "";
+    std::vector<bool*> verdicts = {};
     size_t place = 0;  // among the answers
-    bool open = true, fits = false;
   };
-  std::map<std::string, Verdict> verdicts_;
+  std::map<std::string, bool> verdicts_;
+  std::map<std::string, Question> questions_;  // which are open
 };
 
 }  // namespace kivo::guests::realtime
