@@ -553,6 +553,8 @@ class Accounts(unittest.TestCase):
         self.assertEqual(ask("DELETE", path, key=raised["access_token"]), (200, {"id": factor["id"]}))
 
     def test_all_providers(self):
+        with open(os.path.dirname(__file__) + "/../common/sign_in_providers.h") as known:
+            self.assertEqual(set(re.findall(r'\{\.name = "(\w+)"', known.read())), set(people))
         ask = self.strict.ask
         ask("POST", "/admin/users", {"email": "a@x.test", "email_confirm": True}, service)
         owner = ask("GET", "/admin/users?per_page=1000", key=service)[1]["users"]

@@ -9,8 +9,6 @@
 namespace kivo::records {
 namespace {
 
-constexpr std::string_view with_own_url[] = {"azure", "gitlab", "keycloak"};
-
 template <class T>
 void replace(T& setting, const std::optional<T>& update) {
   if (update) setting = *update;
@@ -67,8 +65,7 @@ void validate_provider(const std::string& name, const Provider& provider, const 
     throw Error("Invalid OAuth client ID");
   if (secret) validate_secret(*secret, "OAuth secret must contain 1–8192 bytes without control characters");
   if (!provider.url.empty()) {
-    if (std::ranges::find(with_own_url, name) == std::end(with_own_url))
-      throw Error("This provider uses its standard service URL");
+    if (!has_own_url(name)) throw Error("This provider uses its standard service URL");
     validate_url(provider.url);
   }
   if (provider.enabled && name == "keycloak" && provider.url.empty())

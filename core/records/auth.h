@@ -103,6 +103,13 @@ inline constexpr auto supported_providers = [] {
   return names;
 }();
 
+// Whether projects may name an address of their own for it.
+constexpr bool has_own_url(std::string_view provider) {
+  for (const SignInProvider& known : sign_in_providers)
+    if (known.name == provider) return !known.own_url.empty();
+  return false;
+}
+
 // Applies the update to both the settings and the secrets, or, when it throws, to neither.
 void apply(const AuthUpdate& update, AuthConfig& config, secrets::Secrets& secrets);
 

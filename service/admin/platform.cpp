@@ -109,10 +109,6 @@ std::string prefix_of(std::string_view provider) {
   return prefix + "_";
 }
 
-bool has_url(std::string_view provider) {
-  return provider == "azure" || provider == "gitlab" || provider == "keycloak";
-}
-
 std::string text(const Json& value, const char* otherwise) {
   if (!value.is_string()) throw Error(otherwise);
   return value;
@@ -158,7 +154,7 @@ bool update_provider(records::ProviderUpdate& provider, std::string_view name, s
     provider.enabled = truth(value, "Provider enabled must be a boolean");
   } else if (field == "CLIENT_ID") {
     provider.client_id = text(value, "Client ID must be text");
-  } else if (field == "URL" && has_url(name)) {
+  } else if (field == "URL" && records::has_own_url(name)) {
     provider.url = text(value, "Provider URL must be text");
   } else if (field == "SECRET") {
     const std::string secret = value.is_null() ? "" : text(value, "Provider secret must be text or null");
@@ -198,7 +194,7 @@ Json auth_settings(const ProjectView& project) {
     settings[prefix + "ENABLED"] = provider.enabled;
     settings[prefix + "CLIENT_ID"] = provider.client_id;
     settings[prefix + "SECRET"] = provider.has_secret ? hidden : "";
-    if (has_url(name)) settings[prefix + "URL"] = provider.url;
+    if (records::has_own_url(name)) settings[prefix + "URL"] = provider.url;
   }
   return settings;
 }

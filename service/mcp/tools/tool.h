@@ -4,7 +4,7 @@
 //     return {{.name = "greet",
 //              .title = "Greet somebody",
 //              .group = "development",
-//              .scope = Scope::project_read,
+//              .scope = Scope::database_read,
 //              .hints = reads,
 //              .description = "Say hello to a user of the project.",
 //              .input = schema::object({{"name", schema::text()}}),
