@@ -130,9 +130,10 @@ bool done(int result) { return result == 0 || errno == ENOENT; }
 
 // Each level takes a descriptor. What lies deeper than they reach is first moved up to `top`, for another
 // round: then this is true.
-bool clear(const Fd& folder, const Fd& top, int depth) {
+bool clear(const Fd& folder, const Fd& top, int depth, const std::function<bool()>& is_wanted) {
   bool more = false;
   each_entry(folder, [&](const std::string& name) {
+    if (is_wanted && !is_wanted()) throw Error("Stopped");
     if (done(unlinkat(folder.get(), name.c_str(), 0))) return;
     if (errno != EISDIR) throw Error::system(name);
     if (depth == deepest) {
@@ -140,7 +141,7 @@ bool clear(const Fd& folder, const Fd& top, int depth) {
       if (!done(renameat(folder.get(), name.c_str(), top.get(), new_uuid().c_str())))
         throw Error::system(name);
     } else if (const Fd inner = open_subfolder(folder, name)) {
-      more |= clear(inner, top, depth + 1);
+      more |= clear(inner, top, depth + 1, is_wanted);
       if (!done(unlinkat(folder.get(), name.c_str(), AT_REMOVEDIR))) throw Error::system(name);
     } else if (errno != ENOENT) {
       throw Error::system(name);
@@ -196,7 +197,7 @@ void walk(const fs::path& folder, const Look& look) {
   within(folder.string(), [&] { walk(open_folder(folder), "", 0, look); });
 }
 
-void remove(const fs::path& given) {
+void remove(const fs::path& given, const std::function<bool()>& is_wanted) {
   const fs::path path = given.has_filename() ? given : given.parent_path();  // of "a/b/"
   const fs::path above = path.has_parent_path() ? path.parent_path() : ".";
   if (!fs::exists(above)) return;
@@ -207,7 +208,7 @@ void remove(const fs::path& given) {
   within("cannot remove " + path.string(), [&] {
     const Fd folder = open_subfolder(parent, name);
     if (!folder) throw Error::system(name);
-    while (clear(folder, folder, 0)) continue;
+    while (clear(folder, folder, 0, is_wanted)) continue;
     if (!done(unlinkat(parent.get(), name.c_str(), AT_REMOVEDIR))) throw Error::system(name);
   });
 }

@@ -41,8 +41,9 @@ void replace(const std::filesystem::path& folder, const std::string& name, std::
 using Look = std::function<void(const std::string& path, const struct stat& about)>;
 void walk(const std::filesystem::path& folder, const Look& look);
 
-// Removes what lies at the path, with all that is in it, however deep; nothing where nothing is.
-void remove(const std::filesystem::path& path);
+// Removes what lies at the path, with all that is in it, however deep; nothing where nothing is. Ends with an
+// error as soon as `is_wanted` says no.
+void remove(const std::filesystem::path& path, const std::function<bool()>& is_wanted = {});
 
 // ----------------------------------------------------------------------------------------- For guests
 //

@@ -554,11 +554,15 @@ class WholeMoves : public Migrations {
     EXPECT_TRUE(read_run(installation, killed.id).captured_at);
 
     // What a kill leaves goes, even beside a damaged record.
-    files::private_dir(move.stage());
-    files::atomic_write(move.stage() / "password", "secret");
+    const fs::path worker = installation.administration() / "migration-workers/worker-1";
+    for (const fs::path& folder : {move.stage(), worker}) {
+      files::private_dir(folder);
+      files::atomic_write(folder / "password", "secret");
+    }
     files::atomic_write(move.folder() / "run.json", "{");
-    recover(*app->manager);
+    app->loop.run(remove_leftovers(app->manager, recover(*app->manager)));
     EXPECT_FALSE(fs::exists(move.stage()));
+    EXPECT_FALSE(fs::exists(worker));
     const auto is_damaged =
         AllOf(Field(&migrations::Run::id, move.run.id), Field(&migrations::Run::status, "damaged"));
     EXPECT_THAT(list_runs(installation), Contains(is_damaged));

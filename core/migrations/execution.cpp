@@ -16,7 +16,6 @@
 #include "core/migrations/functions.h"
 #include "core/migrations/inventory.h"
 #include "core/migrations/tools.h"
-#include "core/migrations/worker.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
@@ -217,9 +216,9 @@ Task<Run> execute(Loops& loops, Move move) {
   co_return run;
 }
 
-void recover(Manager& manager) {
+Leftovers recover(Manager& manager) {
   recover_runs(*manager.installation());
-  remove_workers(manager);
+  return find_leftovers(manager);
 }
 
 Task<Run> release_source(std::shared_ptr<Manager> manager, std::string id) {

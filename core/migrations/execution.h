@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/migrations/transfer.h"
+#include "core/migrations/worker.h"
 
 namespace kivo::migrations {
 
@@ -10,9 +11,9 @@ namespace kivo::migrations {
 // serve the captured project and must outlast it.
 Task<Run> execute(Loops& loops, Move move);
 
-// After an end of the application: what was under way is marked as interrupted, and captured projects that
-// nobody uses any more go.
-void recover(Manager& manager);
+// After an end of the application: marks what was under way as interrupted, and gives what is left of
+// captured projects, to be removed.
+Leftovers recover(Manager& manager);
 
 // Starts the project again where a move has left it stopped, as it was asked to.
 Task<Run> release_source(std::shared_ptr<Manager> manager, std::string run);

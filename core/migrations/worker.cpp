@@ -2,7 +2,7 @@
 
 #include <stdlib.h>
 
-#include "common/async/blocking.h"
+#include "common/async/abortable.h"
 #include "common/async/outcome.h"
 #include "common/beneath.h"
 #include "common/crypto.h"
@@ -64,17 +64,32 @@ Task<> with_worker(Loops& loops, Manager& manager,
   if (failure) throw *failure;
 }
 
-void remove_workers(Manager& manager) {
-  if (!fs::is_directory(workers(manager))) return;
+Leftovers find_leftovers(Manager& manager) {
+  Leftovers leftovers;
+  if (!fs::is_directory(workers(manager))) return leftovers;
   for (const fs::directory_entry& entry : fs::directory_iterator(workers(manager))) {
     try {
       const bool is_worker = entry.path().filename().string().starts_with("worker-");
       if (is_worker && !entry.is_symlink() && entry.is_directory() && !is_alive(entry.path()))
-        beneath::remove(entry.path());
+        leftovers.push_back(entry.path());
     } catch (const std::exception& error) {  // the others may go
-      print_line("Cannot remove " + entry.path().string() + ": " + error.what());
+      print_line("Cannot look at " + entry.path().string() + ": " + error.what());
     }
   }
+  return leftovers;
+}
+
+Task<> remove_leftovers(std::shared_ptr<Manager> manager, Leftovers leftovers) {
+  co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
+    const auto is_wanted = [&] { return !unwanted && !manager->closing(); };
+    for (const fs::path& folder : leftovers) {
+      try {
+        beneath::remove(folder, is_wanted);
+      } catch (const Error& error) {  // the others may go
+        if (is_wanted()) print_line(error.message());
+      }
+    }
+  });
 }
 
 }  // namespace kivo::migrations

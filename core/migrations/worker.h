@@ -1,8 +1,10 @@
 // Projects that nobody else knows, for as long as some work needs them.
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "core/projects/manager.h"
 
@@ -12,7 +14,12 @@ namespace kivo::migrations {
 Task<> with_worker(Loops& loops, projects::Manager& manager,
                    std::function<Task<>(std::shared_ptr<projects::Manager> worker)> work);
 
-// Removes what a killed application has left of them.
-void remove_workers(projects::Manager& manager);
+// Folders that a killed application has left of them.
+using Leftovers = std::vector<std::filesystem::path>;
+Leftovers find_leftovers(projects::Manager& manager);
+
+// Takes a while where the projects were large. What isn't gone when the application ends goes after its next
+// start.
+Task<> remove_leftovers(std::shared_ptr<projects::Manager> manager, Leftovers leftovers);
 
 }  // namespace kivo::migrations

@@ -31,6 +31,12 @@ class Moves {
   // it runs.
   std::shared_ptr<void> hold(const char* refusal, const std::string& run = "");
 
+  // In the background, too.
+  void remove(std::shared_ptr<projects::Manager> manager, migrations::Leftovers leftovers) {
+    tasks_.start(loops_.next(), "removing what moves have left",
+                 migrations::remove_leftovers(std::move(manager), std::move(leftovers)));
+  }
+
   Task<> stop(Duration grace) { return tasks_.stop(grace); }
 
  private:

@@ -82,7 +82,8 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions
   auto server = co_await blocking(
       [&] { return std::unique_ptr<AdminServer>(new AdminServer(loops, options, origin, server_settings)); });
   try {
-    co_await blocking([&] { migrations::recover(*options.manager); });
+    server->moves_.remove(options.manager,
+                          co_await blocking([&] { return migrations::recover(*options.manager); }));
     co_await hosted::recover_connections(options.manager->installation());
   } catch (const std::exception& error) {  // everything else can be used
     print_line(std::string("Cannot tidy up after the last connection or move to the hosted platform: ") +
