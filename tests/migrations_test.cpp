@@ -273,6 +273,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
       "insert into storage.objects (bucket_id, name, metadata) select 'b', 'too//many/' || n, '{\"size\":1}' "
       "from generate_series(1, 1100) n; "
       "select lo_create(0); create type size as enum ('s'); create cast (text as size) with inout; "
+      "revoke all on function pg_sleep from public; create foreign data wrapper far; "
       "create access method other type table handler heap_tableam_handler; "
       "create publication sold for table shops where (id > 1); create role clerk; alter table auth.users add "
       "column shoe_size int; "
@@ -293,7 +294,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   const auto settings = std::ranges::find(blocked.plan.warnings, "database_settings", &Finding::code);
   ASSERT_NE(settings, blocked.plan.warnings.end());
   EXPECT_THAT(settings->objects,
-              ElementsAre("ALTER DATABASE postgres SET app.secret", "ALTER ROLE anon SET statement_timeout"));
+              ElementsAre("ALTER DATABASE postgres SET app.secret", "ALTER ROLE anon SET statement_timeout",
+                          "Rights on function pg_sleep(double precision)"));
   EXPECT_THAT(blocked.checklist, Contains(HasSubstr("Redeploy 1 omitted Edge Functions")));
   EXPECT_EQ(blocked.plan.selection.data_tables,
             (std::vector<Table>{{"public", "part_1"}, {"public", "parts"}}));
@@ -301,8 +303,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   for (const char* expected :
        {R"("public"."parts": parts_shop_fkey depends on "public"."shops". Include its rows)",
         "Unqualified managed-schema customization: column auth.users.shoe_size", "Large object ",
-        "Cast from text to public.size ", "Access method other takes", "Publication sold doesn't move",
-        "Database role clerk doesn't move. Drop it",
+        "Cast from text to public.size ", "Access method other takes", "Foreign-data wrapper far takes",
+        "Publication sold doesn't move", "Database role clerk doesn't move. Drop it",
         "Storage object b/large exceeds destination transfer limit",
         "Storage object b/odd//name cannot be copied", "Some selected files belong to users missing",
         "File owners cannot be preserved"})

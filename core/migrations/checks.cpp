@@ -24,6 +24,10 @@ std::string list_left_out() {
   const std::pair<std::string, const char*> kinds[] = {
       {"format('Foreign server %I',srvname) FROM pg_foreign_server",
        "is out of reach for a hosted project. Drop it here and make it there by hand"},
+      {"format('Foreign-data wrapper %I',fdwname) FROM pg_foreign_data_wrapper w WHERE NOT EXISTS(SELECT 1 "
+       "FROM pg_depend d WHERE d.classid='pg_foreign_data_wrapper'::regclass AND d.objid=w.oid AND "
+       "d.deptype='e')",
+       "takes a superuser, which hosted projects don't have. Drop it"},
       {"format('Event trigger %I',evtname) FROM pg_event_trigger WHERE pg_get_userbyid(evtowner)='postgres'",
        "takes a superuser, which hosted projects don't have. Drop it"},
       {"format('Large object %s',oid) FROM pg_largeobject_metadata",

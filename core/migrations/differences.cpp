@@ -81,7 +81,14 @@ Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const
       "'||quote_ident(n.nspname)),a.defaclobjtype::text||a.defaclacl::text FROM pg_default_acl a LEFT JOIN "
       "pg_namespace n ON n.oid=a.defaclnamespace WHERE pg_get_userbyid(a.defaclrole)<>'postgres' AND (n.oid "
       "IS NULL OR " +
-      is_application() + ")) found";
+      is_application() +
+      ") UNION ALL SELECT 'Rights on '||pg_describe_object(class,o.oid,part),acl::text FROM (SELECT "
+      "'pg_class'::regclass,oid,0,relacl,relnamespace FROM pg_class UNION ALL SELECT "
+      "'pg_class',c.oid,attnum,attacl,relnamespace FROM pg_attribute JOIN pg_class c ON c.oid=attrelid UNION "
+      "ALL SELECT 'pg_proc',oid,0,proacl,pronamespace FROM pg_proc) o(class,oid,part,acl,namespace) LEFT "
+      "JOIN pg_init_privs i ON (classoid,objoid,objsubid)=(class,o.oid,part) WHERE acl IS DISTINCT FROM "
+      "initprivs "
+      "AND namespace='pg_catalog'::regnamespace) found";
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
   std::vector<std::string> settings;
   for (const Json& setting : ours)
