@@ -34,12 +34,18 @@ export const policyOn = (table: string) =>
   `create policy "Everyone can read" on ${table} for select using (true);\n\n` +
   `-- To see what the anonymous key sees, run: set role anon; select * from ${table};\n`;
 
+const morePolicyOn = (table: string) =>
+  `-- Who may do what, beside what other policies allow.\n` +
+  `create policy "Signed-in users can add" on ${table} for insert to authenticated with check (true);\n\n` +
+  `-- To see what signed-in users see, run: set role authenticated; select * from ${table};\n`;
+
 // Leads to the SQL for another policy, and switches them on where they are off.
-export const AddPolicy = ({ table }: { table: Table }) => {
+export const AddPolicy = ({ table, more = false }: { table: Table; more?: boolean }) => {
   const name = nameOf(table);
+  const policy = more ? morePolicyOn(name) : policyOn(name);
   const first = table.rls_enabled ? "" : `alter table ${name} enable row level security;\n\n`;
   return (
-    <button onClick={() => begin(howTo + first + policyOn(name))}>
+    <button onClick={() => begin(howTo + first + policy)}>
       {table.rls_enabled ? "Add a policy…" : "Restrict access…"}
     </button>
   );

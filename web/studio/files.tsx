@@ -147,7 +147,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
               Delete…
             </button>
           ))}
-        <span className="hint">or drop them here</span>
+        {!chosen.length && <span className="hint">or drop them here</span>}
       </div>
       <Failure text={failure} onClose={dismiss} />
       <Failure text={unread} />

@@ -255,7 +255,8 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
     replace(link("functions"));
   };
   const address = `${apiUrl}/functions/v1/${draft.name}`;
-  const state = draft.changed ? "Your changes aren’t deployed yet." : "Deployed.";
+  const restarts = "Deploying restarts the project, which ends open connections.";
+  const state = draft.changed ? `Your changes aren’t deployed yet. ${restarts}` : "Deployed.";
   return (
     <>
       <Title>{id === fresh ? "New function" : draft.name}</Title>
@@ -296,7 +297,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
           </button>
         )}
         <span className="hint" role="status">
-          {phase ? (phases[phase[0]] ?? "") : busy || id === fresh || known?.error ? "" : state}
+          {phase ? (phases[phase[0]] ?? "") : busy || known?.error ? "" : id === fresh ? restarts : state}
         </span>
       </div>
       <Failure text={failure} onClose={forget} />

@@ -163,7 +163,7 @@ export function Structure({ table }: { table: Table }) {
             ) : (
               <p className="hint">None.</p>
             )}
-            <AddPolicy table={table} />
+            <AddPolicy table={table} more={value.policies.length > 0} />
           </Section>
           {value.triggers.length > 0 && (
             <Section title="Triggers">

@@ -137,7 +137,7 @@ const bans: [duration: string, title: string][] = [
   ["24h", "for a day"],
   ["168h", "for a week"],
   ["720h", "for 30 days"],
-  ["876000h", "for good"],
+  ["876000h", "permanently"],
 ];
 
 function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
@@ -153,7 +153,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       <dl>
         {(
           [
-            ["State", stateOf(user)],
+            ["Status", stateOf(user)],
             ["Created", <At seconds={user.created} otherwise="" />],
             ["Last sign-in", <At seconds={user.signed_in} otherwise="Never" />],
             ["Signs in with", user.providers ?? "–"],
@@ -261,7 +261,7 @@ export default function Users(_: SectionProps) {
             </button>
             <span className="hint">{stateOf(user)}</span>
             <span className="hint">
-              <At seconds={user.created} otherwise="" />
+              Created <At seconds={user.created} otherwise="" />
             </span>
           </li>
         ))}
