@@ -146,19 +146,6 @@ export function wordsOf({ code, message, objects }: Finding): Words {
 
 // ------------------------------------------------------------------------------ Single things
 
-const kinds: Record<string, string> = {
-  foreignServers: "Foreign servers",
-  eventTriggers: "Event triggers",
-  largeObjects: "Large objects: keep them as files or in columns instead",
-  managedObjects: "Tables of your own in the schemas auth, storage or realtime",
-  publicationFilters: "Publications of some rows or columns only",
-  allTablePublications: "Publications of all tables",
-  casts: "Casts",
-  subscriptions: "Subscriptions",
-  sqlMigrationHistory: "The migrations’ history, in the schema voveraze_migrations",
-  inheritedTables: "Tables that inherit from others",
-};
-
 const things: [pattern: RegExp, text: string][] = [
   [
     /^File owners cannot be preserved .*/,
@@ -191,9 +178,8 @@ const things: [pattern: RegExp, text: string][] = [
 
 export function thing(raw: string) {
   const text = raw.replace(/"([a-z_]\w*)"/g, "$1"); // simple names need no quotes
-  const kind = kinds[/^(\w+): requires a dedicated migration adapter$/.exec(text)?.[1] ?? ""];
   const known = things.find(([pattern]) => pattern.test(text));
-  return kind ?? (known ? text.replace(...known) : text);
+  return known ? text.replace(...known) : text;
 }
 
 // ------------------------------------------------------------------------------ Afterwards
