@@ -70,7 +70,7 @@ function(kivo_guest name)
   endif()
   if(guest_THREADED)
     # The C library knows nothing of threads, and so of no atomic instructions.
-    list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/thread.c ${CMAKE_SOURCE_DIR}/guests/thread_start.s)
+    list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/thread.c ${CMAKE_SOURCE_DIR}/guests/thread_start.S)
     list(APPEND guest_OPTIONS -matomics -mbulk-memory -Wl,--import-memory,--shared-memory
          -Wl,--max-memory=268435456,--no-check-features,--export=wasi_thread_start)
     # The usual start file has constructors run at the start of each thread.

@@ -36,12 +36,9 @@ std::vector<std::string_view> split(std::string_view text, char mark) {
 }
 
 bool is_plain_path(std::string_view path) {
-  if (path.find('\0') != path.npos) return false;
-  for (std::string_view rest = path;; cut(rest, '/')) {
-    const std::string_view part = rest.substr(0, rest.find('/'));
-    if (part.empty() || part == "." || part == "..") return false;
-    if (part.size() == rest.size()) return true;
-  }
+  return path.find('\0') == path.npos && std::ranges::none_of(split(path, '/'), [](std::string_view part) {
+           return part.empty() || part == "." || part == "..";
+         });
 }
 
 std::string_view trim_blanks(std::string_view text) {

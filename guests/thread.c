@@ -5,7 +5,7 @@
 enum { stack_size = 64 << 10 };
 
 struct start {
-  void *stack_top, *thread_locals;  // thread_start.s reads these two
+  void *stack_top, *thread_locals;  // thread_start.S reads these two
   void (*body)(void *);
   void *argument;
 };

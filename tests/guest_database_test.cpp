@@ -171,6 +171,9 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
     EXPECT_EQ((co_await database.ask("select 'late' from pg_sleep(0.05)")).take(), "late");
     {
       Transaction change(database, caller);
+      Batch first;  // of which the settings hold beside the caller's
+      first.set("app.tenant", "A").add("select current_user || current_setting('app.tenant')");
+      EXPECT_EQ((co_await change.run(std::move(first))).text(0), "anonA");
       co_await change.ask("select pg_advisory_lock(42), set_config('app.tenant', 'A', false)");
       co_await change.commit();
     }

@@ -115,8 +115,7 @@ void validate_name(std::string_view name) {
       !std::ranges::all_of(name, fits))
     throw Error(
         "Invalid function name: it has lowercase letters, digits and hyphens, 63 at most, begins with a "
-        "letter "
-        "and doesn't end with a hyphen");
+        "letter and doesn't end with a hyphen");
 }
 
 void validate_path(std::string_view path) {

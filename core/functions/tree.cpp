@@ -236,6 +236,7 @@ void Tree::recover() const {
   set_aside_damaged(folder_ / "settings.pending", read_settings, "Invalid pending function settings");
   set_aside_damaged(folder_ / "settings.json", read_settings, "Invalid function settings");
   const fs::path pending = folder_ / "deployment.pending";
+  // Only then is the mark taken away, as a kill may come between.
   if (is_damaged(pending, read_manifest, "Invalid pending function deployment")) return_to_held();
   set_aside_damaged(pending, read_manifest, "Invalid pending function deployment");
   const bool lost = set_aside_damaged(folder_ / "manifest.json", read_manifest, "Invalid function manifest");

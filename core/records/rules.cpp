@@ -7,6 +7,7 @@
 #include "common/error.h"
 #include "common/ids.h"
 #include "common/password.h"
+#include "common/text.h"
 #include "common/utf8.h"
 
 namespace kivo::records {
@@ -46,19 +47,6 @@ std::optional<Address> parse_address(std::string_view text) {
   address.rest = std::string(url.encoded_path());
   if (url.has_query()) address.rest += "?" + std::string(url.encoded_query());
   return address;
-}
-
-// Spaces and letters beyond ASCII, which people see in their browser.
-std::string encode_as_browsers(std::string_view url) {
-  std::string encoded;
-  for (const unsigned char byte : url) {
-    constexpr const char* digits = "0123456789ABCDEF";
-    if (byte > ' ' && byte < 0x7f)
-      encoded += char(byte);
-    else
-      encoded += {'%', digits[byte >> 4], digits[byte & 15]};
-  }
-  return encoded;
 }
 
 std::string validate_name(std::string_view name, const char* wrong_size, const char* wrong_characters) {
@@ -144,7 +132,8 @@ std::string validate_url(std::string_view url) {
     throw Error(
         "Enter an exact HTTP(S) URL without wildcards, commas, or control characters; %2C stands for a "
         "comma");
-  auto address = parse_address(encode_as_browsers(trim(url)));
+  // As browsers do with spaces and letters beyond ASCII, which people see there.
+  auto address = parse_address(percent_encode(trim(url), "!\"#$%&'()*+,-./:;<=>?@[\\]^_`{|}~"));
   if (!address || address->origin.empty()) throw Error("Invalid HTTP(S) URL");
   if (!address->plain) throw Error("Use an HTTP(S) URL without credentials or a fragment");
   return address->origin + address->rest;
@@ -165,8 +154,7 @@ void validate_function_secret(std::string_view name, std::string_view value) {
       std::ranges::any_of(reserved_starts, starts))
     throw Error(
         "Invalid or reserved function secret name: it has letters, digits and underscores, and doesn't begin "
-        "with "
-        "VOVERAZE_, DENO_, KIVO_DESKTOP_ or WORKERS_");
+        "with VOVERAZE_, DENO_, KIVO_DESKTOP_ or WORKERS_");
   if (value.empty() || value.size() > 4096 || value.find('\0') != value.npos)
     throw Error("Secret value must contain 1–4096 bytes");
 }

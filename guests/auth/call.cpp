@@ -72,11 +72,6 @@ std::string Call::redirect() const {
   return !wanted.empty() && may_lead_to(service.settings, wanted) ? wanted : service.settings.site;
 }
 
-std::string Call::client() const {
-  const std::string from = request.headers.get("x-forwarded-for");
-  return std::string(trim_blanks(std::string_view(from).substr(from.rfind(',') + 1)));
-}
-
 void Call::answer(std::string json) const {
   response.headers.set("Content-Type", "application/json");
   response.headers.set("Cache-Control", "no-store");

@@ -59,7 +59,6 @@ struct Call {
   std::string text(std::string_view name) const { return body[name].text().value_or(""); }
   bool has(std::string_view name) const { return body[name] && !body[name].is_null(); }
   std::string redirect() const;  // where people are led afterwards
-  std::string client() const;    // the address that asks, as the gateway tells; "" if it doesn't
 
   void answer(std::string json) const;
   void lead_to(std::string address) const;

@@ -126,7 +126,7 @@ Task<> go_to_provider(Call& call) {
     co_return call.refuse("provider_disabled", "Signing in through \"" + name + "\" is switched off");
   Challenge challenge;
   if (!read_challenge(call, challenge)) co_return;
-  const Limit limit{"sign-ins through others from " + call.client(), 100, minute};
+  const Limit limit{"sign-ins through others from " + call.request.client(), 100, minute};
   if (const Time wait = call.service.limits.wait(limit))
     co_return call.put_off("over_request_rate_limit", "You have begun to sign in many times", wait);
   call.service.limits.count(limit);

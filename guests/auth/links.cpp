@@ -329,7 +329,7 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
     all += lower_ascii(email) + " ";
   }
   if (!for_project) {
-    bounds.push_back({{"mails for " + call.client(), 100, minute}, "You have asked for many mails"});
+    bounds.push_back({{"mails for " + call.request.client(), 100, minute}, "You have asked for many mails"});
     bounds.push_back({{"mails", 1000, minute}, "This project has sent many mails", true});
   }
   const Limits& limits = call.service.limits;

@@ -16,13 +16,14 @@ const std::string nobody = "$2a$10$......................5N8vQHkYgCvCRwVmYMnCmvd
 Task<std::string> hash_password(const Call& call, std::string password) {
   std::string salt = "$2a$10$";
   for (const unsigned char byte : random_bytes(22)) salt += letters[byte & 63];
-  co_return co_await compute_hash(std::move(password), std::move(salt), call.client());
+  co_return co_await compute_hash(std::move(password), std::move(salt), call.request.client());
 }
 
 Task<bool> fits_hash(const Call& call, std::string password, std::string hash) {
   // Other kinds may take any time.
   const bool known = hash.starts_with("$2");
-  const std::string made = co_await compute_hash(std::move(password), known ? hash : nobody, call.client());
+  const std::string made =
+      co_await compute_hash(std::move(password), known ? hash : nobody, call.request.client());
   co_return same_secret(made, hash) && known;
 }
 

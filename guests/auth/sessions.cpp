@@ -92,7 +92,7 @@ Task<std::optional<Tokens>> begin(Call& call, Transaction& change, std::string a
 }  // namespace
 
 std::string place_of(const Call& call) {
-  return to_hex(hmac_sha256(call.service.settings.secret, "place " + call.client()));
+  return to_hex(hmac_sha256(call.service.settings.secret, "place " + call.request.client()));
 }
 
 Task<> begin_session(Call& call, Transaction& change, std::string account, std::string method) {

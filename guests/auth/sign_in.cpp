@@ -74,7 +74,7 @@ Task<> sign_in_by_password(Call& call) {
   if (home.failed()) co_return call.refuse(home);
 
   // Whoever guesses has to wait. Those who live at the address don't, as long as he isn't among them.
-  const Limit here{"guesses from " + call.client() + "\n" + email, 10, minute},
+  const Limit here{"guesses from " + call.request.client() + "\n" + email, 10, minute},
       anywhere{"guesses " + email, 100, minute};
   const Limits& limits = call.service.limits;
   auto has_to_wait = [&] {

@@ -42,6 +42,18 @@ Batch& Batch::add(std::string sql, const Value* values, size_t count) {
   return *this;
 }
 
+void Batch::begin_for(const Caller& caller) {
+  Batch first(caller);
+  first.add("begin");
+  statements_.insert(statements_.begin(), std::move(first.statements_[0]));
+  for (size_t i = 0; i < first.settings_.size(); i += 2) {
+    bool known = false;
+    for (size_t own = 0; own < settings_.size(); own += 2)
+      known |= *settings_[own].text() == *first.settings_[i].text();
+    if (!known) set(*first.settings_[i].text(), *first.settings_[i + 1].text());
+  }
+}
+
 // The pool ----------------------------------------------------------------------------------
 
 // Says why the database can't be reached, and the same again only a minute later.
@@ -116,6 +128,7 @@ void Database::call_next() {
     turn->news.raise();
   }
 }
+
 Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, bool slow,
                                                  const Presence* client) {
   Turn turn(*this, std::move(address), slow, client);
@@ -217,11 +230,7 @@ Task<Rows> Transaction::run(Batch batch) {
   if (!connection_) {
     connection_ = co_await database_.take(failure_, caller_.address, false, batch.presence_.get());
     if (!connection_) co_return failure_;
-    Batch first(caller_);
-    first.presence_ = batch.presence_;
-    first.add("begin");
-    for (Batch::Statement& statement : batch.statements_) first.statements_.push_back(std::move(statement));
-    batch = std::move(first);
+    batch.begin_for(caller_);
     open_ = true;
   }
   auto results = co_await connection_->run(batch, Connection::Part::beginning);

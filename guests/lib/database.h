@@ -50,6 +50,7 @@ class Batch {
   friend class Connection;
   friend class Transaction;
   Batch& add(std::string sql, const Value* values, size_t count);
+  void begin_for(const Caller& caller);  // a transaction, with what is set for him unless it's set here
   struct Statement {
     std::string sql, values;  // as they are sent
   };

@@ -69,6 +69,11 @@ size_t head_size(std::string_view received, size_t known) {
   return end == received.npos ? 0 : end + 4;
 }
 
+std::string RequestHead::client() const {
+  const std::string from = headers.get("x-forwarded-for");
+  return std::string(trim_blanks(std::string_view(from).substr(from.rfind(',') + 1)));
+}
+
 int read_head(std::string_view head, RequestHead& request) {
   const size_t end = head.find("\r\n");
   std::string_view line = head.substr(0, end);

@@ -35,6 +35,8 @@ struct RequestHead {
   std::string method, path, query;  // as they came; the query without its question mark
   Headers headers;
   bool old = false;  // HTTP/1.0
+
+  std::string client() const;  // the address that asks, as the gateway tells; "" if it doesn't
 };
 struct ResponseHead {
   int status = 0;

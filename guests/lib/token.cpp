@@ -61,8 +61,7 @@ std::string make_token(std::string_view claims, std::string_view secret) {
 }
 
 Identity identify(const Request& request, std::string_view secret, std::string_view anonymous) {
-  std::string address = request.headers.get("x-forwarded-for");
-  address.erase(0, address.rfind(',') + 1);
+  const std::string address = request.client();
   Identity identity{
       .caller = {std::string(anonymous), json::object({{"role", anonymous}}), request.presence, address},
       .refusal = ""};

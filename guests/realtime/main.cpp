@@ -291,8 +291,7 @@ Task<> talk(Service& service, Request& request, Response& response,
   const std::string version = parameter("vsn");
   if (!version.empty() && version != "1.0.0" && version != "2.0.0")
     co_return answer_error(response, 400, "vsn is 1.0.0 or 2.0.0");
-  std::string address = request.headers.get("x-forwarded-for");
-  address.erase(0, address.rfind(',') + 1);
+  const std::string address = request.client();
   WebSocket socket(response);
   if (!co_await socket.accept(request)) co_return;
   Places::Place place(service.places, owner_of(caller.caller, address), [&socket] {

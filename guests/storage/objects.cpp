@@ -8,17 +8,6 @@
 namespace kivo::guests::storage {
 namespace {
 
-// The caller's rights for all statements that follow in a transaction that began with the service's own.
-Batch as(const Caller& caller) {
-  Batch batch;
-  if (!caller.role.empty())
-    batch.add(
-        "select set_config('role', $1, true), set_config('request.jwt.claims', $2, true),"
-        " set_config('kivo.role_stays', 'on', true)",
-        {caller.role, caller.claims});
-  return batch;
-}
-
 void add_row(Batch& batch, const Draft& draft, const std::string& owner, const std::string& id, bool fresh) {
   const std::string metadata =
       " jsonb_build_object('eTag', '\"' || $4::text || '\"', 'size', $5::bigint, 'mimetype', $6::text,"
@@ -92,7 +81,7 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
 
   Trial trial{.id = old.count() ? old.text(0) : random_uuid(),
               .old_version = old.count() ? old.text(0, 1) : ""};
-  Batch batch = as(caller);
+  Batch batch(caller);     // whose rights all that follows has, too
   if (draft.conditions) {  // which nobody can use to find out about what he may not see
     add_search(batch, draft.bucket, draft.name);
     const Found seen = found_in(co_await change.run(std::exchange(batch, {})));
@@ -258,7 +247,7 @@ Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
       "select u.id, p.version from storage.uploads u left join storage.upload_parts p on p.upload_id = u.id"
       " where u.bucket_id = $1 for update of u",
       {bucket});
-  Batch batch = as(caller);
+  Batch batch(caller);  // whose rights all that follows has, too
   batch.add("delete from storage.buckets where id = $1", {bucket});
   Rows gone = co_await change.run(std::move(batch));
   const Rows done = co_await change.commit();

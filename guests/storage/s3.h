@@ -23,6 +23,8 @@ void refuse(Call& call, std::string_view code, std::string_view message = "");
 std::string_view code_of(const Refusal& why);
 void refuse(Call& call, const Refusal& why);
 
+bool is_there(Call& call, const Rows& found, std::string_view missing);  // or refuses
+
 void answer(Call& call, std::string_view name, const std::string& elements);
 std::string iso_date(std::int64_t seconds);
 

@@ -66,6 +66,14 @@ std::string_view code_of(const Refusal& why) {
 
 void refuse(Call& call, const Refusal& why) { refuse(call, code_of(why), why.message); }
 
+bool is_there(Call& call, const Rows& found, std::string_view missing) {
+  if (found.failed())
+    refuse(call, refusal_of(found));
+  else if (!found.count())
+    refuse(call, missing);
+  return found.count() && !found.failed();
+}
+
 void answer(Call& call, std::string_view name, const std::string& elements) {
   call.response.headers.set("Content-Type", "application/xml");
   call.response.body = xml::document(name, elements);

@@ -32,15 +32,9 @@ Task<> make_bucket(Call& call, SignedBody& body) {
 }
 
 Task<bool> has_bucket(Call& call) {
-  const Rows found =
-      co_await call.service.database.ask("select from storage.buckets where id = $1", {call.bucket});
-  if (found.failed())
-    refuse(call, refusal_of(found));
-  else if (!found.count())
-    refuse(call, "NoSuchBucket");
-  else
-    co_return true;
-  co_return false;
+  co_return is_there(
+      call, co_await call.service.database.ask("select from storage.buckets where id = $1", {call.bucket}),
+      "NoSuchBucket");
 }
 
 Task<> show_bucket_there(Call& call, SignedBody&) { co_await has_bucket(call); }

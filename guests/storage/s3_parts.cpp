@@ -31,16 +31,7 @@ Task<Rows> find_upload(Call& call) {
       {call.parameter("uploadId"), call.bucket, call.name});
 }
 
-Task<bool> has_upload(Call& call) {
-  const Rows found = co_await find_upload(call);
-  if (found.failed())
-    refuse(call, refusal_of(found));
-  else if (!found.count())
-    refuse(call, "NoSuchUpload");
-  else
-    co_return true;
-  co_return false;
-}
+Task<bool> has_upload(Call& call) { co_return is_there(call, co_await find_upload(call), "NoSuchUpload"); }
 
 // Keeps a part, in place of an earlier one of the same number.
 Task<> keep_part(Call& call, std::string version, std::int64_t size, std::string etag) {

@@ -27,7 +27,7 @@ struct AdminOptions {
 
 class AdminServer {
  public:
-  // Serves when this returns, and not before. `runtime` must outlast it.
+  // Serves when this returns, and not before. `loops` must outlast it.
   static Task<std::unique_ptr<AdminServer>> start(Loops& loops, AdminOptions options);
   ~AdminServer();
 

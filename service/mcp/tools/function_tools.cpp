@@ -18,7 +18,7 @@ using projects::Requester;
 constexpr const char* deployment_kind = "mcp:deploy_edge_function";
 
 // Work goes on as long as the assistant may change functions, and nobody has cancelled it.
-Requester client_of(Call& call) {
+Requester requester_of(Call& call) {
   const Signal cancelled = call.operation.runner->cancelled(call.operation.id);
   const auto check = [&services = call.services, caller = call.caller, project = call.project,
                       cancelled]() -> Task<> {
@@ -94,7 +94,7 @@ Task<Json> deploy_edge_function(Call& call) {
   std::optional<Json> function;
   const auto failure =
       co_await outcome(store(projects::deploy_function(call.services.manager, call.project, std::move(upload),
-                                                       expected, client_of(call)),
+                                                       expected, requester_of(call)),
                              function));
   if (failure) {
     if (failure->message().starts_with("Function changed"))
@@ -111,7 +111,7 @@ Task<Json> deploy_edge_function(Call& call) {
 
 Task<Json> delete_edge_function(Call& call) {
   co_await projects::delete_function(call.services.manager, call.project, call.text("function_slug"),
-                                     call.text("expected_source_hash"), client_of(call));
+                                     call.text("expected_source_hash"), requester_of(call));
   co_return Json{{"deleted", true}};
 }
 
@@ -143,7 +143,7 @@ Task<Json> get_edge_function_status(Call& call) {
 Task<Json> configure_edge_functions(Call& call) {
   co_return record::to_json(co_await projects::save_function_settings(
       call.services.manager, call.project, call.flag("enabled"),
-      call.arguments.at("expected_revision").get<std::uint64_t>(), client_of(call)));
+      call.arguments.at("expected_revision").get<std::uint64_t>(), requester_of(call)));
 }
 
 Task<Json> list_edge_function_secrets(Call& call) {
@@ -160,7 +160,7 @@ Task<Json> list_edge_function_secrets(Call& call) {
 Task<Json> delete_edge_function_secret(Call& call) {
   co_await projects::save_function_secret(call.services.manager, call.project, call.text("name"), {},
                                           call.arguments.at("expected_revision").get<std::uint64_t>(),
-                                          client_of(call));
+                                          requester_of(call));
   co_return Json{{"deleted", true}};
 }
 
@@ -184,7 +184,7 @@ Task<Json> get_edge_function_operation(Call& call) {
 
 Task<Json> cancel_edge_function_operation(Call& call) {
   const Json deployment = co_await blocking([&] { return find_deployment(call); });
-  co_await client_of(call).check();
+  co_await requester_of(call).check();
   call.operation.runner->cancel(call.text("operation_id"));
   co_return deployment;
 }
