@@ -305,8 +305,8 @@ class Desktop(unittest.TestCase):
     def test_without_a_desktop(self):
         """Secrets lie in the vault, and a kill leaves an honest record of what was under way."""
         app = Application("bare", DISPLAY="", **no_bus)
-        app.says("Could not register sleep/wake recovery: ")
         app.says(r"#launch=[\w-]{43}\n")
+        self.assertNotIn("Could not", app.said())
         app.sign_in()
         project = self.finished(app, app.create("Shop", autoStart=True))["result"]["id"]
         self.assertTrue(os.path.exists(app.data + "/administration/vault.key"))

@@ -60,7 +60,7 @@ struct Entry {
 void set_menu(const std::vector<Entry>& entries);  // replaces the whole tray menu
 void show_about(const std::string& version, const std::string& text, const std::string& address);
 
-// Sleep waits until `sleeps` has returned. Throws if nothing here tells of it.
+// Sleep waits until `sleeps` has returned. Where nobody tells of it, as in containers, both are never called.
 void watch_sleep(std::function<void()> sleeps, std::function<void()> wakes);
 
 // Any thread. Throw when the desktop refuses.

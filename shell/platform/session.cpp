@@ -55,9 +55,10 @@ std::string login_file() { return g_get_user_config_dir() + ("/autostart/" + app
 void watch_sleep(std::function<void()> sleeps, std::function<void()> wakes) {
   GError* error = nullptr;
   power = {std::move(sleeps), std::move(wakes), g_bus_get_sync(G_BUS_TYPE_SYSTEM, nullptr, &error), -1};
-  check(power.bus, error);
+  if (!power.bus) return g_error_free(error);
   g_dbus_connection_set_exit_on_close(power.bus, FALSE);  // else the process ends with the bus
   delay_sleep(&error);
+  if (g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN)) return g_error_free(error);
   check(power.delay >= 0, error);
   g_dbus_connection_signal_subscribe(power.bus, manager, manager_interface, "PrepareForSleep", nullptr,
                                      nullptr, {}, change_sleep, nullptr, nullptr);
