@@ -53,9 +53,13 @@ void validate_smtp(const SmtpConfig& smtp, const std::optional<std::string>& pas
   if (password)
     validate_secret(*password, "SMTP password must contain 1–8192 bytes without control characters");
   if (smtp.port == 0) throw Error("SMTP port must be between 1 and 65535");
-  if (smtp.enabled && (smtp.host.empty() || smtp.username.empty() || smtp.sender_email.empty() ||
-                       smtp.sender_name.empty() || !password))
-    throw Error("Enabled SMTP requires host, port, username, password, sender email and sender name");
+  // Servers that catch mail for tests ask for no login.
+  const bool half_a_login = smtp.username.empty() == password.has_value();
+  if (smtp.enabled &&
+      (smtp.host.empty() || smtp.sender_email.empty() || smtp.sender_name.empty() || half_a_login))
+    throw Error(
+        "Enabled SMTP requires host, port, sender email and sender name, and username and password or "
+        "neither");
 }
 
 void validate_provider(const std::string& name, const Provider& provider, const std::string* secret) {

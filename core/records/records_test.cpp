@@ -102,7 +102,8 @@ TEST(Auth, UpdatesChangeSettingsAndSecretsTogether) {
            {{.providers = {{"keycloak", {.enabled = true, .client_id = "id", .secret = "s"}}}},
             "Keycloak requires a realm URL"},
            {{.smtp = SmtpUpdate{.clear_password = true}},
-            "Enabled SMTP requires host, port, username, password, sender email and sender name"},
+            "Enabled SMTP requires host, port, sender email and sender name, and username and password or "
+            "neither"},
            {{.smtp = SmtpUpdate{.host = "smtp://mail"}},
             "SMTP host must be a hostname or IP address, without a URL scheme or path"},
            {{.smtp = SmtpUpdate{.sender_email = "a@x.example, b@x.example"}},
@@ -119,6 +120,9 @@ TEST(Auth, UpdatesChangeSettingsAndSecretsTogether) {
     }
     EXPECT_TRUE(config == before && secrets == secrets_before) << message;
   }
+
+  apply({.smtp = SmtpUpdate{.username = "", .clear_password = true}}, config, secrets);
+  EXPECT_EQ(environment(config, secrets, "http://api.example")["AUTHD_SMTP_USER"], "");
 }
 
 TEST(StorageSettings, OnlyAMissingFileGivesDefaults) {

@@ -122,3 +122,10 @@ export interface Operation {
   error?: string | null;
   downloadAvailable?: boolean; // of a backup
 }
+
+// A project on the hosted platform that this application can reach.
+export interface HostedConnection {
+  id: string;
+  projectRef: string;
+  name: string;
+}

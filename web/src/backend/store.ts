@@ -3,9 +3,7 @@
 import { useSyncExternalStore } from "react";
 import { SignedOut, Unavailable } from "./request";
 import { browser } from "./browser";
-import type { Edits } from "../projects/edits";
-import type { HostedConnection } from "../moves/hosted_api";
-import type { Project, State } from "./records";
+import type { HostedConnection, Project, State } from "./records";
 import { inWindow, ownWindow } from "./window";
 
 export const backend = inWindow ? ownWindow : browser;
@@ -21,6 +19,9 @@ export interface View {
   drafts: Record<string, Draft>; // of settings, by their projects' identifiers
   creations: Record<string, Creation>; // on the hosted platform, by the projects that are to move there
 }
+
+export type Value = string | boolean;
+export type Edits = Record<string, Value>; // by names such as "smtp.host" and "google.clientId"
 
 // What was typed and not saved. It stays while the user looks at other pages.
 export interface Draft {

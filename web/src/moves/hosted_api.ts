@@ -1,7 +1,10 @@
 // The hosted platform's side of the administration API: accounts there, projects there, and moves to them.
 import { ask, pause, run } from "../backend/browser";
+import type { HostedConnection } from "../backend/records";
 import { Unavailable } from "../backend/request";
 import { isAbout } from "../parts/failures";
+
+export type { HostedConnection };
 
 export const possible = async () => (await ask<{ known: boolean }>("GET", "hosted/platform")).known;
 
@@ -63,13 +66,6 @@ export async function discover(access: Access): Promise<Reach> {
 }
 
 // ----------------------------------------------------------------------------- Projects
-
-// A project over there that this application can reach.
-export interface HostedConnection {
-  id: string;
-  projectRef: string;
-  name: string;
-}
 
 export interface NewHostedProject {
   name: string;

@@ -164,7 +164,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   [
     "Enabled SMTP requires",
-    "To send email through an SMTP server, fill in all of its fields: server, port, username, password, and the sender’s address and name.",
+    "To send email through an SMTP server, fill in the server, its port, and the sender’s address and name. A username needs a password, and a password a username.",
   ],
   ["A running project is required", "The project isn’t running."],
   ["The resource already exists", "This name is already taken."],
@@ -308,7 +308,6 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "The hosted project’s file storage refused a file, or has trouble itself. " + again,
   ],
   ["Migration history exceeds limit", "There are too many old moves. Remove some of their copies."],
-  ["SMTP requires", "Fill in all fields of the mail server."],
 ];
 
 // What was taken back needs its cause, too, unless that says no more.

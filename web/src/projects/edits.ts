@@ -1,9 +1,7 @@
 // Changes that a user has typed and not saved. They lie over the settings as they are, so that
 // what others save meanwhile shows through wherever the user typed nothing.
 import type { Project, ProviderUpdate, UpdateProject } from "../backend/records";
-
-export type Value = string | boolean;
-export type Edits = Record<string, Value>; // by names such as "smtp.host" and "google.clientId"
+import type { Edits, Value } from "../backend/store";
 
 const list = (value: Value) =>
   String(value)
@@ -99,6 +97,8 @@ export function updateOf(edits: Edits, project: Project, expectedRevision: numbe
     else if (name === "confirmEmail" || name === "secureEmailChange") auth[name] = value;
     else update[name] = value;
   }
+  // A server that asks for no name asks for no password, either.
+  if (smtp.username === "" && project.auth.smtp.hasPassword && !smtp.password) smtp.clearPassword = true;
   if (Object.keys(smtp).length) auth.smtp = smtp;
   if (Object.keys(providers).length) auth.providers = providers;
   if (Object.keys(auth).length) update.auth = auth;

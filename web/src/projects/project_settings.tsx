@@ -1,20 +1,11 @@
 import { useEffect, useState, type FormEvent } from "react";
-import {
-  needsRestart,
-  realEdits,
-  refusedIn,
-  settingsOf,
-  updateOf,
-  withoutEdits,
-  type Bind,
-  type Value,
-} from "./edits";
+import { needsRestart, realEdits, refusedIn, settingsOf, updateOf, withoutEdits, type Bind } from "./edits";
 import { PasswordField } from "./new_project";
 import { BottomBar, Button, Field, Notice, Reason, Section, Switch } from "../parts/parts";
 import type { Project } from "../backend/records";
 import { goOn, linkTo } from "../backend/route";
 import { SignInSettings } from "./sign_in_settings";
-import { backend, changeDraft, draftOf, isBusy, refresh, useView } from "../backend/store";
+import { backend, changeDraft, draftOf, isBusy, refresh, useView, type Value } from "../backend/store";
 import { isAbout } from "../parts/failures";
 import { useLatest } from "../parts/tasks";
 

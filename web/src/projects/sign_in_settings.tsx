@@ -54,6 +54,33 @@ const needed = (bind: Bind, name: string) => ({
   required: bind.truth("smtp.enabled").checked,
 });
 
+// Some servers, such as those that catch mail for tests, ask for neither a username nor a password.
+function MailLogin({ bind, project }: { bind: Bind; project: Project }) {
+  const { username, hasPassword } = project.auth.smtp;
+  const on = bind.truth("smtp.enabled").checked;
+  const name = bind.text("smtp.username");
+  const stored = hasPassword && !(username && !name.value); // it goes with the name
+  const hasOne = stored && !bind.truth("smtp.clearPassword").checked;
+  return (
+    <>
+      <Field
+        label="Username"
+        hint="Leave it empty if the server doesn’t ask for one."
+        {...name}
+        required={on && (hasOne || !!bind.text("smtp.password").value)}
+      />
+      <SecretField
+        bind={bind}
+        label="SMTP password"
+        name="smtp.password"
+        forget="smtp.clearPassword"
+        stored={stored}
+        required={on && !!name.value}
+      />
+    </>
+  );
+}
+
 const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
   <Section title="Email" hint="What your users get to confirm an address or choose a new password.">
     <Switch
@@ -70,22 +97,18 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
       hint="At both the old and the new address."
       {...bind.truth("secureEmailChange")}
     />
-    <Switch label="Send email through an SMTP server" {...bind.truth("smtp.enabled")} />
+    <Switch
+      label="Send email through an SMTP server"
+      hint={bind.truth("smtp.enabled").checked && "To try it, save, then invite yourself in the Studio."}
+      {...bind.truth("smtp.enabled")}
+    />
     {(bind.truth("smtp.enabled").checked || project.auth.smtp.hasPassword) && (
       <>
         <div className="pair">
           <Field label="Server" placeholder="smtp.example.com" {...needed(bind, "smtp.host")} />
           <Field label="Port" inputMode="numeric" pattern="[0-9]+" {...needed(bind, "smtp.port")} />
         </div>
-        <Field label="Username" {...needed(bind, "smtp.username")} />
-        <SecretField
-          bind={bind}
-          label="SMTP password"
-          name="smtp.password"
-          forget="smtp.clearPassword"
-          stored={project.auth.smtp.hasPassword}
-          required={bind.truth("smtp.enabled").checked}
-        />
+        <MailLogin bind={bind} project={project} />
         <Field label="Sender address" type="email" {...needed(bind, "smtp.senderEmail")} />
         <Field label="Sender name" {...needed(bind, "smtp.senderName")} />
       </>
