@@ -45,7 +45,7 @@ export async function connections() {
   );
 }
 export const issue = (label: string, grant: Grant) =>
-  ask<{ token: string }>("POST", "/credentials", {
+  ask<{ token: string; credential: Credential }>("POST", "/credentials", {
     label,
     grant,
     expiresAt: Math.floor(Date.now() / 1000) + 90 * 86_400 - 60,

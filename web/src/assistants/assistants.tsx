@@ -139,9 +139,11 @@ export function Assistants({ projects }: { projects: Project[] }) {
     refresh();
     const timer = setInterval(refresh, 2000);
     return () => clearInterval(timer);
-  }, [refresh]);
+  }, [refresh, adding]);
   const close = () => setAdding("no");
-  const came = typeof adding === "object" && known.some(({ resource }) => resource === adding.url);
+  const isAdded = ({ url, key }: Setup) =>
+    known.some(({ id, resource, lastUsedAt }) => (key ? id === key.id && lastUsedAt : resource === url));
+  const came = typeof adding === "object" && isAdded(adding);
   if (came) {
     setConnected(adding.label);
     close();
@@ -163,7 +165,7 @@ export function Assistants({ projects }: { projects: Project[] }) {
       {adding === "asking" && server && (
         <NewAssistant projects={projects} server={server} begin={setAdding} close={close} />
       )}
-      {typeof adding === "object" && <NextSteps setup={adding} close={close} />}
+      {typeof adding === "object" && <NextSteps setup={adding} change={setAdding} close={close} />}
       {connected && (
         <Notice tone="good" title={connected + " is connected."} onClose={() => setConnected("")} />
       )}
@@ -177,7 +179,9 @@ export function Assistants({ projects }: { projects: Project[] }) {
           }}
         />
       )}
-      {server && <ServerSettings key={JSON.stringify(server)} server={server} changed={setServer} />}
+      {server && adding === "no" && (
+        <ServerSettings key={JSON.stringify(server)} server={server} changed={setServer} />
+      )}
     </>
   );
 }

@@ -1,8 +1,9 @@
 // How another assistant is connected: what it may do, then what is left to do in its own program.
 import { useState, type FormEvent } from "react";
 import * as api from "./assistant_api";
-import { Button, Copy, Failure, Field, Section, Switch } from "../parts/parts";
+import { Button, Copy, Failure, Field, Section, Subtitle, Switch } from "../parts/parts";
 import type { Project } from "../backend/records";
+import { useAction } from "../parts/tasks";
 import { rights, type Grant } from "./rights";
 
 const settingsFor = (url: string, token?: string) =>
@@ -19,7 +20,7 @@ const settingsFor = (url: string, token?: string) =>
 const Code = ({ what, text }: { what: string; text: string }) => (
   <div className="code">
     <div className="value">
-      <pre className="wide" tabIndex={0} aria-label={what}>
+      <pre role="figure" aria-label={what}>
         {text}
       </pre>
       <Copy what={what} text={() => text} />
@@ -32,17 +33,42 @@ export interface Setup {
   url: string;
   label: string;
   grant: Grant;
+  key?: { id: string; token: string }; // for one that can't ask in the browser
+}
+
+interface Steps {
+  setup: Setup;
+  change: (setup: Setup) => void;
+  close: () => void;
 }
 
 // What is left to do in the assistant's own program.
-export function NextSteps({ setup, close }: { setup: Setup; close: () => void }) {
-  const [token, setToken] = useState("");
-  const [failure, setFailure] = useState("");
-  const cancel = () => api.cancelSetup(setup.id).finally(close);
-  const makeToken = () =>
-    api.issue(setup.label, setup.grant).then(
-      ({ token }) => setToken(token),
-      (error: Error) => setFailure(error.message),
+export function NextSteps({ setup, change, close }: Steps) {
+  const { act, busy, failure } = useAction();
+  const cancel = () => api.cancelSetup(setup.id);
+  const makeKey = () =>
+    act(async () => {
+      const { credential, token } = await api.issue(setup.label, setup.grant);
+      change({ ...setup, key: { id: credential.id, token } });
+      await cancel(); // nobody needs the other way any more
+    });
+  const waiting = (
+    <p role="status" className="hint">
+      Waiting for it to connect…
+    </p>
+  );
+  if (setup.key)
+    return (
+      <Section title={`Connect ${setup.label}`} hint="One more step, in the assistant itself.">
+        <Subtitle level="h3">Add an MCP server with these settings</Subtitle>
+        <Code
+          what="the settings with a key"
+          text={settingsFor(new URL("/mcp", setup.url).href, setup.key.token)}
+        />
+        <p>They contain a key, which is valid for 90 days. Copy them now: the key isn’t shown again.</p>
+        {waiting}
+        <button onClick={close}>Done</button>
+      </Section>
     );
   return (
     <Section title={`Connect ${setup.label}`} hint="Two more steps, both in the assistant itself.">
@@ -55,26 +81,18 @@ export function NextSteps({ setup, close }: { setup: Setup; close: () => void })
         </li>
         <li>Let it connect. It opens a page in your browser, where you allow the connection.</li>
       </ol>
-      <p role="status" className="hint">
-        Waiting for it to connect…
-      </p>
+      {waiting}
       <details>
         <summary>It doesn’t open a page</summary>
-        {token ? (
-          <>
-            <p>
-              Use these settings instead. They contain a key, which is valid for 90 days and shown only once.
-            </p>
-            <Code what="the settings with a key" text={settingsFor(new URL("/mcp", setup.url).href, token)} />
-          </>
-        ) : (
-          <p>
-            Then it needs a key. <button onClick={makeToken}>Create a key</button>
-          </p>
-        )}
+        <p>
+          Then it needs other settings, with a key in them.{" "}
+          <Button busy={busy} onClick={makeKey}>
+            Create a key
+          </Button>
+        </p>
         {failure && <p className="trouble">{failure}</p>}
       </details>
-      <button onClick={cancel}>{token ? "Done" : "Cancel"}</button>
+      <button onClick={() => cancel().finally(close)}>Cancel</button>
     </Section>
   );
 }

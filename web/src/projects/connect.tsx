@@ -176,7 +176,7 @@ export function Connect({ project }: { project: Project }) {
             value={code}
             reveal={reveal}
             show={(text) => (
-              <pre className="wide" tabIndex={0} aria-label={name}>
+              <pre role="figure" aria-label={name}>
                 {text}
               </pre>
             )}
