@@ -176,17 +176,21 @@ test("a failure is told in plain words", async () => {
   await see("Failed");
 });
 
-test("a backup waits for whoever has left its page", async () => {
+test("a backup comes to whoever has left its page, and waits there", async () => {
   await open("Backup");
   await page.getByLabel("Passphrase", { exact: true }).fill("a long passphrase");
   await page.getByLabel("Passphrase again").fill("a long passphrase");
+  const saved = page.waitForEvent("download");
   await press("Back up");
   await open("Connect");
-  await open("Backup");
-  const saved = page.waitForEvent("download");
-  await open("Download the backup");
   assert.match(readFileSync(await (await saved).path(), "latin1"), /^age-encryption/);
   await see("Running");
+  await open("Backup");
+  await see("Your browser has downloaded it.");
+  await page.reload(); // which forgets that
+  const again = page.waitForEvent("download");
+  await open("Download the backup");
+  assert.match(readFileSync(await (await again).path(), "latin1"), /^age-encryption/);
 });
 
 test("metrics can be switched off whatever stands in their port", async () => {
@@ -271,6 +275,20 @@ test("an assistant is connected, with what somebody allows it, and disconnected"
   await press("Disconnect Ada");
   await see("No assistant is connected");
   await assert.rejects(call(url, token, "list_tables", { schemas: ["public"] }));
+
+  await press("Connect an assistant"); // one that opens no pages
+  await page.getByLabel("Name").fill("Bob");
+  await press("Next");
+  await page.getByText("It doesn’t open a page").click();
+  await press("Create a key");
+  const settings = page.getByRole("figure");
+  await see("Copy them now");
+  assert.equal(await settings.count(), 1);
+  const { kivo } = JSON.parse(await settings.innerText()).mcpServers;
+  const key = kivo.headers.Authorization.replace("Bearer ", "");
+  assert.equal((await call(kivo.url, key, "list_tables", { schemas: ["public"] })).error, undefined);
+  await see("Bob is connected");
+  await press("Disconnect Bob");
   await page.goto(project);
 });
 

@@ -40,7 +40,7 @@ export function Application() {
   const [settings, setSettings] = useState<Settings | null>(null);
   const [failure, setFailure] = useState("");
   const fail = (error: Error) => setFailure(error.message);
-  const { value: hasPlatform } = useLoaded(async () => !inWindow && possible(), []);
+  const { value: hasPlatform } = useLoaded(async () => (inWindow ? undefined : possible()), []);
   useEffect(() => void backend.settings().then(setSettings, fail), []);
   // Switches move at once, and back again if the application refuses.
   const change = (changes: Partial<Settings>, shown: Partial<Settings>) => {
@@ -85,6 +85,14 @@ export function Application() {
         </Section>
       )}
       {hasPlatform && <HostedPlatform />}
+      {hasPlatform === false && (
+        <Section title="Voveraze" hint="Projects can move there.">
+          <p>
+            Kivo Desktop needs a few files first, which say how to reach Voveraze. Its README lists them under
+            “Moving to the hosted platform”.
+          </p>
+        </Section>
+      )}
       {backend.signOut && (
         <Section title="This browser" hint="Your projects keep running.">
           <button onClick={signOut}>Sign out</button>

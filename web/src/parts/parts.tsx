@@ -438,11 +438,16 @@ export function sizeText(bytes: number) {
   return `${(bytes / 1024 ** unit).toLocaleString(undefined, { maximumFractionDigits: unit ? 1 : 0 })} ${units[unit]}`;
 }
 
-// Hands a file to the browser, which saves it.
-export function saveFile(name: string, type: string, text: string) {
+// Has the browser save what is there, under the name that comes with it if none is given.
+export function download(address: string, name = "") {
   const link = document.createElement("a");
-  link.href = URL.createObjectURL(new Blob([text], { type }));
+  link.href = address;
   link.download = name;
   link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}
+
+export function saveFile(name: string, type: string, text: string) {
+  const address = URL.createObjectURL(new Blob([text], { type }));
+  download(address, name);
+  setTimeout(() => URL.revokeObjectURL(address), 60_000);
 }

@@ -2,8 +2,8 @@
 import { useEffect, useRef, useState, type DragEvent, type FormEvent } from "react";
 import { useHistory } from "./history";
 import { PasswordField, newPassword } from "./new_project";
-import { Back, Button, Field, Notice, Reason, Title, dateOf } from "../parts/parts";
-import type { Project } from "../backend/records";
+import { Back, Button, Field, Notice, Reason, Title, dateOf, download } from "../parts/parts";
+import type { Operation, Project } from "../backend/records";
 import { goOn, linkTo } from "../backend/route";
 import { Progress } from "./state";
 import { backend, refresh, show } from "../backend/store";
@@ -20,6 +20,9 @@ const doing: Record<string, string> = {
 
 const time = new Intl.DateTimeFormat(undefined, { timeStyle: "short" });
 
+// The application keeps a backup for an hour.
+const endOf = ({ updatedAt }: Operation) => dateOf(updatedAt + 3600);
+
 const textOf = (phase: string) => (doing[phase] ?? phase) + "…";
 
 const megabytes = (size: number) =>
@@ -30,16 +33,40 @@ function useBackups(project: Project) {
   const { value, loading, reload } = useHistory(project, "export");
   const all = value ?? [];
   const current = all.find(({ status }) => status === "pending" || status === "running");
+  const ready = all.find(({ downloadAvailable }) => downloadAvailable);
   useEffect(() => {
-    const timer = current && !loading ? setTimeout(reload, 1000) : 0;
+    if (loading || !(current ?? ready)) return;
+    const wait = current ? 0 : endOf(ready!).getTime() - Date.now();
+    const timer = setTimeout(reload, Math.max(wait, 1000));
     return () => clearTimeout(timer);
-  }, [current, loading, reload]);
-  return { current, ready: all.find(({ downloadAvailable }) => downloadAvailable), reload };
+  }, [current, ready, loading, reload]);
+  return { current, ready, reload };
 }
+
+const downloaded = new Set<string>(); // by this page itself
 
 const stay = (event: Event) => event.preventDefault();
 
-export function Backup({ project }: { project: Project }) {
+function Ready({ backup }: { backup: Operation }) {
+  const { downloadUrl } = backup.result as { downloadUrl: string };
+  const link = (
+    <a href={downloadUrl} download>
+      Download the backup
+    </a>
+  );
+  return (
+    <Notice tone="good" title={`The backup of ${time.format(dateOf(backup.createdAt))} is ready.`}>
+      {downloaded.has(downloadUrl) ? (
+        <p>Your browser has downloaded it. If you can’t find the file: {link}.</p>
+      ) : (
+        <p>{link} and keep the file.</p>
+      )}
+      <p>It stays here until {time.format(endOf(backup))}, or until Kivo Desktop quits.</p>
+    </Notice>
+  );
+}
+
+export function Backup({ project, canMove }: { project: Project; canMove?: boolean }) {
   const [passphrase, setPassphrase] = useState("");
   const [again, setAgain] = useState("");
   const [step, setStep] = useState("");
@@ -63,7 +90,9 @@ export function Backup({ project }: { project: Project }) {
         await backend.stop(project.id);
         void refresh();
       }
-      await backend.backups!.save(project.id, passphrase, setStep);
+      const { downloadUrl } = await backend.backups!.save(project.id, passphrase, setStep);
+      download(downloadUrl);
+      downloaded.add(downloadUrl);
       setPassphrase("");
       setAgain("");
     } catch (error) {
@@ -109,16 +138,7 @@ export function Backup({ project }: { project: Project }) {
           <Reason text={failure.text} project={project} />
         </Notice>
       )}
-      {ready && !phase && (
-        <Notice tone="good" title={`The backup of ${time.format(dateOf(ready.createdAt))} is ready.`}>
-          <p>
-            <a href={(ready.result as { downloadUrl: string }).downloadUrl} download>
-              Download the backup
-            </a>{" "}
-            soon. It’s removed from here after an hour.
-          </p>
-        </Notice>
-      )}
+      {ready && !phase && <Ready backup={ready} />}
       {phase && <Progress text={textOf(phase)} />}
       <footer>
         <Button className="primary" busy={!!phase}>
@@ -128,6 +148,11 @@ export function Backup({ project }: { project: Project }) {
           <span className="hint">The project stops during the backup, then starts again.</span>
         )}
       </footer>
+      {canMove === false && (
+        <p className="hint">
+          To move the project to Voveraze, <a href="#/application">set that up</a> first.
+        </p>
+      )}
     </form>
   );
 }

@@ -22,8 +22,11 @@ const kinds: Record<string, string> = {
 };
 
 // An assistant's calls are known by the names of its tools: "mcp:list_tables".
-const nameOf = (kind: string) =>
-  kinds[kind] ?? kind.replace("mcp:", "Assistant: ").replaceAll("_", " ").replace("sql", "SQL");
+function nameOf({ kind, result }: Operation) {
+  if (kind === "functions.configure" && result)
+    return (result as { enabled: boolean }).enabled ? "Turn on edge functions" : "Turn off edge functions";
+  return kinds[kind] ?? kind.replace("mcp:", "Assistant: ").replaceAll("_", " ").replace("sql", "SQL");
+}
 
 const ends: Record<Operation["status"], string> = {
   pending: "Waiting",
@@ -58,18 +61,21 @@ export function History({ project }: { project: Project }) {
     );
   return (
     <ol className="history">
-      {operations?.map(({ id, kind, status, createdAt, error }) => (
-        <li key={id}>
-          <span>{nameOf(kind)}</span>
-          <span className={"state " + status}>{ends[status]}</span>
-          <time dateTime={dateOf(createdAt).toISOString()}>{time.format(dateOf(createdAt))}</time>
-          {error && (
-            <div>
-              <Reason text={error} project={project} />
-            </div>
-          )}
-        </li>
-      ))}
+      {operations?.map((operation) => {
+        const { id, status, createdAt, error } = operation;
+        return (
+          <li key={id}>
+            <span>{nameOf(operation)}</span>
+            <span className={"state " + status}>{ends[status]}</span>
+            <time dateTime={dateOf(createdAt).toISOString()}>{time.format(dateOf(createdAt))}</time>
+            {error && (
+              <div>
+                <Reason text={error} project={project} />
+              </div>
+            )}
+          </li>
+        );
+      })}
     </ol>
   );
 }

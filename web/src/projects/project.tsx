@@ -92,7 +92,7 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
           <Connect key={`${project.configurationRevision} ${project.sqlPort}`} project={project} />
         )}
         {shown === "settings" && <ProjectSettings project={project} field={field} />}
-        {shown === "backup" && <Backup project={project} />}
+        {shown === "backup" && <Backup project={project} canMove={canMove} />}
         {shown === "move" && canMove && <MovePage project={project} />}
         {shown === "history" && <History project={project} />}
       </Contained>
