@@ -100,8 +100,9 @@ class Backups(unittest.TestCase):
             self.assertNotEqual(state, "failed")
             time.sleep(0.05)
         do("PUT", place + "/functions/settings", {"enabled": True, "revision": 0})
-        do("POST", place + "/functions", {"name": "hello", "entrypoint_path": "index.ts", "files": [
-            {"name": "index.ts", "content": "Deno.serve(() => new Response('hi ' + Deno.env.get('WHO')))"}]})
+        for name in "hello", "second", "third":  # two such projects have more than may run at a time
+            do("POST", place + "/functions", {"name": name, "entrypoint_path": "index.ts", "files": [
+                {"name": "index.ts", "content": "Deno.serve(() => new Response('hi ' + Deno.env.get('WHO')))"}]})
         do("PUT", place + "/functions/secrets", {"name": "WHO", "value": "there", "expectedRevision":
                                                  application.ask("GET", place + "/functions/secrets")["revision"]})
         self.assertEqual(application.function(project), "hi there")
@@ -131,10 +132,12 @@ class Backups(unittest.TestCase):
             with open(home + name, "rb") as backup:
                 status, answer = application.call("POST", "/api/admin/v1/backups/upload", backup, "application/octet-stream")
             self.assertEqual(status, 200, answer)
+            do("POST", place + "/start")
             restored = do("POST", "backups/restore", {"uploadId": json.loads(answer)["uploadId"], "name": name,
                                                       "passphrase": phrase, "databasePassword": "another password"})
             self.assertIsInstance(restored, dict, restored)
             self.assertEqual((restored["state"], restored["name"]), ("stopped", name))
+            do("POST", place + "/stop")
             do("POST", "projects/" + restored["id"] + "/start")
             self.assertEqual(application.sql(restored, contents), before)
             self.assertEqual(application.sql(restored, "select count(*) from auth.sessions"), "0")
@@ -143,10 +146,10 @@ class Backups(unittest.TestCase):
                 application.sql(restored, "select 1", "another%20password", "wrong")
             do("POST", "projects/" + restored["id"] + "/stop")
 
-        # A wrong passphrase and a death in the middle leave nothing behind.
+        # A wrong passphrase and a death in the middle leave nothing behind, but the first leaves the upload for another try.
+        status, answer = application.call("POST", "/api/admin/v1/backups/upload", file, "application/octet-stream")
         for kill in False, True:
             projects = application.ask("GET", "projects")
-            status, answer = application.call("POST", "/api/admin/v1/backups/upload", file, "application/octet-stream")
             request = {"uploadId": json.loads(answer)["uploadId"], "name": "x", "databasePassword": password,
                        "passphrase": phrase if kill else "wrong passphrase"}
             if not kill:
@@ -157,7 +160,7 @@ class Backups(unittest.TestCase):
                 application.end(signal.SIGKILL)
                 application.start()
             self.assertEqual([one["id"] for one in application.ask("GET", "projects")], [one["id"] for one in projects])
-            self.assertEqual(len(os.listdir(home + "data/cache/backup-transfers")), 0 if kill else 1)  # the export
+            self.assertEqual(len(os.listdir(home + "data/cache/backup-transfers")), 0 if kill else 2)  # with the export
         self.assertEqual(len(os.listdir(home + "data/projects")), 3)
 
         # Who quits doesn't wait for a large backup, and isn't told that there is one.

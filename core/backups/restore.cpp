@@ -100,7 +100,7 @@ Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn
     files::flush_directory(directory.parent_path());
   });
   progress("verifying_services");
-  co_await manager->start(turn, project.id);
+  co_await manager->start(turn, project.id, Manager::Purpose::trial);
   if (!snapshot)
     co_await projects::verify_database_password(registry.get(project.id).sql_port, secrets.password,
                                                 "BEGIN; DELETE FROM auth.refresh_tokens; DELETE FROM "

@@ -106,9 +106,9 @@ class Manager {
   Task<std::string> create_temporary(const Turn& turn, CreateProject request);
   Task<> keep_temporary(const Turn& turn, std::string project);
 
-  // A database on trial is one that the project's own may still take the place of. Where only settings are on
-  // trial, the project runs without its functions, as others may have all their places.
-  enum class Purpose { service, database_trial, settings_trial };
+  // A database on trial is one that the project's own may still take the place of. A project that only has to
+  // show that it works runs without its functions, as others may have all their places.
+  enum class Purpose { service, database_trial, trial };
   Task<> start(const Turn& turn, std::string project, Purpose purpose = Purpose::service);
   Task<> stop(const Turn& turn, std::string project);
   Task<> remove(const Turn& turn, std::string project);

@@ -92,7 +92,7 @@ Task<> Manager::restart_with(const Turn& turn, Project next, bool stays) {
   co_await registry_.set_state(next.id, State::updating);
   co_await stop(turn, next.id);
   co_await registry_.save(next);
-  co_await start(turn, next.id, stays ? Purpose::service : Purpose::settings_trial);
+  co_await start(turn, next.id, stays ? Purpose::service : Purpose::trial);
   if (!stays) co_await stop(turn, next.id);
 }
 
@@ -101,7 +101,7 @@ Task<> Manager::restore_settings(const Turn& turn, Project previous, Project fai
   co_await outcome(stop(turn, id));  // it has ended, if not in order
   co_await registry_.save(previous);
   co_await registry_.journal({failed, previous});
-  if (co_await outcome(start(turn, id, was_running ? Purpose::service : Purpose::settings_trial)))
+  if (co_await outcome(start(turn, id, was_running ? Purpose::service : Purpose::trial)))
     co_await registry_.set_state(id, State::error,
                                  "Settings update failed; start the project to finish recovery");
   else if (!was_running)

@@ -1,4 +1,5 @@
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/files.h"
 #include "common/http/files.h"
@@ -40,13 +41,18 @@ Task<Json> run_export(App& app, std::string project, std::string passphrase, Rep
 
 Task<Json> run_restore(App& app, Import asked, Reporter report) {
   const auto file = app.transfers->take_upload(asked.upload_id);
-  co_return record::to_json(
-      co_await kivo::backups::restore_project(app.manager,
-                                              {.organization_id = asked.organization_id,
-                                               .name = asked.name,
-                                               .passphrase = asked.passphrase,
-                                               .database_password = asked.database_password},
-                                              file->open(), report));
+  std::optional<projects::ProjectView> restored;
+  const auto failure =
+      co_await outcome(store(kivo::backups::restore_project(app.manager,
+                                                            {.organization_id = asked.organization_id,
+                                                             .name = asked.name,
+                                                             .passphrase = asked.passphrase,
+                                                             .database_password = asked.database_password},
+                                                            file->open(), report),
+                             restored));
+  if (!failure) co_return record::to_json(*restored);
+  app.transfers->give_back(asked.upload_id, file);  // after a mistyped passphrase, say
+  throw *failure;
 }
 
 Task<Response> start_export(App& app, Request& request) {
@@ -101,7 +107,7 @@ class Download : public http::Body::Source {
 
   Task<std::string_view> read() override {
     const std::string_view piece = co_await content_.read();
-    if (piece.empty()) file_->downloaded = true;
+    if (piece.empty()) file_->gives_way = true;
     co_return piece;
   }
   std::optional<std::uint64_t> size() const override { return content_.size(); }

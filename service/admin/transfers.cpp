@@ -58,7 +58,7 @@ void Transfers::prune() {
 bool Transfers::has_room() {
   if (entries_.size() < most_kept) return true;
   const auto done =
-      std::ranges::find_if(entries_, [](const auto& entry) { return entry.second.file->downloaded.load(); });
+      std::ranges::find_if(entries_, [](const auto& entry) { return entry.second.file->gives_way.load(); });
   if (done == entries_.end()) return false;
   entries_.erase(done);
   return true;
@@ -97,6 +97,13 @@ std::shared_ptr<TransferFile> Transfers::take_upload(const std::string& id) {
   auto file = std::move(found->second.file);
   entries_.erase(found);
   return file;
+}
+
+void Transfers::give_back(const std::string& id, std::shared_ptr<TransferFile> upload) {
+  const Lock guard(mutex_);
+  if (!has_room()) return;
+  upload->gives_way = true;
+  entries_[id] = {std::move(upload), unix_seconds() + lifetime, Kind::upload};
 }
 
 }  // namespace kivo::admin

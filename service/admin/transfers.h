@@ -1,5 +1,5 @@
 // Backups on their way: uploaded and not yet restored, or exported and not yet downloaded. They stay for an
-// hour; one that was downloaded makes room for others before.
+// hour; one that was downloaded, or couldn't be restored, makes room for others before.
 #pragma once
 
 #include <atomic>
@@ -24,7 +24,7 @@ class TransferFile {
 
   Fd open() const;  // from its beginning, and independent of others who do
 
-  std::atomic<bool> downloaded = false;
+  std::atomic<bool> gives_way = false;  // was downloaded, or tried in vain
 
  private:
   std::filesystem::path path_;
@@ -45,8 +45,10 @@ class Transfers {
   std::string keep(std::shared_ptr<TransferFile> file, Kind kind);  // gives its identifier
 
   std::shared_ptr<TransferFile> find_download(const std::string& id);
-  std::shared_ptr<TransferFile> take_upload(
-      const std::string& id);  // which is used up; throws if there is none
+
+  // Only one restores it at a time. Throws if there is none.
+  std::shared_ptr<TransferFile> take_upload(const std::string& id);
+  void give_back(const std::string& id, std::shared_ptr<TransferFile> upload);  // for another try
 
  private:
   struct Entry {

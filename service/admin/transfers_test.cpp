@@ -15,7 +15,7 @@ TEST(Transfers, WhatWasDownloadedMakesRoomForOthers) {
   std::vector<std::string> ids;
   for (int i = 0; i < 4; ++i) ids.push_back(transfers.keep(transfers.make_file(), Transfers::Kind::download));
   EXPECT_THROW(transfers.begin(), Error);
-  transfers.find_download(ids[2])->downloaded = true;
+  transfers.find_download(ids[2])->gives_way = true;
   transfers.begin();
   for (const std::string& id : ids) EXPECT_EQ(transfers.find_download(id) != nullptr, id != ids[2]);
 }

@@ -16,6 +16,7 @@ const pieces = {
   review: ["prepare a new", "already exists", "connection not found"],
   signInOver: ["Sign-in expired", "Account sign-in not found", "Invalid "],
   starting: ["Starting the local runtime"],
+  uploadGone: ["Upload missing or expired"],
 };
 
 export const isAbout = (failure: string | null | undefined, what: keyof typeof pieces) =>

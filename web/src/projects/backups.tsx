@@ -4,6 +4,7 @@ import { useHistory } from "./history";
 import { PasswordField, newPassword } from "./new_project";
 import { Back, Button, Field, Notice, Reason, Title, dateOf, download } from "../parts/parts";
 import type { Operation, Project } from "../backend/records";
+import { isAbout } from "../parts/failures";
 import { goOn, linkTo } from "../backend/route";
 import { Progress } from "./state";
 import { backend, refresh, show } from "../backend/store";
@@ -167,6 +168,7 @@ export function Restore() {
   const [sent, setSent] = useState<number>();
   const [failure, setFailure] = useState("");
   const input = useRef<HTMLInputElement>(null);
+  const uploaded = useRef<{ file: File; id: string }>(undefined); // stays for another try
 
   const drop = (event: DragEvent) => {
     event.preventDefault();
@@ -178,17 +180,21 @@ export function Restore() {
     if (!file) return setFailure("Choose the backup’s file first.");
     setFailure("");
     try {
-      setPhase("Uploading the backup");
-      const uploadId = await backend.backups!.upload(file, setSent);
-      setSent(undefined);
+      if (uploaded.current?.file !== file) {
+        setPhase("Uploading the backup");
+        uploaded.current = { file, id: await backend.backups!.upload(file, setSent) };
+        setSent(undefined);
+      }
+      setPhase("waiting_for_project");
       const { id } = await backend.backups!.restore(
-        { uploadId, name, passphrase, databasePassword: password },
+        { uploadId: uploaded.current.id, name, passphrase, databasePassword: password },
         setPhase,
       );
       await refresh();
       if (input.current) goOn(linkTo(id)); // else the user is elsewhere
     } catch (error) {
       const { message: failure } = error as Error;
+      if (isAbout(failure, "uploadGone")) uploaded.current = undefined;
       if (!input.current) show({ failure });
       setSent(undefined);
       setPhase("");
