@@ -66,11 +66,13 @@ class GatewayTest : public testing::Test {
       co_await request.gone.wait();
       left_alone.raise();
     }
+    if (request.path().starts_with("/rest/v1/missing"))
+      co_return http::reply(404, R"({"code":"42P01","message":"no table eyJa.b.c","hint":null})",
+                            "application/json");
     std::string text = request.method + " " + request.target + "\n";
     for (const auto header : request.headers)
       text += std::string(header.name) + ": " + std::string(header.value) + "\n";
-    Response response =
-        http::reply(request.target == "/rest/v1/missing" ? 404 : 200, text + co_await request.body.text());
+    Response response = http::reply(200, text + co_await request.body.text());
     response.headers.set("access-control-allow-origin", "*");
     co_return response;
   }
@@ -318,15 +320,35 @@ TEST_F(GatewayTest, LetsGoWithAClientThatHangsUp) {
 }
 
 TEST_F(GatewayTest, LogsAndCountsEachRequest) {
-  ask("GET", "/rest/v1/missing", with_key);
+  ask("GET", "/rest/v1/t", with_key);
   ask("GET", "/", {{"host", "p-" + std::string(32, 'b') + ".localhost:" + std::to_string(address.port)}});
   const auto entries = telemetry->logs().read(id, 0, INT64_MAX);
   ASSERT_EQ(entries.size(), 1u);
   EXPECT_TRUE(telemetry->logs().read(std::string(32, 'b'), 0, INT64_MAX).empty());  // no such project
   const Json entry = json::parse(entries[0]);
-  EXPECT_EQ(entry["event_message"], "GET rest: HTTP 404");
-  EXPECT_EQ(entry["metadata"]["status_code"], 404);
+  EXPECT_EQ(entry["event_message"], "GET rest: HTTP 200");
+  EXPECT_EQ(entry["metadata"]["status_code"], 200);
+  EXPECT_EQ(entry["metadata"].size(), 3u);
   EXPECT_EQ(telemetry->families()[0].samples.size(), 2u);
+}
+
+TEST_F(GatewayTest, LogsWhyARequestFailedButNoneOfItsSecrets) {
+  route.functions_ready = true;
+  routes->put(host, route);
+  const std::string key = secrets.anon_key, missing = "42P01: no table …";
+  const std::string length(9000, 'a');
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"/rest/v1/missing?select=x&apikey=" + key, "/rest/v1/missing", missing},
+      {"/rest/v1/missing%3Fapikey=" + key, "/rest/v1/missing%3Fapikey…", missing},
+      {"/rest/v1/missing/" + key, "/rest/v1/missing/…", missing},
+      {"/rest/v1/missing" + length, "/rest/v1/missing" + length.substr(0, 284) + "…", missing},
+      {"/functions/v1/hook/password", "/functions/v1/hook/…", "function_not_found"}};
+  for (const auto& [target, path, error] : cases) {
+    ask("GET", target, with_key);
+    const Json entry = json::parse(telemetry->logs().read(id, 0, INT64_MAX).at(0));
+    EXPECT_EQ(entry["metadata"]["path"], path);
+    EXPECT_EQ(entry["metadata"]["error"], error);
+  }
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "common/http/client.h"
 #include "common/http/url.h"
 #include "core/gateway/admission.h"
+#include "core/gateway/log_entry.h"
 #include "core/gateway/requests.h"
 #include "core/images/render.h"
 
@@ -19,6 +20,7 @@ using http::Request, http::Response;
 using namespace std::chrono_literals;
 
 constexpr std::uint64_t largest_body = 256 << 20, largest_source_image = 16 << 20;
+constexpr std::uint64_t largest_reason = 4096;
 constexpr auto longest_wait_for_rendering = 10s;
 
 // ------------------------------------------------------------------------- Images
@@ -71,38 +73,53 @@ class Gateway {
     std::shared_ptr<const Route> route = host ? routes_->find(*host) : nullptr;
     if (route && !route->is_open_to(request.peer)) route = nullptr;
 
-    Response response = host ? message(421, "unknown_project") : message(400, "invalid_authority");
-    if (route) response = co_await answer(request, route, *host);
+    Answer answer = {host ? message(421, "unknown_project") : message(400, "invalid_authority"), ""};
+    if (route) answer = co_await this->answer(request, route, *host);
 
+    const int status = answer.response.status;
     const auto took = std::chrono::steady_clock::now() - began;
-    if (route)  // others would push out what projects have logged
-      telemetry_->logs().record(
-          host->substr(2, host->find('.') - 2), service,
-          request.method + " " + std::string(service) + ": HTTP " + std::to_string(response.status),
-          {{"duration_ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
-           {"method", request.method},
-           {"status_code", response.status}});
-    telemetry_->request(service, response.status, std::chrono::duration<double>(took).count());
-    co_return response;
+    if (route) {  // others would push out what projects have logged
+      LogEntry entry = log_entry(request, service, status, answer.error,
+                                 std::chrono::duration_cast<std::chrono::milliseconds>(took));
+      telemetry_->logs().record(host->substr(2, host->find('.') - 2), service, entry.message,
+                                std::move(entry.metadata));
+    }
+    telemetry_->request(service, status, std::chrono::duration<double>(took).count());
+    co_return std::move(answer.response);
   }
 
  private:
-  Task<Response> answer(const Request& request, std::shared_ptr<const Route> route, std::string host) {
+  struct Answer {
+    Response response;
+    std::string error;  // for the log
+  };
+
+  // Its errors are its own matter, and may hold anything.
+  static bool is_function(const Request& request) {
+    return installation::Telemetry::service(request.path()) == "functions";
+  }
+
+  static Answer refused(const Refusal& refusal) {
+    return {message(refusal.status, refusal.text), refusal.text};
+  }
+
+  Task<Answer> answer(const Request& request, std::shared_ptr<const Route> route, std::string host) {
     std::optional<std::string> origin;
     try {
       origin = accepted_origin(request, *route, "http://" + http::authority(host, port_));
     } catch (const Refusal& refusal) {
-      co_return message(refusal.status, refusal.text);
+      co_return refused(refusal);
     }
-    Response response;
+    Answer answer;
     try {
-      response = co_await serve(request, route, host);
+      answer.response = co_await serve(request, route, host);
+      if (!is_function(request)) answer.error = told_error(answer.response);
     } catch (const Refusal& refusal) {
-      response = message(refusal.status, refusal.text);
+      answer = refused(refusal);
     }
-    remove_cors(response.headers);
-    if (origin) add_cors(response.headers, *origin);
-    co_return response;
+    remove_cors(answer.response.headers);
+    if (origin) add_cors(answer.response.headers, *origin);
+    co_return answer;
   }
 
   Task<Response> serve(const Request& request, std::shared_ptr<const Route> route, std::string host) {
@@ -123,8 +140,12 @@ class Gateway {
     forwarded.body.limit(largest_body);
     const bool upgrade = http::is_websocket_upgrade(request.headers);
     try {
-      co_return co_await until(
+      Response response = co_await until(
           request.gone, exchange(std::move(forwarded), route->runtime->http, upgrade, rendering, host));
+      if (response.status >= 400 && !is_function(request) &&
+          response.body.size().value_or(UINT64_MAX) <= largest_reason)
+        response.body = co_await until(request.gone, at_most(10s, response.body.text()));
+      co_return response;
     } catch (const std::exception& error) {
       const auto* known = dynamic_cast<const Error*>(&error);
       const bool gone = request.gone.raised() || (known && known->code() == "body_ended");
