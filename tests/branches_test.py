@@ -119,6 +119,12 @@ class Branches(unittest.TestCase):
         self.assertIn("must be resolved", self.call("merge_branch", branch_id=branch))
         do("DELETE", functions % self.project + "/hello", known)
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+        for name in "second", "third":
+            do("POST", functions % branch, {"name": name, "entrypoint_path": "index.ts", "files": [
+                {"name": "index.ts", "content": "Deno.serve(() => new Response(''))"}]})
+        # From here on, more than may run at a time: those of the branch rest.
+        for _ in range(2): self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
+        self.assertEqual(len(ask("GET", functions % self.project)["functions"]), 3)
 
     def test_a_branch_whose_functions_did_not_arrive_can_be_merged(self):
         folder, version = self.application.home + "data/projects/%s/studio/functions/" % self.project, str(uuid.uuid4())

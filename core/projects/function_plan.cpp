@@ -1,4 +1,6 @@
 // What of its functions a project's start brings along.
+#include <utility>
+
 #include "common/error.h"
 #include "core/functions/preparation.h"
 #include "core/projects/function_change.h"
@@ -37,7 +39,7 @@ void Manager::recover_functions(const std::string& project) {
 
 // Whatever is wrong with functions, the rest of the project runs. But where more would run than may, whoever
 // starts the project has to choose.
-Manager::FunctionPlan Manager::plan_functions(const Project& project) {
+Manager::FunctionPlan Manager::plan_functions(const Project& project, Purpose purpose) {
   FunctionPlan plan;
   try {
     if (!runs_functions(project.id)) return plan;
@@ -49,6 +51,12 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project) {
     return {};
   }
   for (const auto& [name, trouble] : plan.served.troubles) log_function(project.id, name, trouble);
+  if (purpose == Purpose::without_functions)
+    for (const auto& function : std::exchange(plan.served.functions, {}))
+      plan.served.troubles[function.name] =
+          "functions_capacity: this function rests, as others have its place; start its project anew once "
+          "they "
+          "have left";
   require_capacity(*routes_, project.hostname, plan.served.functions.size());
   plan.launch.functions = plan.served.functions;
   plan.launch.versions = plan.served.versions;

@@ -197,7 +197,8 @@ Task<> Manager::launch(Project project, Purpose purpose) {
   project.sql_port = database_port(project, registry_.list());
   const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
   FunctionPlan functions;
-  if (purpose != Purpose::trial) functions = co_await blocking([&] { return plan_functions(project); });
+  if (purpose != Purpose::trial)
+    functions = co_await blocking([&] { return plan_functions(project, purpose); });
   const std::string token = secrets::random_secret();
   supervision::Runtime runtime = co_await supervision::launch({
       .runtime_program = installation_->runtime.path,

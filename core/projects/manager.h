@@ -107,8 +107,9 @@ class Manager {
   Task<> keep_temporary(const Turn& turn, std::string project);
 
   // A database on trial is one that the project's own may still take the place of. A project that only has to
-  // show that it works runs without its functions, as others may have all their places.
-  enum class Purpose { service, database_trial, trial };
+  // show that it works runs without its functions, as others may have all their places. A branch gives those
+  // of its functions up to its parent's.
+  enum class Purpose { service, without_functions, database_trial, trial };
   Task<> start(const Turn& turn, std::string project, Purpose purpose = Purpose::service);
   Task<> stop(const Turn& turn, std::string project);
   Task<> remove(const Turn& turn, std::string project);
@@ -157,7 +158,7 @@ class Manager {
     supervision::FunctionLaunch launch;
     bool ready = false;
   };
-  FunctionPlan plan_functions(const Project& project);
+  FunctionPlan plan_functions(const Project& project, Purpose purpose);
   void recover_functions(const std::string& project);
   void log_function(const std::string& project, const std::string& function, const std::string& message);
 

@@ -189,6 +189,14 @@ Task<Json> BranchProjects::functions(std::string project) const {
   });
 }
 
+Task<> BranchProjects::restart(std::string project, bool with_functions) const {
+  using Purpose = projects::Manager::Purpose;
+  const auto turn = co_await services_.manager->turn();
+  co_await services_.manager->stop(turn, project);
+  co_await services_.manager->start(turn, project,
+                                    with_functions ? Purpose::service : Purpose::without_functions);
+}
+
 Task<> BranchProjects::copy_functions(Copy copy) const {
   if (copy.names && copy.names->empty()) co_return;
   const std::shared_ptr<projects::Manager> manager = services_.manager;

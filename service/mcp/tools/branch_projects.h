@@ -39,6 +39,9 @@ class BranchProjects {
   };
   Task<> copy_functions(Copy copy) const;
 
+  // Starts the project anew, with or without its functions: few of all projects' run at a time.
+  Task<> restart(std::string project, bool with_functions) const;
+
  private:
   Task<std::string> ask(std::string project, std::string sql) const;  // the last value of the answer
   const Services& services_;

@@ -197,6 +197,33 @@ Task<> take_from_parent(const BranchProjects& projects, const Sides& sides) {
                                     .to_versions = sides.branch_functions});
 }
 
+bool is_full(const std::optional<Error>& failure) {
+  return failure && failure->message().starts_with("functions_capacity");
+}
+
+// Gives the parent the functions that only the branch has changed. Where not all of both can run, those of
+// the branch rest from then on. Returns whether they do.
+Task<bool> give_to_parent(const BranchProjects& projects, const Sides& sides) {
+  BranchProjects::Copy copy = {.from = sides.branch,
+                               .to = sides.parent,
+                               .names = sides.from_branch,
+                               .from_versions = sides.branch_functions,
+                               .to_versions = sides.parent_functions};
+  const auto failure = co_await outcome(projects.copy_functions(copy));
+  if (!failure) co_return false;
+  if (!is_full(failure)) throw *failure;
+  const Json arrived = co_await projects.functions(sides.parent);
+  std::erase_if(*copy.names, [&](const std::string& name) {
+    return arrived.value(name, Json()) == sides.branch_functions.value(name, Json());
+  });
+  co_await projects.restart(sides.branch, false);
+  if (const auto still = co_await outcome(projects.copy_functions(std::move(copy)))) {
+    co_await outcome(projects.restart(sides.branch, true));
+    throw *still;
+  }
+  co_return true;
+}
+
 Json finish(const Call& call, const Sides& sides, const char* operation) {
   call.services.manager->installation()->telemetry->logs().record(
       sides.parent, "branch", "Branch operation completed",
@@ -241,21 +268,15 @@ Task<Json> merge_branch(Call& call) {
       sides.parent, merged ? Json::array() : sides.own,
       BranchProjects::Expected{sides.parent_history, merged ? proof.after : proof.before});
   sides.stored.base = sides.branch_history;
-  if (const auto failure =
-          co_await outcome(projects.copy_functions({.from = sides.branch,
-                                                    .to = sides.parent,
-                                                    .names = sides.from_branch,
-                                                    .from_versions = sides.branch_functions,
-                                                    .to_versions = sides.parent_functions}))) {
+  std::optional<bool> rest;  // the branch's functions
+  if (const auto failure = co_await outcome(store(give_to_parent(projects, sides), rest))) {
     co_await set_status(branches, sides.stored, functions_failed);
-    const bool full = failure->message().starts_with("functions_capacity");
-    within("Migrations merged; function propagation failed: " + failure->message() +
-               (full ? ". A branch's functions count, too: read them with get_edge_function, delete the "
-                       "branch, and deploy them on the parent"
-                     : ""),
-           [&] { throw *failure; });
+    within("Migrations merged; function propagation failed: " + failure->message(), [&] { throw *failure; });
   }
-  co_await take_from_parent(projects, sides);
+  // A branch without room for its parent's functions gets them by a later merge.
+  if (!*rest)
+    if (const auto failure = co_await outcome(take_from_parent(projects, sides)))
+      if (!is_full(failure)) throw *failure;
   const Json functions = co_await projects.functions(sides.branch);
   co_await blocking([&] {
     branches.save(sides.stored);
@@ -389,7 +410,11 @@ std::vector<Tool> branch_tools() {
        .description = "List the branches of a project.",
        .output = schema::object({{"branches", schema::list(document)}}),
        .run = list_branches},
-      changes("delete_branch", "Delete branch", "Delete a branch with its database.", delete_branch),
+      changes("delete_branch", "Delete branch",
+              "Delete a branch with its database. Whole projects are deleted by the user, on the project's "
+              "page under "
+              "Settings.",
+              delete_branch),
       changes("merge_branch", "Merge branch",
               "Apply a branch's new migrations to its parent, and take its changed edge functions over.",
               merge_branch),
