@@ -335,6 +335,29 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(issue(only({id})), "get_storage_config"), "");  // the only project needs no name
 }
 
+TEST_F(AssistantsTest, ReadsLogsInPortionsThatAModelCanTake) {
+  const std::string project = new_project(), token = issue(only({project}));
+  const auto print = [&](const std::string& function, const std::string& line) {
+    manager->installation()->telemetry->logs().record(
+        project, "functions", "compute[" + function + "]: " + line, {{"function", function}});
+  };
+  for (int i = 0; i < 50; ++i) print("old", std::string(3000, 'x'));
+  for (const char* line : {"Error: no key", "    at first", "    at second"}) {
+    print("one", line);
+    print("two", "busy");
+  }
+  EXPECT_EQ(call(token, "get_logs", {{"service", "edge-function"}}), "");
+  const Json newest = found["result"]["result"];
+  EXPECT_EQ(newest[3]["event_message"], "compute[one]: Error: no key\n    at first\n    at second");
+  EXPECT_LT(newest.size(), 30u);
+  const std::string notice = found["result"]["notice"], before = "iso_timestamp_end to ";
+  const std::string last = notice.substr(notice.find(before) + before.size());
+  EXPECT_EQ(call(token, "get_logs",
+                 {{"service", "edge-function"}, {"iso_timestamp_end", last.substr(0, last.find(','))}}),
+            "");
+  EXPECT_GE(found["result"]["result"].size(), 20u);
+}
+
 TEST_F(AssistantsTest, ANotebookIsAPageWithoutLife) {
   const std::string token = issue(only({new_project()}));
   const Json cell = {{"type", "markdown"}, {"text", "</pre><script>alert(1)</script>"}};

@@ -93,14 +93,12 @@ Task<Json> list_migrations(Call& call) {
   co_return Json{{"migrations", std::move(migrations)}};
 }
 
-constexpr size_t largest_answer = 1 << 20;
-
-// As many of the first rows as an assistant can use. `rows` is the text of a JSON array.
-std::string first_rows(std::string rows) {
-  if (rows.size() <= largest_answer) return rows;
-  size_t end = 0, depth = 0;
+// Leaves as many of the first rows as an assistant can use, and returns how many. `rows` is the text of a
+// JSON array that is too long.
+size_t keep_first(std::string& rows) {
+  size_t end = 0, depth = 0, count = 0;
   bool quoted = false;
-  for (size_t i = 0; i < largest_answer; ++i) {
+  for (size_t i = 0; i < longest_list; ++i) {
     const char c = rows[i];
     if (quoted) {
       if (c == '\\') ++i;
@@ -111,10 +109,12 @@ std::string first_rows(std::string rows) {
       ++depth;
     } else if ((c == ']' || c == '}') && --depth == 1) {
       end = i + 1;
+      ++count;
     }
   }
   rows.resize(end);
-  return end ? rows + "]" : "[]";
+  rows = count ? rows + "]" : "[]";
+  return count;
 }
 
 Task<Json> execute_sql(Call& call) {
@@ -123,12 +123,14 @@ Task<Json> execute_sql(Call& call) {
   std::string result = std::move(found.rows), changed;
   for (const auto& [kind, rows] : found.counts)
     if (kind != "SELECT") changed += "\n\nRows of " + kind + ": " + std::to_string(rows) + ".";
-  const std::string cut =
-      result.size() <= largest_answer
-          ? ""
-          : "\n\nThese are only the first rows, as far as they fit into the limit of 1 MiB; the "
-            "statement ran whole. Select fewer rows or columns to see others.";
-  result = co_await blocking([&] { return first_rows(std::move(result)); });
+  std::string cut;
+  if (result.size() > longest_list) {
+    const size_t count = co_await blocking([&] { return keep_first(result); });
+    cut =
+        "\n\nThe statement ran whole, but only its first " + std::to_string(count) +
+        " rows are here: an answer has 80 KB at most. Select fewer columns, substr(column, 1, 1000) of long "
+        "texts, or the next rows by limit and offset.";
+  }
   co_return Json{
       {"result",
        untrusted(

@@ -117,7 +117,8 @@ std::vector<Tool> storage_tools() {
        .hints = {.destructive = true},
        .description = "Replace the settings of the project's file storage. Restarts a running project and "
                       "briefly interrupts its database/API connections.",
-       .input = schema::object({{"config", config}}),
+       .input = schema::object(
+           {{"config", schema::described(config, "All settings, as get_storage_config gives them.")}}),
        .output = success_schema,
        .run = update_storage_config},
       {.name = "list_storage_buckets",
@@ -125,7 +126,10 @@ std::vector<Tool> storage_tools() {
        .group = "storage",
        .scope = Scope::storage_read,
        .hints = reads,
-       .description = "List the buckets of the project's file storage. The project has to run.",
+       .description =
+           "List the buckets of the project's file storage. The project has to run. Each is a row of "
+           "storage.buckets, whose columns file_size_limit and allowed_mime_types say what it takes; "
+           "insert a row with an id and a name to make one.",
        .output = schema::object({{"buckets", schema::list(bucket)}}),
        .run = list_storage_buckets,
        .foreign = true},

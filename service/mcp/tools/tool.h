@@ -90,6 +90,10 @@ struct Tool {
   bool foreign = false;
 };
 
+// In bytes. Programs of assistants refuse what would fill most of a model's memory, so longer lists are cut,
+// and say how to see the rest.
+inline constexpr size_t longest_list = 80'000;
+
 // The answer of tools that have nothing to tell.
 inline const Json success = {{"success", true}};
 inline const Json success_schema = schema::object({{"success", schema::boolean()}});
