@@ -21,7 +21,7 @@ const std::string_view migration_start =
     "create table if not exists voveraze_migrations.schema_migrations (version text primary key); "
     "alter table voveraze_migrations.schema_migrations add column if not exists name text; "
     "alter table voveraze_migrations.schema_migrations add column if not exists statements text[]; "
-    "end if; end $lock$; ";
+    "end if; end $lock$;\n";
 
 void check_migration(const std::string& query, const std::string& name) {
   if (query.size() > 1 << 20) throw Error("Migration exceeds 1 MiB", "too_large");

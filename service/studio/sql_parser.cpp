@@ -151,7 +151,7 @@ Tree parse(const std::string& sql) {
           pg_query_free_parse_result(*result);
           delete result;
         });
-    if (result->error) throw Error(std::string("Invalid statement: ") + result->error->message);
+    if (const auto* error = result->error) throw SyntaxError(error->message, std::size_t(error->cursorpos));
     Json::sax_parse(result->parse_tree, &tree);
   });
   return tree;

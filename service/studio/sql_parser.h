@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "common/error.h"
 #include "common/json.h"
 
 namespace kivo::studio {
@@ -14,8 +15,15 @@ namespace kivo::studio {
 // Longer texts are refused: what the parser makes of them could fill the machine's memory.
 constexpr std::size_t largest_parsed = 1 << 20;
 
-// The kind of each statement, by the parser's names: "SelectStmt", "TransactionStmt". Throws "Invalid
-// statement: " and why.
+// "Invalid statement: " and why.
+struct SyntaxError : Error {
+  SyntaxError(const std::string& reason, std::size_t position)
+      : Error("Invalid statement: " + reason), position(position) {}
+
+  std::size_t position;  // in characters from 1 on, as databases tell it
+};
+
+// The kind of each statement, by the parser's names: "SelectStmt", "TransactionStmt". Throws SyntaxError.
 std::vector<std::string> statement_kinds(const std::string& sql);
 
 // The members `operation` (of the first statement: "SELECT", "INSERT", "UPDATE", "DELETE" or null),

@@ -5,6 +5,7 @@
 #include "service/mcp/tools/untrusted.h"
 #include "service/studio/catalogue.h"
 #include "service/studio/migrations.h"
+#include "service/studio/sql_parser.h"
 
 namespace kivo::mcp {
 namespace {
@@ -143,8 +144,14 @@ Task<Json> execute_sql(Call& call) {
 }
 
 Task<Json> apply_migration(Call& call) {
-  const std::string sql =
-      co_await blocking([&] { return studio::migration_sql(call.text("query"), call.text("name")); });
+  const std::string sql = co_await blocking([&] {
+    const std::string text = call.text("query");
+    try {
+      return studio::migration_sql(text, call.text("name"));
+    } catch (const studio::SyntaxError& error) {
+      throw Error(error.message() + line_at(text, error.position));
+    }
+  });
   try {
     co_await query(call, sql, Access::write);
   } catch (const Error& error) {

@@ -5,6 +5,9 @@
 
 namespace kivo::mcp {
 
+// "\nIn this line: …" for a text of several, where its character at `position` stands, counted from 1.
+std::string line_at(std::string_view sql, size_t position);
+
 // What the database answers. What it refuses is an error whose message begins with its code, which code()
 // gives too. Its words follow, marked as those of others.
 // With a table, a SELECT of our own shows its rows, with its owner's rights.
