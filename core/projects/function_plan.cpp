@@ -54,9 +54,9 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project, Purpose pu
   if (purpose == Purpose::without_functions)
     for (const auto& function : std::exchange(plan.served.functions, {}))
       plan.served.troubles[function.name] =
-          "functions_capacity: this function rests, as others have its place; start its project anew once "
+          "functions_capacity: this function rests, as others have its place; start its project anew when "
           "they "
-          "have left";
+          "are gone";
   require_capacity(*routes_, project.hostname, plan.served.functions.size());
   plan.launch.functions = plan.served.functions;
   plan.launch.versions = plan.served.versions;
