@@ -6,6 +6,7 @@
 #include <regex>
 
 #include "common/async/blocking.h"
+#include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "core/migrations/accounts.h"
@@ -128,7 +129,9 @@ Task<> Import::copy_accounts(Database target) const {
       ::lseek(file.get(), 0, SEEK_END);
       files::write(file, text);
     };
-    add(settings + ";\nBEGIN;\n");
+    // Whoever answers for our own database could put orders to psql among the rows.
+    const std::string key = crypto::to_hex(crypto::random_bytes(16));
+    add("\\restrict " + key + "\n" + settings + ";\nBEGIN;\n");
     for (const std::string table : {"users", "identities", "mfa_factors"}) {
       const AccountColumns columns = co_await match_account_table(ours, theirs, table);
       add("COPY auth." + table + " (" + columns.names + ") FROM stdin;\n");
@@ -138,7 +141,7 @@ Task<> Import::copy_accounts(Database target) const {
       co_await run_tool(tools, stage, source, "psql", std::move(arguments), &file);
       add("\\.\n");
     }
-    add("COMMIT;\n");
+    add("COMMIT;\n\\unrestrict " + key + "\n");
   }
   co_await run_tool(tools, stage, target, "psql", {"--file", script});
   co_await blocking([&] { fs::remove(script); });
