@@ -218,7 +218,8 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"POST", films, R"({"title":"N"})", service_key, {{"Accept-Profile", "api"}}}, StartsWith("400 ")},
       {{"PATCH", films, R"({"title":"N"})"}, StartsWith("400 ")},
       {{"DELETE", films}, StartsWith("400 ")},
-      {{"DELETE", films + "?id=eq.9"}, "204 "},
+      {{"DELETE", films + "?id=gt.0&apikey=eq.9"}, AllOf(StartsWith("400 "), HasSubstr("apikey"))},
+      {{"DELETE", films + "?id=eq.9&apikey=" + service_key}, "204 "},
 
       // Rights
       {{"GET", "/rest/v1/"}, AllOf(HasSubstr("/films"), HasSubstr("/shut"), HasSubstr("/rpc/add"))},

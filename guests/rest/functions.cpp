@@ -90,7 +90,7 @@ Called call_with_parameters(const Function& function, const Call& call, Statemen
 
 // Reads what isn't an argument: that is about the rows. False if it has refused.
 bool read_rest(Call& call, const Function& function, bool post) {
-  Names taken = {"apikey"};
+  Names taken;
   if (!post)
     for (const Argument& argument : function.arguments) {
       const auto same = [&](const Parameter& one) { return one.name == argument.name; };

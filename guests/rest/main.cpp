@@ -59,7 +59,7 @@ Task<> answer(Call& call, const std::string& path) {
   if (path.empty()) co_return co_await describe(call);
   if (function) co_return co_await call_function(call, path.substr(4));
 
-  const std::string unclear = read_query(call.parameters, {"apikey", "columns", "on_conflict"}, call.query);
+  const std::string unclear = read_query(call.parameters, {"columns", "on_conflict"}, call.query);
   if (!unclear.empty()) co_return refuse_parameter(call, unclear);
   if (!reading) co_return co_await change_rows(call, path);
   for (const char* name : {"columns", "on_conflict"})
@@ -91,6 +91,10 @@ Task<> handle(Request& request, Response& response) {
     co_return refuse(response, 404, "PGRST125", "There is no such address");
   auto parameters = read_parameters(request.query);
   if (!parameters) co_return refuse(response, 400, "PGRST100", "The parameters are not well formed");
+  // A key, which is a token. Anything else is a filter like others: without it, a change would find more
+  // rows.
+  std::erase_if(*parameters,
+                [](const Parameter& one) { return one.name == "apikey" && one.value.starts_with("eyJ"); });
 
   Rows failure;
   auto schema = co_await service->knowledge.get(failure);
