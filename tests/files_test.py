@@ -186,6 +186,9 @@ class Files(unittest.TestCase):
         self.assertEqual(ask("GET", "/object/docs/d.txt"), (200, b"c.txt"))
         guest = token({"role": "anon"})
         self.assertEqual(ask("GET", "/object/docs/d.txt", key=guest)[0], 404)  # no policy lets them
+        for wish in {}, {"x_upsert": "true"}, {"If_None_Match": "*"}, {"If_Match": "*"}:  # nor tells what is there
+            there, none = (ask("PUT" if wish else "POST", "/object/docs/" + name, b"x", key=guest, **text, **wish) for name in ("d.txt", "none"))
+            self.assertEqual((there[0], there), (403, none), wish)
         self.project.sql("create policy look on storage.buckets for select using (id = 'docs');"
                          "create policy look on storage.objects for select using (bucket_id = 'docs')")
         self.assertEqual([ask("POST", "/bucket/%s/empty" % name, key=guest)[0] for name in ("docs", "none")], [403, 404])

@@ -51,6 +51,15 @@ Found found_in(const Rows& row) {
           .metadata = row.text(0, 5)};
 }
 
+// A refusal of something that the caller, whose rights the transaction has, can't see. Who may put nothing
+// there either gets the same answer as if nothing was there.
+Task<Refusal> refuse_unseen(Transaction& change, Draft draft, std::string owner, Refusal refusal) {
+  Batch batch;
+  add_row(batch, draft, owner, random_uuid(), true);
+  const Rows written = co_await change.run(std::move(batch));
+  co_return written.code == "42501" ? refusal_of(written) : refusal;
+}
+
 // Everything that comes before the commit.
 struct Trial {
   Refusal refusal = {};
@@ -77,7 +86,6 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
       "select id, version from storage.objects where bucket_id = $1 and name = $2 for update",
       {draft.bucket, draft.name});
   if (old.failed()) co_return Trial{.refusal = refusal_of(old)};
-  if (old.count() && !draft.replaces) co_return refused(409, "Duplicate", "The resource already exists");
 
   Trial trial{.id = old.count() ? old.text(0) : random_uuid(),
               .old_version = old.count() ? old.text(0, 1) : ""};
@@ -87,16 +95,18 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
     const Found seen = found_in(co_await change.run(std::exchange(batch, {})));
     const bool none = seen.refusal.status == 404;
     if (seen.refusal && !none) co_return Trial{.refusal = seen.refusal};
-    if (none ? old.count() || !draft.conditions.hold_for_none()
-             : draft.conditions.judge(seen.etag, seen.date) != 0)
-      co_return Trial{.refusal = unfit};
+    if (none && (old.count() || !draft.conditions.hold_for_none()))
+      co_return Trial{.refusal = co_await refuse_unseen(change, draft, owner_of(caller), unfit)};
+    if (!none && draft.conditions.judge(seen.etag, seen.date)) co_return Trial{.refusal = unfit};
   }
-  add_row(batch, draft, owner_of(caller), trial.id, !old.count());
+  // Whether he may put something there counts before what is there.
+  add_row(batch, draft, owner_of(caller), trial.id, !old.count() || !draft.replaces);
   const Rows written = co_await change.run(std::move(batch));
   if (written.failed())
     trial.refusal = refusal_of(written);
   else if (!written.affected)
-    trial.refusal = {403, "Unauthorized", "The policies don't allow to replace this"};
+    trial.refusal = co_await refuse_unseen(change, draft, owner_of(caller),
+                                           {403, "Unauthorized", "The policies don't allow to replace this"});
   co_return trial;
 }
 
