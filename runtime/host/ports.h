@@ -19,6 +19,7 @@ struct PreparedPort {
   // Where a connection to the port goes: a listener of the host, an address, or nowhere.
   std::variant<std::monostate, Fd, Address> target;
   std::shared_ptr<AcceptQueue> queue;  // unless the target is a listener
+  bool is_private = false;             // takes connections of this user's processes only
   // True while a socket of the guest holds the port.
   std::shared_ptr<std::atomic<bool>> claimed = std::make_shared<std::atomic<bool>>(false);
 };

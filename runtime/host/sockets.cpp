@@ -3,9 +3,11 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 
+#include "common/http/owner.h"
 #include "runtime/host/guest_address.h"
 #include "runtime/host/imports.h"
 #include "runtime/host/shortcut.h"
@@ -61,6 +63,7 @@ std::shared_ptr<Socket> claim(PreparedPort& port, Socket& old, const std::vector
   if (!listener) state.queue = port.queue;
   state.virtual_port = port.port;
   state.bound = true;
+  state.is_private = port.is_private;
   auto mode = old.blocks() ? Channel::Mode::blocking : Channel::Mode::nonblocking;
   return std::make_shared<GuestSocket>(std::move(host), mode, std::move(state));
 }
@@ -168,6 +171,16 @@ void connect(Call& call, uint32_t fd, uint32_t place, uint32_t size) {
   if (failure) throw from_errno(failure);
 }
 
+// Whether a connection on this machine comes from this user, as far as the system tells.
+bool is_ours(const Address& peer, int socket) {
+  const auto convert = [](const Address& address) {
+    const std::string text = address.text();
+    return http::Address{text.substr(0, text.rfind(':')), address.port()};
+  };
+  const auto user = http::owner(convert(peer), convert(local_address(socket)));
+  return !user || *user == geteuid();
+}
+
 constexpr Import functions[] = {
     {"vidizud_os", "socket", values<socket>},   {"vidizud_os", "bind", values<bind>},
     {"vidizud_os", "listen", values<listen>},   {"vidizud_os", "accept", values<accept>},
@@ -193,11 +206,18 @@ std::shared_ptr<Socket> find_socket(Call& call, uint32_t fd) {
 }
 
 Fd accept_connection(Guest& guest, Socket& listener, Address& peer) {
+  bool is_private;
+  {
+    Lock lock(listener.lock);
+    is_private = listener.state.is_private;
+  }
   return Fd(int(when_ready(guest, listener.socket(), POLLIN, listener.blocks(), [&] {
     while (true) {
       socklen_t length = sizeof peer.v6;
       const int socket = accept4(listener.socket(), &peer.any, &length, SOCK_CLOEXEC | SOCK_NONBLOCK);
-      if (socket < 0 || peer.any.sa_family != AF_UNIX || is_other_end_ours(socket)) return socket;
+      const bool is_unix = peer.any.sa_family == AF_UNIX;
+      if (socket < 0 || (is_unix ? is_other_end_ours(socket) : !is_private || is_ours(peer, socket)))
+        return socket;
       close(socket);
     }
   })));

@@ -23,6 +23,7 @@ class Socket : public Channel {
     std::shared_ptr<AcceptQueue> queue;  // what it accepts from, instead of the host
     uint16_t virtual_port = 0;           // the prepared port, as the guest sees it
     bool bound = false;
+    bool is_private = false;  // as the prepared port is
   };
 
   Socket(Fd host, Mode mode) : Channel(std::move(host), true, true, mode) {}

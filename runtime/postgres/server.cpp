@@ -194,7 +194,11 @@ void Server::serve(const std::function<void()>& when_ready) {
   // The server takes one port after the other, each by an address of its own.
   std::vector<host::PreparedPort> ports;
   auto offer = [&](auto target, std::shared_ptr<host::AcceptQueue> queue) {
-    ports.push_back({.port = port, .ipv4 = true, .target = std::move(target), .queue = std::move(queue)});
+    ports.push_back({.port = port,
+                     .ipv4 = true,
+                     .target = std::move(target),
+                     .queue = std::move(queue),
+                     .is_private = true});
   };
   if (queue_ && options_.listener) {
     offer(host::local_address(options_.listener.get()), queue_);

@@ -11,12 +11,14 @@
 #include <boost/asio/write.hpp>
 #include <boost/endian/conversion.hpp>
 #include <list>
+#include <map>
 #include <string>
 #include <vector>
 
 #include "common/async/loops.h"
+#include "common/async/permits.h"
 #include "common/error.h"
-#include "common/http/address.h"
+#include "common/http/owner.h"
 #include "common/process.h"
 #include "runtime/services/say.h"
 
@@ -116,6 +118,33 @@ Task<> pass_to_server(Stream& client, tcp::socket& server) {
   co_await never.async_wait(asio::use_awaitable);
 }
 
+// Whether the server has let a client in, by all that it said to him.
+bool has_let_in(std::string_view said) {
+  constexpr size_t head = 5, with_kind = 9;  // a letter and the size, then the kind of sign-in
+  while (said.size() >= with_kind) {
+    if (said[0] == 'R' && said.substr(head, 4) == std::string_view("\0\0\0\0", 4)) return true;
+    const size_t size =
+        1 + size_t(boost::endian::load_big_u32(reinterpret_cast<const unsigned char*>(said.data()) + 1));
+    said.remove_prefix(std::min(size, said.size()));
+  }
+  return false;
+}
+
+// Passes on what the server says until it has let the client in. False if it doesn't.
+template <class Stream>
+Task<bool> pass_sign_in(tcp::socket& server, Stream& client) {
+  std::array<char, 1024> part;
+  std::string said;
+  boost::system::error_code error;
+  while (!has_let_in(said)) {
+    const size_t size =
+        co_await server.async_read_some(asio::buffer(part), asio::redirect_error(asio::use_awaitable, error));
+    if (!error) co_await send(client, asio::buffer(part, size), error);
+    if (error || said.append(part.data(), size).size() > longest_start) co_return false;
+  }
+  co_return true;
+}
+
 Task<tcp::socket> connect(unsigned short port) {
   tcp::socket server(co_await asio::this_coro::executor);
   co_await server.async_connect({asio::ip::address_v4::loopback(), port}, asio::use_awaitable);
@@ -124,41 +153,7 @@ Task<tcp::socket> connect(unsigned short port) {
   co_return server;
 }
 
-template <class Stream>
-Task<> serve_session(Stream& client, Start start, const PostgresPort& port) {
-  std::optional<services::Hold> session;
-  std::string refusal;
-  try {
-    session.emplace(co_await port.database->use());
-  } catch (const Error& error) {
-    refusal = error.message();
-  }
-  if (!session) {
-    co_await refuse(client, "57P03", refusal);
-    co_return;
-  }
-  tcp::socket server = co_await connect(port.database_port);
-  co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
-  co_await (pass_on(server, client) || pass_to_server(client, server));
-}
-
-// The one request that gets no answer. A database that sleeps has nothing to cancel.
-Task<> cancel(Start start, const PostgresPort& port) {
-  const auto use = port.database->try_hold();
-  if (!use) co_return;
-  tcp::socket server = co_await connect(port.database_port);
-  co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
-  // The client may take the end of its connection for the end of the query.
-  char nothing;
-  boost::system::error_code end;
-  co_await server.async_read_some(asio::buffer(&nothing, 1), asio::redirect_error(asio::use_awaitable, end));
-}
-
-bool on_this_machine(const tcp::socket& client) {
-  return http::Address{client.remote_endpoint().address().to_string()}.is_loopback();
-}
-
-// Clients that haven't told what they want yet, the oldest first.
+// Clients that haven't told what they want yet, or wait to sign in, the oldest first.
 class Silent {
  public:
   // The place of one of them, as long as that lasts.
@@ -186,7 +181,80 @@ class Silent {
   std::list<tcp::socket*> clients_;
 };
 
-Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent) {
+bool on_this_machine(const tcp::socket& client) {
+  return http::Address{client.remote_endpoint().address().to_string()}.is_loopback();
+}
+
+// Whoever begins to sign in has one of the database's sessions, and anybody can leave it at that. So each has
+// only some, and his others wait. On one machine they are told apart by its users.
+class SignIns {
+ public:
+  struct Place {
+    std::shared_ptr<Permits> all;
+    Permits::Permit own;
+  };
+  Task<Place> take(const tcp::socket& client) {
+    constexpr int most = 20;
+    std::erase_if(clients_, [](const auto& one) { return one.second.use_count() == 1; });
+    std::shared_ptr<Permits>& known = clients_[name_of(client)];
+    if (!known) known = std::make_shared<Permits>(most);
+    const std::shared_ptr<Permits> all = known;
+    co_return Place{all, co_await all->take()};
+  }
+
+ private:
+  static std::string name_of(const tcp::socket& client) {
+    const auto address = [](const tcp::endpoint& end) {
+      return http::Address{end.address().to_string(), end.port()};
+    };
+    const http::Address from = address(client.remote_endpoint());
+    const auto user = http::owner(from, address(client.local_endpoint()));
+    return user ? "user " + std::to_string(*user) : from.host;
+  }
+
+  std::map<std::string, std::shared_ptr<Permits>> clients_;
+};
+
+// `socket` is the client's, however that talks.
+template <class Stream>
+Task<> serve_session(Stream& client, const tcp::socket& socket, Start start, const PostgresPort& port,
+                     SignIns& sign_ins, std::optional<Silent::Place>& place) {
+  std::optional<services::Hold> session;
+  std::string refusal;
+  try {
+    session.emplace(co_await port.database->use());
+  } catch (const Error& error) {
+    refusal = error.message();
+  }
+  if (!session) {
+    co_await refuse(client, "57P03", refusal);
+    co_return;
+  }
+  SignIns::Place sign_in = co_await at_most(start_limit, sign_ins.take(socket));
+  place.reset();
+  tcp::socket server = co_await connect(port.database_port);
+  co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
+  const auto pass_to_client = [&]() -> Task<> {
+    if (!co_await pass_sign_in(server, client)) co_return;
+    sign_in = {};
+    co_await pass_on(server, client);
+  };
+  co_await (pass_to_client() || pass_to_server(client, server));
+}
+
+// The one request that gets no answer. A database that sleeps has nothing to cancel.
+Task<> cancel(Start start, const PostgresPort& port) {
+  const auto use = port.database->try_hold();
+  if (!use) co_return;
+  tcp::socket server = co_await connect(port.database_port);
+  co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
+  // The client may take the end of its connection for the end of the query.
+  char nothing;
+  boost::system::error_code end;
+  co_await server.async_read_some(asio::buffer(&nothing, 1), asio::redirect_error(asio::use_awaitable, end));
+}
+
+Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent, SignIns& sign_ins) {
   client.set_option(tcp::no_delay(true));
   client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network
   client.non_blocking(true);
@@ -202,27 +270,25 @@ Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent
     TlsStream encrypted(client, *port.tls);
     co_await at_most(start_limit, encrypted.async_handshake(TlsStream::server, asio::use_awaitable));
     start = co_await read_within_limit(encrypted);
-    place.reset();
     if (start.request == Cancel)
       co_await cancel(std::move(start), port);
     else
-      co_await serve_session(encrypted, std::move(start), port);
+      co_await serve_session(encrypted, client, std::move(start), port, sign_ins, place);
     co_return;
   }
-  place.reset();
   if (start.request == Cancel)
     co_await cancel(std::move(start), port);
   else if (!on_this_machine(client))
     co_await refuse(client, "28000", "clients that are not on this machine must use TLS");
   else
-    co_await serve_session(client, std::move(start), port);
+    co_await serve_session(client, client, std::move(start), port, sign_ins, place);
 }
 
 // A client that goes, or talks nonsense, is no concern of the others.
 Task<> serve_quietly(tcp::socket client, std::shared_ptr<const PostgresPort> port,
-                     std::shared_ptr<Silent> silent) {
+                     std::shared_ptr<Silent> silent, std::shared_ptr<SignIns> sign_ins) {
   try {
-    co_await serve_client(std::move(client), *port, *silent);
+    co_await serve_client(std::move(client), *port, *silent, *sign_ins);
   } catch (const boost::system::system_error&) {
   } catch (const Error&) {
   }
@@ -250,6 +316,7 @@ Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
                          settings.listener.release());
   const auto port = std::make_shared<const PostgresPort>(std::move(settings));
   const auto silent = std::make_shared<Silent>();
+  const auto sign_ins = std::make_shared<SignIns>();
 
   Tasks sessions;
   while (!stop.raised()) {
@@ -257,7 +324,7 @@ Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
     try {
       tcp::socket client = co_await until(stop, acceptor.async_accept(asio::use_awaitable));
       if (silent->make_room())
-        sessions.start(loop, "database client", serve_quietly(std::move(client), port, silent));
+        sessions.start(loop, "database client", serve_quietly(std::move(client), port, silent, sign_ins));
     } catch (const std::exception& error) {
       failure = error.what();
     }

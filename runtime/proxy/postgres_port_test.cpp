@@ -150,5 +150,19 @@ TEST_F(PostgresPortTest, LetsClientsInThoughManyStaySilent) {
   setrlimit(RLIMIT_NOFILE, &before);
 }
 
+// Nor do those take its sessions who begin to sign in, and then say no more.
+TEST_F(PostgresPortTest, LeavesSessionsToOthersThanBeginners) {
+  EXPECT_EQ(ask(connect(port_), "select 1"), "1");
+  const std::string_view start("\0\0\0\x17\0\3\0\0user\0postgres\0\0", 23);
+  std::vector<Fd> beginners;
+  for (int i = 0; i < 120; ++i) files::write(beginners.emplace_back(connect_to(port_)), start);
+  char answer;
+  EXPECT_EQ(read(beginners[0].get(), &answer, 1), 1);
+  const unsigned short directly = postgres::port_of(listener_);
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(ask(connect(directly), "select 1"), "1") << i;
+  beginners.clear();
+  EXPECT_EQ(ask(connect(port_), "select 1"), "1");
+}
+
 }  // namespace
 }  // namespace kivo::proxy
