@@ -119,6 +119,7 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
           'tenant', coalesce(current_setting('app.tenant', true), ''), 'tables', to_regclass('pg_temp.litter'),
           'locks', (select count(*) from pg_locks where locktype = 'advisory'),
           'cursors', (select count(*) from pg_cursors where is_holdable),
+         'prepared', (select count(*) from pg_prepared_statements where from_sql),
           'channels', array(select pg_listening_channels())))"))
           .take();
     };
@@ -131,7 +132,7 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
            {"select set_config('app.tenant', 'A', false), set_config('search_path', 'pg_temp', false),"
             " set_config('timezone', 'Asia/Tokyo', false), pg_advisory_lock(42)",
             "create temp table litter ()", "declare litter cursor with hold for select 1", "listen litter",
-            end})
+            "prepare litter as select 1", end})
         litter.add(sql);
       co_await database.run(std::move(litter));
       EXPECT_EQ(co_await state(), before) << "after " << end;
@@ -139,6 +140,7 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
     for (const char* end : {"", " / 0"}) {
       Batch reading = std::move(Batch(caller).read_only().add(
           std::string("select set_config('app.tenant', 'A', false), pg_advisory_lock(42), 1") + end));
+      reading.add("prepare litter as select 1");
       co_await database.run(std::move(reading));
       EXPECT_EQ(co_await state(), before) << "after reading 1" << end;
     }
@@ -165,6 +167,12 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
       EXPECT_EQ(all, "A t 22012 42P01 anon ");
     }
     EXPECT_EQ(co_await state(), before);
+    // Who could put a statement of his own in the place of one of ours would find what others ask for.
+    EXPECT_EQ(
+        (co_await database.ask("do $$ begin execute 'deallocate ' || (select quote_ident(max(name)) from"
+                               " pg_prepared_statements where not from_sql); end $$"))
+            .code,
+        "42501");
     co_await database.ask("do $$ begin execute 'deallocate all'; end $$");
     EXPECT_EQ(co_await state(), before);
     co_await database.ask(caller, "select set_config('statement_timeout', '1', false)");

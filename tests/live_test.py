@@ -185,6 +185,38 @@ class Live(unittest.TestCase):
         self.assertEqual([one.hear("postgres_changes")["data"]["old_record"] for _ in range(2)], [{"id": 1}, {"id": 5}])
         self.assertIsNone(one.hear("postgres_changes", 0.3))
 
+    def test_rows_that_go_with_what_showed_them(self):
+        self.sql("""create table clubs (id int primary key);
+                    create table members (club int references clubs on delete cascade, who uuid);
+                    create table plans (id int primary key, club int references clubs on delete cascade);
+                    alter table plans enable row level security;
+                    create policy own on plans using (exists (select from members m where m.club = plans.club and who = auth.uid()));
+                    alter publication voveraze_realtime add table plans;
+                    insert into clubs values (1), (2);
+                    insert into members values (1, '00000000-0000-0000-0000-000000000001'), (2, '00000000-0000-0000-0000-000000000002');
+                    insert into plans values (1, 1), (2, 2)""")
+        members = [Socket(self.project.port, user(number)) for number in (1, 2)]
+        for member in members: member.join("plans", postgres_changes=[{"table": "plans", "event": "DELETE"}])
+        self.sql("delete from clubs")
+        for number, member in enumerate(members, 1):
+            self.assertEqual(member.hear("postgres_changes")["data"]["old_record"], {"id": number})
+            self.assertIsNone(member.hear("postgres_changes", 0.3))
+
+    def test_deleted_rows_of_partitions(self):
+        self.sql("""create table parted (id int primary key, by uuid) partition by range (id);
+                    create table parted_all partition of parted default;
+                    alter table parted enable row level security;
+                    create policy own on parted using (by = auth.uid() or by is null);
+                    alter publication voveraze_realtime add table parted;
+                    alter publication voveraze_realtime set (publish_via_partition_root);
+                    insert into parted select i, ('00000000-0000-0000-0000-00000000000' || i)::uuid from generate_series(1, 3) i""")
+        self.addCleanup(self.sql, "alter publication voveraze_realtime set (publish_via_partition_root = false)")
+        two = Socket(self.project.port, user(2))
+        two.join("parted", postgres_changes=[{"table": "parted"}])
+        self.sql("delete from parted")
+        self.assertEqual(two.hear("postgres_changes")["data"]["old_record"], {"id": 2})
+        self.assertIsNone(two.hear("postgres_changes", 0.5))
+
     def test_rights_that_a_role_has_lost_count_no_longer(self):
         self.sql("""create table news (id int primary key); revoke all on news from authenticated;
                     create role readers; grant select on news to readers;

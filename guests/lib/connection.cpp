@@ -19,7 +19,13 @@ std::string renewal(const std::string& channel) {
          std::string(undoing) + "; unlisten *" + (channel.empty() ? "" : "; listen " + quoted_name(channel));
 }
 
-std::string name_of(int statement) { return "s" + std::to_string(statement); }
+std::string name_of(int statement) { return "kivo " + std::to_string(statement); }
+
+// What callers' functions prepare ends with them, and what we have prepared stays ours.
+Login for_many(Login login) {
+  login.settings.push_back({"kivo.serves_many", "on"});
+  return login;
+}
 
 }  // namespace
 
@@ -34,7 +40,7 @@ Connection::Exchange::Exchange(std::span<const Batch> batches, bool undone)
 }
 
 Connection::Connection(const Database::Options& options)
-    : session_(options.login),
+    : session_(for_many(options.login)),
       limit_(options.limit),
       renewal_(renewal(options.channel)),
       notified_(options.notified) {}

@@ -11,6 +11,8 @@
  *   business, too. There, triggers run with their owners'.
  */
 #include "access/parallel.h"
+#include "access/transam.h"
+#include "access/xact.h"
 #include "catalog/pg_class.h"
 #include "catalog/pg_proc.h"
 #include "catalog/pg_type.h"
@@ -20,9 +22,12 @@
 #include "utils/builtins.h"
 #include "utils/lsyscache.h"
 #include "utils/rel.h"
+#include "utils/snapshot.h"
 
 bool		shows_rows;
 bool		role_stays;
+bool		serves_many;
+int			as_before;
 
 static const char services[] = ",voveraze_auth_admin,voveraze_storage_admin,voveraze_realtime_admin,";
 
@@ -173,4 +178,24 @@ check_trigger(Relation table, const char *name, Node *condition)
 				refuse("the condition of trigger", name, "Take the right to make triggers on this table from others.");
 	}
 	ReleaseSysCache(tuple);
+}
+
+/*
+ * With kivo.as_before, who only reads finds what was there before that transaction, as if it hadn't ended yet: so who
+ * saw a row that it has deleted can be judged by all that it has deleted. That lasts until the server clears up, mostly
+ * when it needs the room. What was done under a savepoint counts as done.
+ */
+Snapshot
+as_asked_for(Snapshot snapshot)
+{
+	TransactionId one = (TransactionId) as_before;
+
+	if (!TransactionIdIsNormal(one) || !XactReadOnly || snapshot->suboverflowed || snapshot->takenDuringRecovery ||
+		!TransactionIdPrecedes(one, snapshot->xmax))
+		return snapshot;
+	snapshot->xip[snapshot->xcnt++] = one;	/* the place is that of our own, which never stands there */
+	if (TransactionIdPrecedes(one, snapshot->xmin))
+		snapshot->xmin = one;
+	snapshot->snapXactCompletionCount = 0;	/* the next one is made anew */
+	return snapshot;
 }

@@ -71,7 +71,7 @@ std::optional<Batch> Telling::question(const Member& member, const Rights& right
                             key));
 }
 
-// Asks whether the policies show what the row was.
+// Asks whether the policies showed what the row was, before the change took away what they go by.
 Batch Telling::question_about_deleted(const Member& member, const Rights& rights) const {
   std::string row;  // as the database writes it: ("1","a text",)
   for (const size_t at : known_.order) {
@@ -84,6 +84,8 @@ Batch Telling::question_about_deleted(const Member& member, const Rights& rights
   }
   const std::string name = quoted_name(known_.table->name);
   return std::move(Batch(member.caller)
+                       .read_only()
+                       .set("kivo.as_before", std::to_string(std::int32_t(change_.transaction)))
                        .add("select from unnest(array[$1::" + quoted_name(known_.table->schema) + "." + name +
                                 "]) as " + name + " where " + rights.policies,
                             {row + ")"}));
