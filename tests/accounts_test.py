@@ -51,7 +51,7 @@ class MailServer(socketserver.ThreadingTCPServer):
                     link = re.search(r"https?://\S+/verify\S+", text)
                     self.server.mails[to] = link and {"link": link[0], "text": text,
                                                       "code": re.search(r"\b\d{6}\b", text.split("code:")[1])[0]}
-                say("221 bye" if line == "QUIT" else "250 fine")
+                say("221 bye" if line == "QUIT" else "550 unknown" if line.startswith("RCPT TO:<nobody") else "250 fine")
                 if line == "QUIT": return
 
 
@@ -379,6 +379,7 @@ class Accounts(unittest.TestCase):
 
         ask("POST", "/invite", {"email": "guest@x.test"}, service)
         self.assertIn("You have been invited to " + site, self.mail.next("guest@x.test")["text"])
+        self.assertIn("refused: 550 unknown", ask("POST", "/invite", {"email": "nobody@x.test"}, service)[1]["msg"])
 
         # Nor does anything stay of a stranger who came first.
         sign_up("late@x.test", team="red", size=5)

@@ -236,15 +236,18 @@ std::array<Limit, 2> mail_limits(const Settings& settings, const std::string& em
   return {{{name + " " + place, 1, settings.between_mails}, {name, 3, settings.between_mails}}};
 }
 
-Task<bool> send(Service& service, Mail mail) {
-  const std::string why = co_await send_mail(service.settings.mail, std::move(mail));
+// Gives why it wasn't sent.
+Task<std::string> send(Service& service, Mail mail) {
+  std::string why = co_await send_mail(service.settings.mail, std::move(mail));
   if (!why.empty()) std::fprintf(stderr, "a mail wasn't sent: %s\n", why.c_str());
-  co_return why.empty();
+  co_return why;
 }
 
-Task<bool> send(Call& call, Mail mail) {
-  if (co_await send(call.service, std::move(mail))) co_return true;
-  call.refuse("unexpected_failure", "The mail couldn't be sent");
+// The mail server is the project's own affair, so its users don't hear what it says.
+Task<bool> send(Call& call, Mail mail, bool for_project = false) {
+  const std::string why = co_await send(call.service, std::move(mail));
+  if (why.empty()) co_return true;
+  call.refuse("unexpected_failure", "The mail couldn't be sent" + (for_project ? ": " + why : ""));
   co_return false;
 }
 
@@ -252,7 +255,7 @@ Task<> deliver(Service& service, Link link, std::string page) {
   const MadeLink made = new_link(service.settings, link, page);
   const Rows kept = co_await keep(service, link, made);
   if (kept.failed()) std::fprintf(stderr, "a link wasn't made: %s\n", kept.message.c_str());
-  if (kept.failed() || !co_await send(service, write(service.settings, link, made)))
+  if (kept.failed() || !(co_await send(service, write(service.settings, link, made))).empty())
     for (const Limit& limit : mail_limits(service.settings, link.email, link.place))
       service.limits.forget(limit.name);
 }
@@ -360,7 +363,7 @@ Task<std::optional<MadeLink>> make_link(Call& call, Link link) {
 
 Task<bool> send_link(Call& call, Link link) {
   const auto made = co_await make_link(call, link);
-  co_return made&& co_await send(call, write(call.service.settings, link, *made));
+  co_return made&& co_await send(call, write(call.service.settings, link, *made), link.type == "invite");
 }
 
 void send_link_later(Call& call, Link link) {
