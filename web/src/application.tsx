@@ -5,7 +5,7 @@ import { HostedPlatform } from "./moves/hosted_settings";
 import { Back, Copy, Failure, Field, Section, Switch, Title } from "./parts/parts";
 import type { Metrics, Settings } from "./backend/records";
 import { SignedOut } from "./backend/request";
-import { backend, show } from "./backend/store";
+import { backend, show, useView } from "./backend/store";
 import { useLoaded } from "./parts/tasks";
 import { inWindow } from "./backend/window";
 
@@ -40,8 +40,12 @@ export function Application() {
   const [settings, setSettings] = useState<Settings | null>(null);
   const [failure, setFailure] = useState("");
   const fail = (error: Error) => setFailure(error.message);
-  const { value: hasPlatform } = useLoaded(async () => (inWindow ? undefined : possible()), []);
-  useEffect(() => void backend.settings().then(setSettings, fail), []);
+  const { trouble } = useView(); // for as long, whatever fails is told above the page
+  const { value: hasPlatform } = useLoaded(async () => (inWindow ? undefined : possible()), [trouble]);
+  useEffect(() => {
+    setFailure("");
+    if (!trouble) backend.settings().then(setSettings, fail);
+  }, [trouble]);
   // Switches move at once, and back again if the application refuses.
   const change = (changes: Partial<Settings>, shown: Partial<Settings>) => {
     setFailure("");

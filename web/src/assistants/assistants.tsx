@@ -5,6 +5,7 @@ import "./assistants.css";
 import { NewAssistant, NextSteps, type Setup } from "./new_assistant";
 import { Back, Failure, Field, Notice, Section, Switch, Title } from "../parts/parts";
 import type { Project } from "../backend/records";
+import { useView } from "../backend/store";
 import { wordsOf, type Grant } from "./rights";
 
 const list = new Intl.ListFormat("en", { type: "conjunction" });
@@ -127,14 +128,18 @@ function ServerSettings({ server, changed }: { server: api.Server; changed: (ser
 
 export function Assistants({ projects }: { projects: Project[] }) {
   const [server, setServer] = useState<api.Server | null>(null);
-  const [known, setKnown] = useState<api.Credential[]>([]);
+  const [known, setKnown] = useState<api.Credential[] | null>(null);
   const [adding, setAdding] = useState<"no" | "asking" | Setup>("no");
   const [connected, setConnected] = useState(""); // the name of the one that has just come
   const [failure, setFailure] = useState("");
   const refresh = useCallback(() => {
     api.connections().then(setKnown, () => {}); // whose reason is shown above every page
   }, []);
-  useEffect(() => void api.server().then(setServer, (error: Error) => setFailure(error.message)), [adding]);
+  const { trouble } = useView(); // for as long, whatever fails is told above the page
+  useEffect(() => {
+    setFailure("");
+    if (!trouble) api.server().then(setServer, (error: Error) => setFailure(error.message));
+  }, [adding, trouble]);
   useEffect(() => {
     refresh();
     const timer = setInterval(refresh, 2000);
@@ -142,7 +147,7 @@ export function Assistants({ projects }: { projects: Project[] }) {
   }, [refresh, adding]);
   const close = () => setAdding("no");
   const isAdded = ({ url, key }: Setup) =>
-    known.some(({ id, resource, lastUsedAt }) => (key ? id === key.id && lastUsedAt : resource === url));
+    known?.some(({ id, resource, lastUsedAt }) => (key ? id === key.id && lastUsedAt : resource === url));
   const came = typeof adding === "object" && isAdded(adding);
   if (came) {
     setConnected(adding.label);
@@ -169,7 +174,7 @@ export function Assistants({ projects }: { projects: Project[] }) {
       {connected && (
         <Notice tone="good" title={connected + " is connected."} onClose={() => setConnected("")} />
       )}
-      {(known.length > 0 || adding === "no") && (
+      {known && (known.length > 0 || adding === "no") && (
         <Connections
           projects={projects}
           known={known}

@@ -71,7 +71,7 @@ export function NextSteps({ setup, change, close }: Steps) {
       </Section>
     );
   return (
-    <Section title={`Connect ${setup.label}`} hint="Two more steps, both in the assistant itself.">
+    <Section follows title={`Connect ${setup.label}`} hint="Two more steps, both in the assistant itself.">
       <ol className="steps">
         <li>
           Add an MCP server. Most assistants take these settings:

@@ -333,15 +333,17 @@ export function Choice({ label, options, onChange, hint, ...select }: ChoiceProp
 export const Section = ({
   title,
   hint,
+  follows,
   children,
 }: {
   title: string;
   hint?: ReactNode;
+  follows?: boolean; // in the place of another one
   children: ReactNode;
 }) => (
   <section className="section">
     <header>
-      <h2>{title}</h2>
+      {follows ? <Subtitle>{title}</Subtitle> : <h2>{title}</h2>}
       {hint && <p className="hint">{hint}</p>}
     </header>
     <div className="content">{children}</div>

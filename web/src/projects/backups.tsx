@@ -84,11 +84,13 @@ export function Backup({ project, canMove }: { project: Project; canMove?: boole
     if (again !== passphrase) return failed(new Error("The two passphrases are different."));
     setFailure({ title: "", text: "" });
     setRestarts(runs);
+    let stopped = false;
     if (runs) addEventListener("beforeunload", stay); // else the project stays stopped
     try {
       if (runs) {
         setStep("stopping");
         await backend.stop(project.id);
+        stopped = true;
         void refresh();
       }
       const { downloadUrl } = await backend.backups!.save(project.id, passphrase, setStep);
@@ -99,11 +101,11 @@ export function Backup({ project, canMove }: { project: Project; canMove?: boole
     } catch (error) {
       failed(error as Error);
     }
-    if (runs) {
+    if (stopped) {
       setStep("starting");
       await backend.start(project.id).catch(fail("The project didn’t start again."));
-      removeEventListener("beforeunload", stay);
     }
+    removeEventListener("beforeunload", stay);
     await refresh();
     reload();
     setStep("");

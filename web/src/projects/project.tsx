@@ -10,7 +10,7 @@ import { ProjectSettings } from "./project_settings";
 import type { Project } from "../backend/records";
 import { goOn, linkTo, type Tab } from "../backend/route";
 import { Progress, StateBadge, Toggle, Trouble, explanations } from "./state";
-import { act, backend, isBusy } from "../backend/store";
+import { act, backend, isBusy, useView } from "../backend/store";
 import { useLoaded } from "../parts/tasks";
 import { inWindow } from "../backend/window";
 
@@ -55,7 +55,8 @@ function DeleteDialog({ project }: { project: Project }) {
 
 export function ProjectPage({ project, tab, field }: { project: Project; tab: Tab; field?: string }) {
   const shown = tab === "delete" ? "settings" : tab;
-  const { value: canMove } = useLoaded(async () => !inWindow && possible(), []);
+  const { trouble } = useView();
+  const { value: canMove } = useLoaded(async () => !inWindow && possible(), [trouble]);
   const tabs = allTabs.filter(([name]) => name !== "move" || canMove);
   return (
     <>
