@@ -45,9 +45,25 @@ test("a project's page leads to its first table", async () => {
   await open("SQL");
   await page.getByRole("textbox", { name: "SQL" }).fill("delete from films");
   await open("Tables");
-  await press("Create a table with SQL"); // in an editor of its own
-  await press("Run");
-  await see("Done in");
+  await press("Create a table");
+  await page.keyboard.type("films");
+  await page.getByLabel("New column").getByLabel("Name").fill("title");
+  await page.keyboard.press("Enter"); // leads to the next one
+  await page.keyboard.type("year");
+  await page.getByLabel("year").getByLabel("Type").selectOption("integer");
+  await press("Create table");
+  await see("Only the service key can read and change these rows");
+  await press("Allow access…");
+  await page.getByLabel("Everyone can read, users can change their own rows").check();
+  await press("Apply");
+  await see("Everyone can read all rows. Signed-in users can change their own rows.");
+
+  await press("New table");
+  await press("Edit as SQL"); // in an editor of its own
+  assert.match(
+    await page.getByRole("textbox", { name: "SQL" }).innerText(),
+    /id bigint generated always as identity primary key/,
+  );
   await run(
     "alter table films add director text default 'nobody', add seen boolean; create table plain (a int, b text);" +
       "insert into plain values (1, 'same'), (1, 'same')",
@@ -172,6 +188,14 @@ test("rows are found by filters and sorted", async () => {
   );
   await open("Tables"); // as it was left
   await open("shows");
+  await cell("null")
+    .or(page.getByRole("gridcell", { name: "wide" }))
+    .first()
+    .dblclick();
+  await page.getByLabel("film", { exact: true }).fill("film 99"); // by its title
+  await page.locator('option[label="Film 999"]').waitFor({ state: "attached" });
+  await page.keyboard.press("Escape");
+  await press("Discard");
   await open("Show it in films");
   await page.getByRole("heading", { name: "films" }).waitFor();
   await see("1 row");
@@ -280,6 +304,14 @@ test("users are created, banned and deleted", async () => {
   await press("Delete user");
   await press("Delete");
   await see("No users yet.");
+
+  await press("Invite…"); // without a mail server
+  await page.getByLabel("Email").fill("grace@example.com");
+  await press("Copy link");
+  await see("Copied");
+  assert.match(await clipboard(), /^http:.*type=invite/);
+  await press("Close");
+  await see("Invited");
 });
 
 test("files of any size are uploaded, linked to, moved and deleted", async () => {
@@ -304,6 +336,16 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
   await stranger.getByText("smaller").waitFor();
   await stranger.close();
 
+  await press("Close");
+  await page.getByLabel("Select all").check();
+  await press("Share…");
+  await press("Copy links");
+  await see("Copied");
+  const links = (await clipboard()).split("\n");
+  assert.deepEqual([links.length, await (await fetch(links[0])).text()], [2, "smaller"]);
+  await press("Close");
+
+  await press("a 1%.txt");
   await page.getByLabel("Name").fill("texts/b.txt");
   await press("Move");
   await open("texts");

@@ -11,7 +11,7 @@ const pieces = [
   ...list.matchAll(/^  \[(?:\n    )?"((?:[^"\\]|\\.)*)"/gm),
   ...read("web/src/parts/failures.ts").matchAll(/"([^"]+ [^"]*)"/g),
 ].map(([, piece]) => piece);
-const ofOthers = ["database or disk is full"]; // SQLite's own
+const ofOthers = ["database or disk is full", "update or delete on table"]; // SQLite's and PostgreSQL's own
 // Some are put together, of these.
 const parts = (piece) => (piece.startsWith("(SQLSTATE ") ? ["(SQLSTATE "] : piece.split(/(?<=^service )/));
 

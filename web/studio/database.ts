@@ -5,8 +5,21 @@ import { signedIn } from "./tasks";
 
 export const database = `/api/platform/pg-meta/${project}/`;
 
+const reserved = new Set(
+  (
+    "all analyse analyze and any array as asc asymmetric authorization binary both case cast check collate collation " +
+    "column concurrently constraint create cross current_catalog current_date current_role current_schema " +
+    "current_time current_timestamp current_user default deferrable desc distinct do else end except false fetch " +
+    "for foreign freeze from full grant group having ilike in initially inner intersect into is isnull join lateral " +
+    "leading left like limit localtime localtimestamp natural not notnull null offset on only or order outer " +
+    "overlaps placing primary references returning right select session_user similar some symmetric system_user " +
+    "table tablesample then to trailing true union unique user using variadic verbose when where window with"
+  ).split(" "),
+);
+
 // Names and values as SQL has them. Backslashes are ordinary characters in every session.
-export const name = (text: string) => '"' + text.replaceAll('"', '""') + '"';
+export const name = (text: string) =>
+  /^[a-z_][a-z0-9_]*$/.test(text) && !reserved.has(text) ? text : '"' + text.replaceAll('"', '""') + '"';
 export const literal = (text: string | null) =>
   text === null ? "null" : "'" + text.replaceAll("'", "''") + "'";
 

@@ -90,9 +90,6 @@ const look = EditorView.theme({
   },
 });
 
-const quoted = (word: string) =>
-  /^[a-z_][a-z0-9_]*$/.test(word) && !dialect.spec.keywords!.split(" ").includes(word) ? word : name(word);
-
 // The columns of all tables that the text names.
 const columnsOf = (tables: Table[]) => (context: CompletionContext) => {
   const word = context.matchBefore(/[\w.]*/)!;
@@ -103,7 +100,7 @@ const columnsOf = (tables: Table[]) => (context: CompletionContext) => {
     .flatMap((table) =>
       table.columns.map((column) => ({
         label: column.name,
-        apply: quoted(column.name),
+        apply: name(column.name),
         detail: `${table.name}, ${typeOf(column)}`,
         boost: 1,
       })),
@@ -116,7 +113,7 @@ function languageWith(tables: Table[]) {
   for (const table of tables)
     (schema[table.schema] ??= Object.create(null))[table.name] = table.columns.map((column) => ({
       label: column.name,
-      apply: quoted(column.name),
+      apply: name(column.name),
       detail: typeOf(column),
     }));
   const source = ifNotIn(["String", "LineComment", "BlockComment", "QuotedIdentifier"], columnsOf(tables));

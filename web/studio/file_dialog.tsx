@@ -36,6 +36,10 @@ function Preview({ address, type }: { address: string; type: string }) {
   return isText ? null : <p className="hint">This type of file has no preview.</p>;
 }
 
+const objectsOf = ({ id }: Bucket) => `${buckets}/${encodeURIComponent(id)}/objects`;
+export const addressOf = ({ id }: Bucket, path: string) =>
+  `${gateway}/storage/v1/object/${encodePath(`${id}/${path}`)}`;
+
 const spans: [seconds: string, title: string][] = [
   ["3600", "for an hour"],
   ["86400", "for a day"],
@@ -43,31 +47,61 @@ const spans: [seconds: string, title: string][] = [
   ["31536000", "for a year"],
 ];
 
-// A link that works outside of this browser, too.
-function Link({ bucket, path }: { bucket: Bucket; path: string }) {
+interface LinksProps {
+  bucket: Bucket;
+  paths: () => Promise<string[]> | string[];
+  count: number;
+}
+
+// Links that work outside of this browser, too.
+function Links({ bucket, paths, count }: LinksProps) {
   const [span, setSpan] = useState(spans[0]![0]);
   const { apiUrl = "" } = useView().projects?.find(({ id }) => id === project) ?? {};
-  const fetchLink = async () => {
-    const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects/`;
-    const { publicUrl, signedUrl } = await ask<{ publicUrl?: string; signedUrl?: string }>(
+  const fetchLinks = async () => {
+    const wanted = await paths();
+    if (bucket.public)
+      return wanted.map((path) => `${apiUrl}/storage/v1/object/public/${encodePath(`${bucket.id}/${path}`)}`);
+    const signed = await ask<{ path: string; signedUrl: string | null }[]>(
       "POST",
-      objects + (bucket.public ? "public-url" : "sign"),
-      bucket.public ? { path } : { path, expiresIn: Number(span) },
+      `${objectsOf(bucket)}/sign-multi`,
+      { path: wanted, expiresIn: Number(span) },
     );
-    const url = (publicUrl ?? signedUrl)!;
-    return apiUrl + url.slice(url.indexOf("/storage/v1/"));
+    return signed.map(({ path, signedUrl }) => {
+      if (!signedUrl) throw new Error(`“${path}” is no longer there.`);
+      return apiUrl + signedUrl.slice(signedUrl.indexOf("/storage/v1/"));
+    });
   };
+  const what = count === 1 ? "link" : "links";
   return (
     <div className="linked">
       {bucket.public ? (
         <p className="hint">Anyone with the link can open it.</p>
       ) : (
-        <Choice label="Link valid" value={span} options={spans} onChange={setSpan} />
+        <Choice
+          label={count === 1 ? "Link valid" : "Links valid"}
+          value={span}
+          options={spans}
+          onChange={setSpan}
+        />
       )}
-      <Copy what="link" text={fetchLink} title="Copy link" />
+      <Copy what={what} text={() => fetchLinks().then((links) => links.join("\n"))} title={`Copy ${what}`} />
     </div>
   );
 }
+
+interface ShareDialogProps extends LinksProps {
+  onClose: () => void;
+}
+
+// Several files.
+export const ShareDialog = ({ onClose, ...files }: ShareDialogProps) => (
+  <Dialog title="Share files" onClose={onClose}>
+    <Links {...files} />
+    <footer>
+      <button onClick={onClose}>Close</button>
+    </footer>
+  </Dialog>
+);
 
 interface FileDialogProps {
   bucket: Bucket;
@@ -79,8 +113,8 @@ interface FileDialogProps {
 export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
   const [to, setTo] = useState(path);
   const { act, busy, failure } = useAction();
-  const objects = `${buckets}/${encodeURIComponent(bucket.id)}/objects`;
-  const address = `${gateway}/storage/v1/object/${encodePath(`${bucket.id}/${path}`)}`;
+  const objects = objectsOf(bucket);
+  const address = addressOf(bucket, path);
   const end = (action: Promise<unknown>) => action.then(() => onClose(true));
   const move = (event: FormEvent) => {
     event.preventDefault();
@@ -94,7 +128,7 @@ export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
         <p className="hint">
           {sizeText(size)}, {mimetype}
         </p>
-        <Link bucket={bucket} path={path} />
+        <Links bucket={bucket} paths={() => [path]} count={1} />
         <Field label="Name" hint="Use a slash to put it in a folder." value={to} onChange={setTo} required>
           {to.trim() !== path && <Button busy={busy}>Move</Button>}
         </Field>

@@ -3,8 +3,8 @@ import { useState, type DragEvent } from "react";
 import { Button, Failure, Icon, Title } from "../src/parts/parts";
 import { inPlainWords } from "../src/parts/plain_words";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
-import { FileDialog, type Entry } from "./file_dialog";
-import { Missing, Split, Time, sizeText } from "./parts";
+import { FileDialog, ShareDialog, addressOf, type Entry } from "./file_dialog";
+import { Missing, Split, Time, download, sizeText } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";
 import { ask, useAction, useLoaded } from "./tasks";
@@ -73,6 +73,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
   const [chosen, choose] = useState<string[]>([]);
   const [over, setOver] = useState(false);
   const [deleting, setDeleting] = useState(false);
+  const [sharing, setSharing] = useState(false);
   const { act, busy, failure, forget: dismiss } = useAction();
   const settings = useStorageSettings();
   const most = Math.min(bucket.file_size_limit ?? Infinity, settings?.fileSizeLimit ?? Infinity);
@@ -101,9 +102,18 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
     setOver(false);
     act(async () => void add(await droppedFiles(event.dataTransfer)));
   };
+  const pathsBehind = async (mark: string) =>
+    mark.endsWith("/") ? namesBelow(bucket.id, whole(mark)) : [whole(mark)];
+  const chosenPaths = async () => (await Promise.all(chosen.map(pathsBehind))).flat();
+  const downloadAll = async () => {
+    for (const path of await chosenPaths()) {
+      download(addressOf(bucket, path), path.split("/").at(-1));
+      await new Promise((resolve) => setTimeout(resolve, 300)); // browsers drop some that come at once
+    }
+  };
   const remove = async () => {
     for (const mark of chosen) {
-      const names = mark.endsWith("/") ? await namesBelow(bucket.id, whole(mark)) : [whole(mark)];
+      const names = await pathsBehind(mark);
       while (names.length) await ask("DELETE", objects, { paths: names.splice(0, 1000) });
     }
     choose([]);
@@ -143,9 +153,15 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
               <button onClick={() => setDeleting(false)}>Cancel</button>
             </>
           ) : (
-            <button className="danger" onClick={() => setDeleting(true)}>
-              Delete…
-            </button>
+            <>
+              <button onClick={() => setSharing(true)}>Share…</button>
+              <Button busy={busy} onClick={() => act(downloadAll)}>
+                <Icon name="down" /> Download
+              </Button>
+              <button className="danger" onClick={() => setDeleting(true)}>
+                Delete…
+              </button>
+            </>
           ))}
         {!chosen.length && <span className="hint">or drop them here</span>}
       </div>
@@ -160,6 +176,16 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
         ({ state, file }) => state === "failed" && file.size > (settings?.fileSizeLimit ?? Infinity),
       ) && <StorageHint settings={settings} />}
       {entries?.length === 0 && <p className="hint">Nothing here yet.</p>}
+      {entries && entries.length > 1 && (
+        <label className="hint">
+          <input
+            type="checkbox"
+            checked={entries.every((entry) => chosen.includes(markOf(entry)))}
+            onChange={({ target }) => choose(target.checked ? entries.map(markOf) : [])}
+          />{" "}
+          Select all
+        </label>
+      )}
       <ul className="entries">
         {entries?.map((entry) => (
           <li key={markOf(entry)}>
@@ -190,6 +216,14 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
         ))}
       </ul>
       {value && value.length > count && <button onClick={() => setCount(count + usual)}>Show more</button>}
+      {sharing && (
+        <ShareDialog
+          bucket={bucket}
+          paths={chosenPaths}
+          count={chosen.some((mark) => mark.endsWith("/")) ? 2 : chosen.length}
+          onClose={() => setSharing(false)}
+        />
+      )}
       {shown && (
         <FileDialog
           bucket={bucket}

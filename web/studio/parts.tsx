@@ -4,7 +4,7 @@ import { Button, Dialog, Failure, Icon, Notice, Title } from "../src/parts/parts
 import { useAction } from "../src/parts/tasks";
 import type { Refusal } from "./database";
 
-export { Choice, saveFile, sizeText } from "../src/parts/parts";
+export { Choice, download, saveFile, sizeText } from "../src/parts/parts";
 
 interface SplitProps {
   title: string;

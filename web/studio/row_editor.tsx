@@ -1,7 +1,23 @@
 // One row of a table, to be changed, added or deleted.
-import { useEffect, useRef, useState, type FormEvent, type KeyboardEvent, type MouseEvent } from "react";
+import {
+  useEffect,
+  useId,
+  useRef,
+  useState,
+  type FormEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+} from "react";
 import { Button, Copy, Dialog, Field, Icon, sizeText } from "../src/parts/parts";
-import { isKey, referencesOf, typeOf, type Column, type Table } from "./catalogue";
+import {
+  isKey,
+  referencesOf,
+  typeOf,
+  useCatalogue,
+  type Column,
+  type ForeignKey,
+  type Table,
+} from "./catalogue";
 import type { Refusal, Row } from "./database";
 import { readable } from "./grid";
 import { Choice, DialogEnd, Fault } from "./parts";
@@ -13,9 +29,11 @@ import {
   isText,
   isWritable,
   member,
+  readReferenced,
   updateRow,
   type Values,
 } from "./rows";
+import { useLoaded } from "./tasks";
 
 type Value = string | null | undefined; // undefined: what the database puts there by itself
 
@@ -35,6 +53,27 @@ const width = 56; // letters in a line of the dialog
 const linesOf = (text: string) =>
   text.split("\n").reduce((lines, line) => lines + Math.max(1, Math.ceil(line.length / width)), 0);
 
+// The rows that a column with such a key may refer to, for what is typed there.
+function useReferenced(key: ForeignKey | undefined, text: string) {
+  const { tables } = useCatalogue();
+  const table = tables?.find(
+    ({ schema, name }) => schema === key?.target_table_schema && name === key.target_table_name,
+  );
+  const column =
+    key?.target_columns.length === 1 && table?.columns.find(({ name }) => name === key.target_columns[0]);
+  const [typed, type] = useState(text);
+  const [begun, begin] = useState(Boolean(text));
+  useEffect(() => {
+    const timer = setTimeout(() => type(text), 150);
+    return () => clearTimeout(timer);
+  }, [text]);
+  const { value: rows = [] } = useLoaded(
+    async (signal) => (begun && column ? readReferenced(table!, column, typed, signal) : []),
+    [begun, column, typed],
+  );
+  return { rows, begin: () => begin(true) };
+}
+
 function ValueField({ table, column, value, valueOf, onChange, isNew, name, wrong }: ValueProps) {
   const [isLong] = useState(
     () => /^(text|jsonb?|xml)$/.test(column.format) || linesOf((value ?? "").slice(0, readable)) > 1,
@@ -42,6 +81,9 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
   const [isHuge, setHuge] = useState((value ?? "").length > readable);
   const key = referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name));
   const target = key?.target_columns[key.source_columns.indexOf(column.name)];
+  const referenced = useReferenced(key, (value ?? "").slice(0, 100));
+  const meant = referenced.rows.find((row) => row.value === value)?.label;
+  const list = useId();
   const byItself = column.default_value ?? (column.is_identity ? "next number" : null);
   const choices =
     column.format === "bool" ? ["true", "false"] : column.data_type === "ARRAY" ? [] : column.enums;
@@ -59,6 +101,7 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
           >
             {key.target_table_name}.{target}
           </a>
+          {meant && `: ${meant}`}
         </>
       )}
       {column.comment && ` – ${column.comment}`}
@@ -119,7 +162,16 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
       rows={isLong ? Math.min(12, linesOf(value ?? "")) : undefined}
       value={value ?? ""}
       onChange={(text) => onChange(text || isText(column) ? text : nothing)}
+      onFocus={referenced.begin}
+      list={referenced.rows.length ? list : undefined}
     >
+      {referenced.rows.length > 0 && (
+        <datalist id={list}>
+          {referenced.rows.map(({ value, label }) => (
+            <option key={value} value={value} label={label ?? undefined} />
+          ))}
+        </datalist>
+      )}
       {column.is_nullable && isWritable(column) && typeof value === "string" && (
         <button
           type="button"

@@ -81,6 +81,31 @@ export function addressOf(key: ForeignKey, valueOf: (column: string) => unknown)
   return { known, address: link("tables", schema, name, ...partOf(known ? { filters } : {})) };
 }
 
+export interface Referenced {
+  value: string;
+  label: string | null; // by what people know it
+}
+
+// Rows that a foreign key could refer to: the one with that very value, and those in which the text stands, among
+// the latest by their key, as others would have to be searched for long.
+export async function readReferenced(target: Table, column: Column, text: string, signal: AbortSignal) {
+  const texts = target.columns.filter((each) => isText(each) && each !== column);
+  const known = texts.find(({ name }) => /name|title|label|email/.test(name)) ?? texts[0];
+  const value = `${at(column)}::text as value, ${known ? `left(${at(known)}::text, 100)` : "null"} as label`;
+  const from = `select ${value} from ${nameOf(target)} t`;
+  const type = literal(column.declared_type);
+  const { rows } = await run(
+    `(${from} where ${at(column)} = (select (given::text)::${column.declared_type} from ` +
+      `(select ${literal(text)} as given where pg_input_is_valid(${literal(text)}, ${type}) offset 0) typed)) union all ` +
+      `(select * from (${from} order by ${at(column)} desc limit 5000) latest ` +
+      `where strpos(lower(concat(value, ' ', label)), lower(${literal(text)})) > 0 order by label, value limit 20)`,
+    signal,
+    { read_only: true, table: placeOf(target) },
+  );
+  const found = rows as unknown as Referenced[];
+  return found.filter(({ value }, index) => found.findIndex((each) => each.value === value) === index);
+}
+
 const conditions = ({ columns }: Table, filters: Filter[]) => {
   const real = filters.filter(({ operator, value }) => value || !takesValue(operator));
   const texts = real.map(({ column, operator, value }) =>

@@ -1,9 +1,9 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
 import type { ReactNode } from "react";
 import { Failure, Icon, Section } from "../src/parts/parts";
+import { Exposure } from "./access";
 import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import { database, look } from "./database";
-import { AddPolicy, howTo } from "./exposure";
 import { Loading } from "./parts";
 import { link } from "./place";
 import { begin } from "./queries";
@@ -53,13 +53,11 @@ const List = ({ titles, rows }: { titles: string[]; rows: ReactNode[][] }) => (
 
 const Code = ({ text }: { text: string | null }) => (text ? <code>{text}</code> : null);
 
-const securityOf = ({ rls_enabled }: Table, hasPolicies: boolean) =>
-  rls_enabled
-    ? hasPolicies
-      ? "Row-level security is on: the API returns only what these policies allow."
-      : "Row-level security is on, but there are no policies: only the service key can read and change rows."
-    : "Row-level security is off: anyone with a key can read and change every row" +
-      (hasPolicies ? ", whatever these policies say." : ".");
+const howTo = "-- Change this as you need it, then run it.\n";
+
+const policyOn = (table: string) =>
+  `create policy "Signed-in users can add" on ${table} for insert to authenticated with check (true);\n\n` +
+  `-- To see what the anonymous key sees, run: set role anon; select * from ${table};\n`;
 
 async function readMore(table: Table) {
   const below = (list: string) =>
@@ -85,7 +83,7 @@ async function readMore(table: Table) {
 }
 
 export function Structure({ table }: { table: Table }) {
-  const { value, failure, loading } = useLoaded(() => readMore(table), [table]);
+  const { value, failure, loading, reload } = useLoaded(() => readMore(table), [table]);
   const leading = referencesOf(table);
   const coming = table.relationships.filter((key) => !leading.includes(key));
   const isTable = table.kind === "table";
@@ -148,7 +146,8 @@ export function Structure({ table }: { table: Table }) {
               <p className="hint">None.</p>
             )}
           </Section>
-          <Section title="Policies" hint={securityOf(table, value.policies.length > 0)}>
+          <Section title="Policies" hint={`Row-level security is ${table.rls_enabled ? "on" : "off"}.`}>
+            <Exposure table={table} onChange={reload} />
             {value.policies.length ? (
               <List
                 titles={["Name", "For", "Roles", "Rows", "New rows"]}
@@ -163,7 +162,7 @@ export function Structure({ table }: { table: Table }) {
             ) : (
               <p className="hint">None.</p>
             )}
-            <AddPolicy table={table} more={value.policies.length > 0} />
+            <button onClick={() => begin(`${howTo}${policyOn(nameOf(table))}`)}>Add with SQL</button>
           </Section>
           {value.triggers.length > 0 && (
             <Section title="Triggers">

@@ -1,9 +1,9 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useEffect, useMemo, useState } from "react";
 import { Failure, Icon } from "../src/parts/parts";
+import { Exposure } from "./access";
 import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import type { Row } from "./database";
-import { Exposure } from "./exposure";
 import { Grid, ValueDialog } from "./grid";
 import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";

@@ -2,30 +2,11 @@
 import { useEffect, useState, type KeyboardEvent } from "react";
 import { Failure, Icon, Title } from "../src/parts/parts";
 import { readCatalogue, renewCatalogue, useCatalogue, type Table } from "./catalogue";
-import { howTo, policyOn } from "./exposure";
 import { Loading, Missing, Split } from "./parts";
 import { link, type SectionProps } from "./place";
-import { begin } from "./queries";
 import { Structure } from "./structure";
+import { TableDialog } from "./table_dialog";
 import { TableRows } from "./table_rows";
-
-const example = `${howTo}create table films (
-  id bigint generated always as identity primary key,
-  title text not null,
-  year int
-);
-
--- Without this, anyone with the anonymous key, which web pages contain,
--- could read and change all rows.
-alter table films enable row level security;
-
-${policyOn("films")}`;
-
-const CreateTable = ({ title, primary }: { title: string; primary?: boolean }) => (
-  <button className={primary ? "primary" : undefined} onClick={() => begin(example)}>
-    <Icon name="plus" /> {title}
-  </button>
-);
 
 function TableList({ tables, table, schema }: { tables: Table[]; table?: string; schema: string }) {
   const [wanted, setWanted] = useState("");
@@ -104,6 +85,7 @@ function TablePage({ table, path }: { table: Table; path: string[] }) {
 
 export default function Tables({ path: [schema = "public", name, ...path] }: SectionProps) {
   const { tables, failure } = useCatalogue();
+  const [creates, create] = useState(false);
   useEffect(() => {
     renewCatalogue();
     addEventListener("focus", readCatalogue); // somebody may come back from another program
@@ -112,35 +94,43 @@ export default function Tables({ path: [schema = "public", name, ...path] }: Sec
   if (!tables) return failure ? <Failure text={failure} /> : <Loading />;
   const table = tables.find((table) => table.schema === schema && table.name === name);
   return (
-    <Split
-      title="Tables"
-      home={link("tables", schema)}
-      chosen={Boolean(name)}
-      list={
-        <>
-          <CreateTable title="New table" />
-          <TableList tables={tables} table={name} schema={schema} />
-        </>
-      }
-    >
-      <Failure text={failure} />
-      {table ? (
-        <TablePage table={table} path={path} />
-      ) : name ? (
-        <Missing what="Table" name={name} />
-      ) : (
-        <div className="nothing">
-          <Title>Tables</Title>
-          {tables.some((table) => table.schema === schema) ? (
-            <p>Choose a table to see its rows.</p>
-          ) : (
-            <>
-              <p>There are no tables in “{schema}” yet.</p>
-              <CreateTable title="Create a table with SQL" primary />
-            </>
-          )}
-        </div>
-      )}
-    </Split>
+    <>
+      <Split
+        title="Tables"
+        home={link("tables", schema)}
+        chosen={Boolean(name)}
+        list={
+          <>
+            <button onClick={() => create(true)}>
+              <Icon name="plus" /> New table
+            </button>
+            <TableList tables={tables} table={name} schema={schema} />
+          </>
+        }
+      >
+        <Failure text={failure} />
+        {table ? (
+          <TablePage table={table} path={path} />
+        ) : name ? (
+          <Missing what="Table" name={name} />
+        ) : (
+          <div className="nothing">
+            <Title>Tables</Title>
+            {tables.some((table) => table.schema === schema) ? (
+              <p>Choose a table to see its rows.</p>
+            ) : (
+              <>
+                <p>There are no tables in “{schema}” yet.</p>
+                <button className="primary" onClick={() => create(true)}>
+                  <Icon name="plus" /> Create a table
+                </button>
+              </>
+            )}
+          </div>
+        )}
+      </Split>
+      {/* Not within: a small screen hides one part or the other. */}
+      {creates && <TableDialog schema={schema} onClose={() => create(false)} />}
+    </>
   );
 }

@@ -1,12 +1,14 @@
 // The people who have an account in the project's own sign-in.
 import { useState, type FormEvent } from "react";
-import { Button, Dialog, Failure, Field, Icon, Notice, Switch, Title } from "../src/parts/parts";
+import { Button, Copy, Dialog, Failure, Field, Icon, Notice, Switch, Title } from "../src/parts/parts";
+import { reasonIn, send } from "../src/backend/request";
 import { linkTo } from "../src/backend/route";
+import { useView } from "../src/backend/store";
 import { literal, look } from "./database";
 import { Choice, DialogEnd, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
-import { ask, useAction, useLoaded } from "./tasks";
-import { isAbout } from "../src/parts/failures";
+import { ask, signedIn, useAction, useLoaded } from "./tasks";
+import { gateway } from "./uploads";
 
 const address = `/api/platform/auth/${project}/`;
 
@@ -59,30 +61,46 @@ const settings = `/${linkTo(project, "settings")}/`; // and the name of one
 
 type Done = (changed: boolean) => void;
 
-const MailFailure = ({ text }: { text: string }) =>
-  isAbout(text, "mailServer") ? (
-    <Notice tone="bad" title="This project can’t send email yet.">
-      <a target="_blank" href={settings + "smtp.enabled"}>
-        Set up an SMTP server
-      </a>
-    </Notice>
-  ) : (
-    <Failure text={text} />
+const useMail = () => useView().projects?.find(({ id }) => id === project)?.auth.smtp.enabled ?? true;
+
+// The link that a mail would hold.
+async function fetchLink(type: "invite" | "recovery", email: string) {
+  const answer = await signedIn(
+    send("POST", gateway + "/auth/v1/admin/generate_link", {
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ type, email }),
+    }),
   );
+  const text = await answer.text();
+  if (!answer.ok) throw new Error(reasonIn(text));
+  return JSON.parse(text).action_link as string;
+}
 
 function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
   const [email, setEmail] = useState("");
   const [password, setPassword] = useState("");
   const [confirm, setConfirm] = useState(true);
   const { act, busy, failure } = useAction();
+  const mails = useMail();
+  const passesOn = invites && !mails; // a link, by hand
+  const close = () => onClose(passesOn); // it has made the user
   const submit = (event: FormEvent) => {
     event.preventDefault();
+    if (passesOn) return;
     const user = invites ? { email } : { email, password, email_confirm: confirm };
     act(() => ask("POST", address + (invites ? "invite" : "users"), user).then(() => onClose(true)));
   };
   return (
-    <Dialog title={invites ? "Invite a user" : "Create a user"} onClose={() => onClose(false)}>
+    <Dialog title={invites ? "Invite a user" : "Create a user"} onClose={close}>
       <form onSubmit={submit}>
+        {passesOn && (
+          <Notice title="This project can’t send email yet">
+            <a target="_blank" href={settings + "smtp.enabled"}>
+              Set up an SMTP server
+            </a>
+            , or copy the link here and send it yourself.
+          </Notice>
+        )}
         <Field
           label="Email"
           type="email"
@@ -92,7 +110,7 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
           hint={
             invites && (
               <>
-                They get a link by email, which leads to your app at its{" "}
+                {passesOn ? "The link leads" : "They get a link by email, which leads"} to your app at its{" "}
                 <a target="_blank" href={settings + "siteUrl"}>
                   site URL
                 </a>
@@ -119,13 +137,17 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
             />
           </>
         )}
-        <MailFailure text={failure} />
+        <Failure text={failure} />
         <footer>
-          <Button className="primary" busy={busy}>
-            {invites ? "Send invitation" : "Create user"}
-          </Button>
-          <button type="button" onClick={() => onClose(false)}>
-            Cancel
+          {passesOn ? (
+            <Copy what="link" text={() => fetchLink("invite", email)} title="Copy link" />
+          ) : (
+            <Button className="primary" busy={busy}>
+              {invites ? "Send invitation" : "Create user"}
+            </Button>
+          )}
+          <button type="button" onClick={close}>
+            {passesOn ? "Close" : "Cancel"}
           </button>
         </footer>
       </form>
@@ -144,6 +166,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
   const [duration, setDuration] = useState(bans[0]![0]);
   const [sent, setSent] = useState(false);
   const { act, busy, failure } = useAction();
+  const mails = useMail();
   const one = `${address}users/${user.id}`;
   const end = (action: Promise<unknown>) => action.then(() => onClose(true));
   const recover = () => ask("POST", address + "recover", { email: user.email });
@@ -167,7 +190,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
           </div>
         ))}
       </dl>
-      <MailFailure text={failure} />
+      <Failure text={failure} />
       {sent && <Notice tone="good">They’ll get an email with a link to choose a new password.</Notice>}
       {user.banned ? (
         <Button busy={busy} onClick={() => ban("none")}>
@@ -187,7 +210,14 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
         question="Delete this user? It can’t be undone."
         onDelete={() => act(() => end(ask("DELETE", one, {})))}
       >
-        {user.email && (
+        {user.email && !mails && (
+          <Copy
+            what="password link"
+            text={() => fetchLink("recovery", user.email!)}
+            title="Copy password link"
+          />
+        )}
+        {user.email && mails && (
           <Button busy={busy} onClick={() => act(() => recover().then(() => setSent(true)))}>
             Send password link
           </Button>

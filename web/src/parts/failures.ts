@@ -10,7 +10,6 @@ const pieces = {
   ],
   databaseAddress: ["database connection"],
   exists: ["already exists"],
-  mailServer: ["no mail server"],
   otherTab: ["Settings changed in another tab"],
   quit: ["application was quitting", "Application is shutting down"],
   review: ["prepare a new", "already exists", "connection not found"],

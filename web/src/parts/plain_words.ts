@@ -167,6 +167,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "To send email through an SMTP server, fill in the server, its port, and the sender’s address and name. A username needs a password, and a password a username.",
   ],
   ["A running project is required", "The project isn’t running."],
+  [
+    "update or delete on table",
+    "Rows of another table still refer to this. Delete or change them first. The details name the table.",
+  ],
   ["The resource already exists", "This name is already taken."],
   ["Content not found", "This query is no longer there. It may have been deleted."],
   ["object can't have this name", "A file can’t have this name."],

@@ -1,0 +1,200 @@
+// Who else can use the rows of a table, by the project's API.
+import { useState } from "react";
+import { referencesOf, type Column, type Table } from "./catalogue";
+import { literal, look, name } from "./database";
+import { Choice } from "./parts";
+import { isText, nameOf } from "./rows";
+import { SqlDialog } from "./sql_dialog";
+import { useLoaded } from "./tasks";
+
+const extents = ["no rows", "the rows that the policies allow", "their own rows", "all rows"];
+type Deeds = Record<"read" | "change", number>;
+
+interface Access {
+  guarded: boolean; // by row-level security
+  policies: string[];
+  open: boolean; // a view that shows what its owner may see
+  anon: Deeds; // whoever has the anonymous key
+  authenticated: Deeds;
+}
+
+// Which rows a role `r` can use by statements of these kinds. Visitors have none of their own.
+const extent = (privileges: string, commands: string) =>
+  `case when not (has_schema_privilege(r.oid, relnamespace, 'usage') and ` +
+  `has_table_privilege(r.oid, c.oid, '${privileges}')) then 0 when not relrowsecurity then 3 else ` +
+  "(select case when count(*) = 0 then 0 when exists (select from pg_policy where polrelid = c.oid and not polpermissive) " +
+  "then 1 when bool_or(rule = 'true') then 3 when not bool_and(is_own) then 1 when rolname = 'anon' then 0 else 2 end " +
+  "from (select coalesce(pg_get_expr(polqual, polrelid), pg_get_expr(polwithcheck, polrelid)) as rule, * from pg_policy) p " +
+  "cross join lateral (select rule ~ '^\\(\\S+ = \\(*( SELECT )?auth\\.uid\\(\\)( AS uid)?\\)*(::text)?\\)*$' as is_own) o " +
+  `where polrelid = c.oid and polpermissive and polcmd in (${commands}) ` +
+  "and exists (select from unnest(polroles) role where role = 0 or pg_has_role(r.oid, role, 'usage'))) end";
+
+async function readAccess({ id, schema }: Table) {
+  const deeds = (role: string) =>
+    `(select json_build_object('read', ${extent("select", "'r', '*'")}, ` +
+    `'change', ${extent("insert, update, delete", "'a', 'w', 'd', '*'")}) ` +
+    `from pg_roles r where rolname = '${role}') as ${role}`;
+  const { rows } = await look(
+    "select relrowsecurity as guarded, array(select polname from pg_policy where polrelid = c.oid order by 1) as policies, " +
+      "relkind = 'm' or relkind = 'v' and not coalesce((select option_value::bool from " +
+      "pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) as open, " +
+      `${deeds("anon")}, ${deeds("authenticated")} from pg_class c where oid = ${Number(id)} ` +
+      `and ${literal(schema)} = any(regexp_split_to_array(` +
+      "coalesce(current_setting('pgrst.db_schemas', true), 'public'), '\\s*,\\s*'))",
+  );
+  return (rows[0] as unknown as Access | undefined) ?? null; // none where the API doesn't show the schema
+}
+
+// "Everyone can read all rows. Signed-in users can change the rows that its policies allow."
+function sentenceOf({ guarded, open, anon, authenticated }: Access, isTable: boolean) {
+  if (!guarded) {
+    const can = [anon.read && "read", isTable && anon.change && "change"].filter(Boolean).join(" and ");
+    return (
+      can &&
+      `Anyone with the anonymous key, which web pages contain, can ${can} these rows` +
+        (open ? ", whatever the policies of the tables behind them say." : ".")
+    );
+  }
+  const said = new Map<string, string[]>();
+  const say = (who: string, deed: string, extent: number) => {
+    const key = `${who} can * ${extents[extent]}.`;
+    if (extent) said.set(key, [...(said.get(key) ?? []), deed]);
+  };
+  for (const deed of ["read", "change"] as const) {
+    const all = Math.min(anon[deed], authenticated[deed]);
+    say("Everyone", deed, all);
+    if (authenticated[deed] > all) say("Signed-in users", deed, authenticated[deed]);
+    if (anon[deed] > all) say("Visitors who aren’t signed in", deed, anon[deed]);
+  }
+  if (!said.size) return "Only the service key can read and change these rows through the API.";
+  return [...said].map(([sentence, deeds]) => sentence.replace("*", deeds.join(" and "))).join(" ");
+}
+
+// ------------------------------------------------------------------------------------------- Choosing
+
+const rules: Record<string, string> = {
+  "Everyone can read": "for select using (true)",
+  "Signed-in users can read": "for select to authenticated using (true)",
+  "Users can read and change their own rows": "to authenticated using ($own)",
+};
+const [everyone, , own] = Object.keys(rules) as [string, string, string];
+
+// What people mean, and the rules that make it.
+const choices: Record<string, string[]> = {
+  ...Object.fromEntries(Object.keys(rules).map((rule) => [rule, [rule]])),
+  "Everyone can read, users can change their own rows": [everyone, own],
+  "Only the service key can read and change": [],
+};
+
+const added = "user_id"; // where no column says whose a row is
+
+// Those that may hold a user's identifier, the likeliest first.
+function ownersIn(table: Table) {
+  const users = referencesOf(table).filter(({ target_table_schema }) => target_table_schema === "auth");
+  const likely = ({ name }: Column) =>
+    Number(users.some(({ source_columns }) => source_columns.includes(name))) * 2 +
+    Number(/user|owner|author/.test(name));
+  const found = table.columns.filter((column) => column.format === "uuid" || isText(column));
+  found.sort((a, b) => likely(b) - likely(a));
+  return { found, likely: found[0] && likely(found[0]) ? found[0].name : "" };
+}
+
+interface AccessDialogProps {
+  table: Table;
+  policies: string[];
+  onDone: () => void;
+  onClose: () => void;
+}
+
+function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
+  const { found, likely } = ownersIn(table);
+  const [choice, choose] = useState(everyone);
+  const [owner, setOwner] = useState(likely);
+  const place = nameOf(table);
+  const chosen = choices[choice]!;
+  const column = found.find(({ name }) => name === owner);
+  const user = "(select auth.uid())" + (column && isText(column) ? "::text" : "");
+  const isOwn = `${name(owner || added)} = ${user}`;
+  const byOwner = chosen.includes(own);
+  const sql = [
+    ...policies.map((policy) => `drop policy ${name(policy)} on ${place};`),
+    `alter table ${place} enable row level security;`,
+    byOwner && !owner && `alter table ${place} add ${added} uuid default auth.uid() references auth.users;`,
+    ...chosen.map(
+      (rule) => `create policy ${name(rule)} on ${place}\n  ${rules[rule]!.replace("$own", isOwn)};`,
+    ),
+  ];
+  return (
+    <SqlDialog
+      title={`Access to ${table.name}`}
+      deed="Apply"
+      sql={sql.filter(Boolean).join("\n") + "\n"}
+      onDone={onDone}
+      onClose={onClose}
+    >
+      <fieldset>
+        <legend>Who can use the rows through the API?</legend>
+        {Object.keys(choices).map((each) => (
+          <label key={each} className="option">
+            <input type="radio" name="access" checked={each === choice} onChange={() => choose(each)} />
+            {each}
+          </label>
+        ))}
+      </fieldset>
+      {byOwner && (
+        <Choice
+          label="Column with the user’s ID"
+          value={owner}
+          options={[...found.map(({ name }): [string, string] => [name, name]), ["", `A new one, ${added}`]]}
+          onChange={setOwner}
+          hint={!owner && "New rows belong to who adds them, and those that are there to nobody yet."}
+        />
+      )}
+      {policies.length > 0 && (
+        <p className="hint">
+          This replaces {policies.length === 1 ? "the policy" : "the policies"}{" "}
+          {policies.map((policy) => `“${policy}”`).join(", ")}.
+        </p>
+      )}
+    </SqlDialog>
+  );
+}
+
+interface ExposureProps {
+  table: Table;
+  onChange?: () => void; // of the policies
+}
+
+// Says who can use the rows, and lets people change that.
+export function Exposure({ table, onChange }: ExposureProps) {
+  const { value, reload } = useLoaded(() => readAccess(table), [table.id, table.rls_enabled]);
+  const [asks, ask] = useState(false);
+  const isTable = table.kind === "table";
+  const sentence = value && sentenceOf(value, isTable);
+  if (!sentence) return null;
+  const { guarded, policies } = value;
+  return (
+    <>
+      <p className="hint tools">
+        {sentence}{" "}
+        {isTable && (
+          <button onClick={() => ask(true)}>
+            {!guarded ? "Restrict access…" : policies.length ? "Change access…" : "Allow access…"}
+          </button>
+        )}
+      </p>
+      {asks && (
+        <AccessDialog
+          table={table}
+          policies={policies}
+          onDone={() => {
+            ask(false);
+            reload();
+            onChange?.();
+          }}
+          onClose={() => ask(false)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,221 @@
+// A new table.
+import { useId, useState, type KeyboardEvent } from "react";
+import { Field, Icon, Switch } from "../src/parts/parts";
+import { useCatalogue, type Table } from "./catalogue";
+import { literal, name } from "./database";
+import { link } from "./place";
+import { nameOf } from "./rows";
+import { SqlDialog } from "./sql_dialog";
+
+interface Column {
+  key: number;
+  name: string;
+  type: string;
+  value: string; // the default
+  isNullable: boolean;
+  isKey: boolean;
+}
+
+const nextNumber = "next number";
+
+// The usual types, with what else than a value they can begin with.
+const types: Record<string, string[]> = {
+  text: [],
+  bigint: [nextNumber],
+  integer: [nextNumber],
+  numeric: [],
+  boolean: ["true", "false"],
+  date: ["current_date"],
+  timestamptz: ["now()"],
+  uuid: ["gen_random_uuid()", "auth.uid()"],
+  jsonb: [],
+};
+
+const isNumber = (type: string) => /^(bigint|integer|numeric)$/.test(type);
+
+function defaultOf({ type, value }: Column) {
+  if (!value) return "";
+  if (value === nextNumber && types[type]?.includes(value)) return " generated always as identity";
+  const isSql = types[type]?.includes(value) || (isNumber(type) && /^-?\d+(\.\d+)?$/.test(value));
+  return ` default ${isSql ? value : literal(value)}`;
+}
+
+// Tables whose rows a column can refer to, by what stands for that in place of a type.
+const targetsIn = (tables: Table[], schema: string) =>
+  new Map(
+    tables
+      .filter((table) => table.schema === schema || nameOf(table) === "auth.users")
+      .filter(({ kind, primary_keys }) => kind === "table" && primary_keys.length === 1)
+      .map((table) => {
+        const type = table.columns.find(({ name }) => name === table.primary_keys[0]!.name)!.declared_type;
+        return [`references ${table.schema === schema ? name(table.name) : nameOf(table)}`, { table, type }];
+      }),
+  );
+
+function sqlOf(table: string, columns: Column[], targets: ReturnType<typeof targetsIn>, guarded: boolean) {
+  const keys = columns.filter(({ isKey }) => isKey);
+  const lines = columns.map((column) => {
+    const target = targets.get(column.type);
+    const type = target?.type ?? column.type;
+    return (
+      `${name(column.name.trim())} ${type}${defaultOf({ ...column, type })}` +
+      (column.isKey ? (keys.length === 1 ? " primary key" : "") : column.isNullable ? "" : " not null") +
+      (target ? ` references ${nameOf(target.table)}` : "")
+    );
+  });
+  if (keys.length > 1) lines.push(`primary key (${keys.map((key) => name(key.name.trim())).join(", ")})`);
+  return (
+    `create table ${table} (${lines.map((line) => "\n  " + line).join(",")}\n);\n` +
+    (guarded ? `\nalter table ${table} enable row level security;\n` : "")
+  );
+}
+
+let last = 0;
+const newColumn = (): Column => ({
+  key: ++last,
+  name: "",
+  type: "text",
+  value: "",
+  isNullable: true,
+  isKey: false,
+});
+
+interface ColumnFieldsProps {
+  column: Column;
+  targets: string[];
+  offered: string[]; // as a default
+  onChange: (changes: Partial<Column>) => void;
+  onRemove: () => void;
+}
+
+function ColumnFields({ column, targets, offered, onChange, onRemove }: ColumnFieldsProps) {
+  const id = useId();
+  const { name, type, value, isNullable, isKey } = column;
+  return (
+    <div className="column" role="group" aria-label={name || "New column"}>
+      <label>
+        <span>Name</span>
+        <input
+          value={name}
+          onChange={({ target }) => onChange({ name: target.value })}
+          required
+          pattern=".*\S.*"
+          maxLength={63}
+          autoComplete="off"
+          spellCheck={false}
+          autoFocus={!name}
+        />
+      </label>
+      <label>
+        <span>Type</span>
+        <select value={type} onChange={({ target }) => onChange({ type: target.value })}>
+          {[...Object.keys(types), ...targets].map((type) => (
+            <option key={type}>{type}</option>
+          ))}
+        </select>
+      </label>
+      <label>
+        <span>Default</span>
+        <input
+          value={value}
+          onChange={({ target }) => onChange({ value: target.value })}
+          list={id}
+          autoComplete="off"
+          spellCheck={false}
+        />
+      </label>
+      <datalist id={id}>
+        {offered.map((each) => (
+          <option key={each}>{each}</option>
+        ))}
+      </datalist>
+      <label>
+        <span>Key</span>
+        <input
+          type="checkbox"
+          checked={isKey}
+          onChange={({ target }) => onChange({ isKey: target.checked })}
+        />
+      </label>
+      <label>
+        <span>Nullable</span>
+        <input
+          type="checkbox"
+          checked={isNullable && !isKey}
+          disabled={isKey}
+          onChange={({ target }) => onChange({ isNullable: target.checked })}
+        />
+      </label>
+      <button type="button" className="quiet" aria-label={`Remove ${name || "column"}`} onClick={onRemove}>
+        <Icon name="close" />
+      </button>
+    </div>
+  );
+}
+
+export function TableDialog({ schema, onClose }: { schema: string; onClose: () => void }) {
+  const targets = targetsIn(useCatalogue().tables ?? [], schema);
+  const [table, setTable] = useState("");
+  const [guarded, setGuarded] = useState(true);
+  const [columns, setColumns] = useState(() => [
+    { ...newColumn(), name: "id", type: "bigint", value: nextNumber, isKey: true },
+    newColumn(),
+  ]);
+  const offered = (type: string) => types[targets.get(type)?.type ?? type] ?? [];
+  const change = (index: number, changes: Partial<Column>) =>
+    setColumns(
+      columns.map((column, at) => {
+        if (at !== index) return column;
+        const next = { ...column, ...changes };
+        const fits = next.type === column.type || !offered(column.type).includes(next.value);
+        return fits ? next : { ...next, value: next.isKey ? (offered(next.type)[0] ?? "") : "" };
+      }),
+    );
+  const add = () => setColumns([...columns, newColumn()]);
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || !(event.target as Element).matches("input")) return;
+    event.preventDefault(); // it would create half a table
+    add();
+  };
+  const whole = `${name(schema)}.${name(table.trim() || "new_table")}`;
+  return (
+    <SqlDialog
+      title={schema === "public" ? "New table" : `New table in ${schema}`}
+      deed="Create table"
+      sql={sqlOf(whole, columns, targets, guarded)}
+      onDone={() => {
+        onClose();
+        location.hash = link("tables", schema, table.trim());
+      }}
+      onClose={onClose}
+    >
+      <Field label="Name" value={table} onChange={setTable} required pattern=".*\S.*" maxLength={63} />
+      <fieldset className="columns" onKeyDown={press}>
+        <legend>Columns</legend>
+        {columns.map((column, index) => (
+          <ColumnFields
+            key={column.key}
+            column={column}
+            targets={[...targets.keys()]}
+            offered={offered(column.type)}
+            onChange={(changes) => change(index, changes)}
+            onRemove={() => setColumns(columns.filter((_, at) => at !== index))}
+          />
+        ))}
+        <button type="button" onClick={add}>
+          <Icon name="plus" /> Add column
+        </button>
+      </fieldset>
+      <Switch
+        label="Row-level security"
+        hint={
+          guarded
+            ? "The API shows the rows only to the service key, until you allow more."
+            : "Anyone with the anonymous key, which web pages contain, can read and change the rows."
+        }
+        checked={guarded}
+        onChange={setGuarded}
+      />
+    </SqlDialog>
+  );
+}
