@@ -8,7 +8,7 @@
 #include "service/studio/sql_parser.h"
 
 namespace kivo::studio {
-BOOST_DESCRIBE_STRUCT(TableName, (), (schema, name))
+BOOST_DESCRIBE_STRUCT(TableName, (), (schema, name, viewer))
 }  // namespace kivo::studio
 
 namespace kivo::admin {

@@ -250,8 +250,28 @@ Task<> Queries::State::prepare(Running& running, const std::string& sql, Access 
                                                    : "begin read only");
 }
 
+// Goes on in a session that has the rights of that role and no others.
+Task<> become(Running& running, std::string role) {
+  running.deputy = Deputy::new_name();
+  const DatabaseAccount account =
+      co_await Deputy::make(*running.session, running.owner, running.deputy, role);
+  running.lock =
+      std::exchange(running.session, co_await sign_in(account, "Cannot connect with another role's rights"));
+  co_await running.session->execute("set role " + sql::name(role));
+}
+
+Task<> prepare_for_viewer(Running& running, const std::string& claims) {
+  const Json token = json::parse(claims);
+  const Json role = token.is_object() ? token.value("role", Json()) : Json();
+  if (role != "anon" && role != "authenticated") throw Error("A viewer is anon or authenticated");
+  co_await become(running, role);
+  co_await running.session->execute("begin read only; select pg_catalog.set_config('request.jwt.claims', " +
+                                    sql::literal(claims) + ", true)");
+}
+
 // The same for a text with the rights of that table's owner.
 Task<> Queries::State::prepare_for_owner(Running& running, Access access, const TableName& table) {
+  if (table.viewer) co_return co_await prepare_for_viewer(running, *table.viewer);
   const bool writes = access == Access::write;
   const std::string name = sql::name(table.schema) + "." + sql::name(table.name),
                     begin = writes ? "begin" : "begin read only";
@@ -270,13 +290,7 @@ Task<> Queries::State::prepare_for_owner(Running& running, Access access, const 
     co_return;
   }
   co_await running.session->execute("rollback");
-  running.deputy = Deputy::new_name();
-  const std::string owner = role.at("name");
-  const DatabaseAccount account =
-      co_await Deputy::make(*running.session, running.owner, running.deputy, owner);
-  running.lock =
-      std::exchange(running.session, co_await sign_in(account, "Cannot connect as the table's owner"));
-  co_await running.session->execute("set role " + sql::name(owner));
+  co_await become(running, role.at("name"));
   if (!writes) co_await running.session->execute(begin);
 }
 

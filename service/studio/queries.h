@@ -25,6 +25,7 @@ enum class Access {
 
 struct TableName {
   std::string schema, name;
+  std::optional<std::string> viewer = std::nullopt;  // a token's claims, for what the API would show
 };
 
 class Queries {
@@ -45,7 +46,7 @@ class Queries {
 
   // The same, with all that there is to say. With a table, which may be a view, the text is a single
   // statement of our own that shows or changes its rows. It has the rights of that table's owner: what he has
-  // tied to them runs, too.
+  // tied to them runs, too. With a viewer, it has his rights and changes nothing.
   Task<Answer> answer(std::string project, std::string sql, Access access,
                       std::optional<TableName> table = std::nullopt, std::string who = "somebody");
 

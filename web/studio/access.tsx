@@ -16,6 +16,7 @@ interface Access {
   open: boolean; // a view that shows what its owner may see
   anon: Deeds; // whoever has the anonymous key
   authenticated: Deeds;
+  users: { email: string; claims: string }[]; // the latest
 }
 
 // Which rows a role `r` can use by statements of these kinds. Visitors have none of their own.
@@ -38,6 +39,9 @@ async function readAccess({ id, schema }: Table) {
     "select relrowsecurity as guarded, array(select polname from pg_policy where polrelid = c.oid order by 1) as policies, " +
       "relkind = 'm' or relkind = 'v' and not coalesce((select option_value::bool from " +
       "pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) as open, " +
+      "(select coalesce(json_agg(u), '[]') from (select email, json_build_object('sub', id, 'role', 'authenticated', " +
+      "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
+      "as claims from auth.users where email <> '' order by created_at desc limit 20) u) as users, " +
       `${deeds("anon")}, ${deeds("authenticated")} from pg_class c where oid = ${Number(id)} ` +
       `and ${literal(schema)} = any(regexp_split_to_array(` +
       "coalesce(current_setting('pgrst.db_schemas', true), 'public'), '\\s*,\\s*'))",
@@ -160,19 +164,23 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
   );
 }
 
+const visitor = JSON.stringify({ role: "anon" });
+
 interface ExposureProps {
   table: Table;
+  viewer?: string; // to whom the rows are shown: a token's claims, or nothing for the user himself
+  onView?: (viewer: string) => void;
   onChange?: () => void; // of the policies
 }
 
 // Says who can use the rows, and lets people change that.
-export function Exposure({ table, onChange }: ExposureProps) {
+export function Exposure({ table, viewer, onView, onChange }: ExposureProps) {
   const { value, reload } = useLoaded(() => readAccess(table), [table.id, table.rls_enabled]);
   const [asks, ask] = useState(false);
   const isTable = table.kind === "table";
   const sentence = value && sentenceOf(value, isTable);
   if (!sentence) return null;
-  const { guarded, policies } = value;
+  const { guarded, policies, users } = value;
   return (
     <>
       <p className="hint tools">
@@ -181,6 +189,17 @@ export function Exposure({ table, onChange }: ExposureProps) {
           <button onClick={() => ask(true)}>
             {!guarded ? "Restrict access…" : policies.length ? "Change access…" : "Allow access…"}
           </button>
+        )}
+        {onView && (guarded || !isTable) && (
+          <select aria-label="Seen by" value={viewer} onChange={({ target }) => onView(target.value)}>
+            <option value="">Seen by you</option>
+            <option value={visitor}>Seen by visitors</option>
+            {users.map(({ email, claims }) => (
+              <option key={email} value={claims}>
+                Seen by {email}
+              </option>
+            ))}
+          </select>
         )}
       </p>
       {asks && (

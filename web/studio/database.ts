@@ -90,7 +90,12 @@ const rowsIn = (text: string): Row[] =>
 
 interface Manner {
   read_only?: boolean; // a single statement, which waits for nobody
-  table?: { schema: string; name: string }; // whose rows a single statement shows or changes
+  table?: {
+    // whose rows a single statement shows or changes
+    schema: string;
+    name: string;
+    viewer?: string; // the claims of somebody's token, to see them through the API
+  };
 }
 
 // Gives the rows of the last statement that has any. Ending the signal ends the statement, too.

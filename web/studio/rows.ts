@@ -127,11 +127,17 @@ export interface Page {
 const usual = 500; // rows of a page, which has fewer where they are very large
 export const member = (index: number) => "c" + index;
 
-export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal): Promise<Page> {
+// With the claims of somebody's token, what the API shows to him.
+export async function readRows(
+  table: Table,
+  wanted: Wanted,
+  viewer: string,
+  signal: AbortSignal,
+): Promise<Page> {
   const values = table.columns.map(
     ({ name: column }, index) => `t.${name(column)}::text as ${member(index)}`,
   );
-  if (table.kind === "table")
+  if (table.kind === "table" && !viewer)
     values.push("md5(row(t.*)::text) as seen, t.tableoid::text as part, t.ctid::text as place");
   const order = table.primary_keys.map(({ name: column }) => "t." + name(column));
   if (wanted.order)
@@ -145,7 +151,7 @@ export async function readRows(table: Table, wanted: Wanted, signal: AbortSignal
     try {
       const { rows } = await run(`${text} limit ${count + 1} offset ${first}`, signal, {
         read_only: true,
-        table: placeOf(table),
+        table: { ...placeOf(table), viewer: viewer || undefined },
       });
       return { rows: rows.slice(0, count), starts, first, more: rows.length > count };
     } catch (error) {

@@ -1,13 +1,14 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
-import type { ReactNode } from "react";
+import { useState, type ReactNode } from "react";
 import { Failure, Icon, Section } from "../src/parts/parts";
 import { Exposure } from "./access";
-import { isKey, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
-import { database, look } from "./database";
-import { Loading } from "./parts";
-import { link } from "./place";
+import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
+import { database, look, run } from "./database";
+import { DeleteDialog, Loading } from "./parts";
+import { link, replace } from "./place";
 import { begin } from "./queries";
 import { nameOf } from "./rows";
+import { ColumnDialog } from "./table_dialog";
 import { ask, useLoaded } from "./tasks";
 
 interface Policy {
@@ -84,6 +85,12 @@ async function readMore(table: Table) {
 
 export function Structure({ table }: { table: Table }) {
   const { value, failure, loading, reload } = useLoaded(() => readMore(table), [table]);
+  const [dialog, show] = useState<"column" | "deletion" | null>(null);
+  const remove = async () => {
+    await run(`drop table ${nameOf(table)}`);
+    await readCatalogue();
+    replace(link("tables", table.schema));
+  };
   const leading = referencesOf(table);
   const coming = table.relationships.filter((key) => !leading.includes(key));
   const isTable = table.kind === "table";
@@ -119,9 +126,17 @@ export function Structure({ table }: { table: Table }) {
           ])}
         />
         {isTable && (
-          <button onClick={() => begin(`${howTo}alter table ${nameOf(table)}\n  add column `)}>
-            Change with SQL
-          </button>
+          <div className="tools">
+            <button onClick={() => show("column")}>
+              <Icon name="plus" /> Add column
+            </button>
+            <button onClick={() => begin(`${howTo}alter table ${nameOf(table)}\n  alter column `)}>
+              Change with SQL
+            </button>
+            <button className="danger" onClick={() => show("deletion")}>
+              Delete table…
+            </button>
+          </div>
         )}
       </Section>
       {leading.length > 0 && (
@@ -173,6 +188,12 @@ export function Structure({ table }: { table: Table }) {
             </Section>
           )}
         </>
+      )}
+      {dialog === "column" && <ColumnDialog table={table} onClose={() => show(null)} />}
+      {dialog === "deletion" && (
+        <DeleteDialog title={`Delete “${table.name}”?`} onDelete={remove} onClose={() => show(null)}>
+          <p>All its rows go, too.</p>
+        </DeleteDialog>
       )}
     </div>
   );

@@ -1,4 +1,4 @@
-// A new table.
+// A new table, or a new column of one.
 import { useId, useState, type KeyboardEvent } from "react";
 import { Field, Icon, Switch } from "../src/parts/parts";
 import { useCatalogue, type Table } from "./catalogue";
@@ -41,9 +41,11 @@ function defaultOf({ type, value }: Column) {
 }
 
 // Tables whose rows a column can refer to, by what stands for that in place of a type.
-const targetsIn = (tables: Table[], schema: string) =>
+type Targets = Map<string, { table: Table; type: string }>;
+
+const useTargets = (schema: string): Targets =>
   new Map(
-    tables
+    (useCatalogue().tables ?? [])
       .filter((table) => table.schema === schema || nameOf(table) === "auth.users")
       .filter(({ kind, primary_keys }) => kind === "table" && primary_keys.length === 1)
       .map((table) => {
@@ -52,18 +54,20 @@ const targetsIn = (tables: Table[], schema: string) =>
       }),
   );
 
-function sqlOf(table: string, columns: Column[], targets: ReturnType<typeof targetsIn>, guarded: boolean) {
-  const keys = columns.filter(({ isKey }) => isKey);
-  const lines = columns.map((column) => {
-    const target = targets.get(column.type);
-    const type = target?.type ?? column.type;
-    return (
-      `${name(column.name.trim())} ${type}${defaultOf({ ...column, type })}` +
-      (column.isKey ? (keys.length === 1 ? " primary key" : "") : column.isNullable ? "" : " not null") +
-      (target ? ` references ${nameOf(target.table)}` : "")
-    );
-  });
-  if (keys.length > 1) lines.push(`primary key (${keys.map((key) => name(key.name.trim())).join(", ")})`);
+function definitionOf(column: Column, targets: Targets) {
+  const target = targets.get(column.type);
+  const type = target?.type ?? column.type;
+  return (
+    `${name(column.name.trim())} ${type}${defaultOf({ ...column, type })}` +
+    (column.isNullable || column.isKey ? "" : " not null") +
+    (target ? ` references ${nameOf(target.table)}` : "")
+  );
+}
+
+function sqlOf(table: string, columns: Column[], targets: Targets, guarded: boolean) {
+  const lines = columns.map((column) => definitionOf(column, targets));
+  const keys = columns.filter(({ isKey }) => isKey).map((key) => name(key.name.trim()));
+  if (keys.length) lines.push(`primary key (${keys.join(", ")})`);
   return (
     `create table ${table} (${lines.map((line) => "\n  " + line).join(",")}\n);\n` +
     (guarded ? `\nalter table ${table} enable row level security;\n` : "")
@@ -82,22 +86,27 @@ const newColumn = (): Column => ({
 
 interface ColumnFieldsProps {
   column: Column;
-  targets: string[];
-  offered: string[]; // as a default
-  onChange: (changes: Partial<Column>) => void;
-  onRemove: () => void;
+  targets: Targets;
+  onChange: (column: Column) => void;
+  onRemove?: () => void; // where there are others
 }
 
-function ColumnFields({ column, targets, offered, onChange, onRemove }: ColumnFieldsProps) {
+function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps) {
   const id = useId();
   const { name, type, value, isNullable, isKey } = column;
+  const offeredFor = (type: string) => types[targets.get(type)?.type ?? type] ?? [];
+  const change = (changes: Partial<Column>) => onChange({ ...column, ...changes });
+  const changeType = (type: string) => {
+    const fits = !offeredFor(column.type).includes(value);
+    change({ type, value: fits ? value : isKey ? (offeredFor(type)[0] ?? "") : "" });
+  };
   return (
     <div className="column" role="group" aria-label={name || "New column"}>
       <label>
         <span>Name</span>
         <input
           value={name}
-          onChange={({ target }) => onChange({ name: target.value })}
+          onChange={({ target }) => change({ name: target.value })}
           required
           pattern=".*\S.*"
           maxLength={63}
@@ -108,8 +117,8 @@ function ColumnFields({ column, targets, offered, onChange, onRemove }: ColumnFi
       </label>
       <label>
         <span>Type</span>
-        <select value={type} onChange={({ target }) => onChange({ type: target.value })}>
-          {[...Object.keys(types), ...targets].map((type) => (
+        <select value={type} onChange={({ target }) => changeType(target.value)}>
+          {[...Object.keys(types), ...targets.keys()].map((type) => (
             <option key={type}>{type}</option>
           ))}
         </select>
@@ -118,59 +127,53 @@ function ColumnFields({ column, targets, offered, onChange, onRemove }: ColumnFi
         <span>Default</span>
         <input
           value={value}
-          onChange={({ target }) => onChange({ value: target.value })}
+          onChange={({ target }) => change({ value: target.value })}
           list={id}
           autoComplete="off"
           spellCheck={false}
         />
       </label>
       <datalist id={id}>
-        {offered.map((each) => (
+        {offeredFor(type).map((each) => (
           <option key={each}>{each}</option>
         ))}
       </datalist>
-      <label>
-        <span>Key</span>
-        <input
-          type="checkbox"
-          checked={isKey}
-          onChange={({ target }) => onChange({ isKey: target.checked })}
-        />
-      </label>
+      {onRemove && (
+        <label>
+          <span>Key</span>
+          <input
+            type="checkbox"
+            checked={isKey}
+            onChange={({ target }) => change({ isKey: target.checked })}
+          />
+        </label>
+      )}
       <label>
         <span>Nullable</span>
         <input
           type="checkbox"
           checked={isNullable && !isKey}
           disabled={isKey}
-          onChange={({ target }) => onChange({ isNullable: target.checked })}
+          onChange={({ target }) => change({ isNullable: target.checked })}
         />
       </label>
-      <button type="button" className="quiet" aria-label={`Remove ${name || "column"}`} onClick={onRemove}>
-        <Icon name="close" />
-      </button>
+      {onRemove && (
+        <button type="button" className="quiet" aria-label={`Remove ${name || "column"}`} onClick={onRemove}>
+          <Icon name="close" />
+        </button>
+      )}{" "}
     </div>
   );
 }
 
 export function TableDialog({ schema, onClose }: { schema: string; onClose: () => void }) {
-  const targets = targetsIn(useCatalogue().tables ?? [], schema);
+  const targets = useTargets(schema);
   const [table, setTable] = useState("");
   const [guarded, setGuarded] = useState(true);
   const [columns, setColumns] = useState(() => [
     { ...newColumn(), name: "id", type: "bigint", value: nextNumber, isKey: true },
     newColumn(),
   ]);
-  const offered = (type: string) => types[targets.get(type)?.type ?? type] ?? [];
-  const change = (index: number, changes: Partial<Column>) =>
-    setColumns(
-      columns.map((column, at) => {
-        if (at !== index) return column;
-        const next = { ...column, ...changes };
-        const fits = next.type === column.type || !offered(column.type).includes(next.value);
-        return fits ? next : { ...next, value: next.isKey ? (offered(next.type)[0] ?? "") : "" };
-      }),
-    );
   const add = () => setColumns([...columns, newColumn()]);
   const press = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !(event.target as Element).matches("input")) return;
@@ -196,9 +199,8 @@ export function TableDialog({ schema, onClose }: { schema: string; onClose: () =
           <ColumnFields
             key={column.key}
             column={column}
-            targets={[...targets.keys()]}
-            offered={offered(column.type)}
-            onChange={(changes) => change(index, changes)}
+            targets={targets}
+            onChange={(next) => setColumns(columns.map((column, at) => (at === index ? next : column)))}
             onRemove={() => setColumns(columns.filter((_, at) => at !== index))}
           />
         ))}
@@ -216,6 +218,24 @@ export function TableDialog({ schema, onClose }: { schema: string; onClose: () =
         checked={guarded}
         onChange={setGuarded}
       />
+    </SqlDialog>
+  );
+}
+
+export function ColumnDialog({ table, onClose }: { table: Table; onClose: () => void }) {
+  const targets = useTargets(table.schema);
+  const [column, setColumn] = useState(newColumn);
+  return (
+    <SqlDialog
+      title={`New column in ${table.name}`}
+      deed="Add column"
+      sql={`alter table ${nameOf(table)}\n  add ${definitionOf(column, targets)};\n`}
+      onDone={onClose}
+      onClose={onClose}
+    >
+      <div className="columns">
+        <ColumnFields column={column} targets={targets} onChange={setColumn} />
+      </div>
     </SqlDialog>
   );
 }

@@ -103,11 +103,12 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
   const [leaving, setLeaving] = useState<Row[] | null>(null); // once somebody agrees
   const [deleted, setDeleted] = useState(0);
   const { filters, order } = wanted;
+  const [viewer, setViewer] = useState(""); // who sees them, if it isn't the user himself
   const { value, failure, loading, reload } = useLoaded(
-    (signal) => readRows(table, wanted, signal),
-    [table, wanted],
+    (signal) => readRows(table, wanted, viewer, signal),
+    [table, wanted, viewer],
   );
-  const editable = table.kind === "table";
+  const editable = table.kind === "table" && !viewer;
   const references = referencesOf(table);
   const columns = table.columns.map((column, index) => {
     const key = references.find(({ source_columns }) => source_columns.includes(column.name));
@@ -216,7 +217,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
         filters={filters}
         onChange={(filters) => want({ ...wanted, filters, starts: [0] })}
       />
-      <Exposure table={table} />
+      <Exposure table={table} viewer={viewer} onView={setViewer} onChange={reload} />
       <Failure text={loading ? "" : failure} />
       {value && (
         <Grid
