@@ -291,6 +291,27 @@ create view shown as select * from workshop.report)"),
   EXPECT_EQ(sql(left), R"([{"count":0}])");
 }
 
+TEST_F(Studio, RowsAreShownAsOthersSeeThem) {
+  ASSERT_EQ(sql("create table letters (whose text); alter table letters enable row level security; "
+                "create policy own on letters to authenticated using "
+                "(whose = current_setting('request.jwt.claims')::json ->> 'sub'); "
+                "insert into letters values ('ada'), ('bob')"),
+            "[]");
+  const auto seen = [](const char* claims, const char* text = "select * from letters") -> std::string {
+    const TableName table = {"public", "letters", claims};
+    try {
+      return app->loop.run(app->queries->answer(app->id, text, Access::write, table)).rows;
+    } catch (const Error& error) {
+      return error.message();
+    }
+  };
+  EXPECT_EQ(seen(R"({"role":"anon"})"), "[]");
+  EXPECT_EQ(seen(R"({"role":"authenticated","sub":"ada"})"), R"([{"whose":"ada"}])");
+  EXPECT_THAT(seen(R"({"role":"authenticated","sub":"ada"})", "delete from letters"),
+              HasSubstr("read-only transaction"));
+  EXPECT_EQ(seen(R"({"role":"postgres"})"), "A viewer is anon or authenticated");
+}
+
 TEST_F(Studio, AnswersItsPages) {
   const std::string project = app->id, query = "/api/platform/pg-meta/" + project + "/query",
                     migrations = "/api/v1/projects/" + project + "/database/migrations",

@@ -57,15 +57,21 @@ test("a project's page leads to its first table", async () => {
   await page.getByLabel("Everyone can read, users can change their own rows").check();
   await press("Apply");
   await see("Everyone can read all rows. Signed-in users can change their own rows.");
+  await open("Structure");
+  await press("Add column");
+  await page.keyboard.type("seen");
+  await page.getByLabel("Type").selectOption("boolean");
+  await page.keyboard.press("Enter");
+  await gone(page.getByRole("dialog"));
 
   await press("New table");
   await press("Edit as SQL"); // in an editor of its own
   assert.match(
     await page.getByRole("textbox", { name: "SQL" }).innerText(),
-    /id bigint generated always as identity primary key/,
+    /id bigint generated always as identity,\s+primary key \(id\)/,
   );
   await run(
-    "alter table films add director text default 'nobody', add seen boolean; create table plain (a int, b text);" +
+    "alter table films add director text default 'nobody'; create table plain (a int, b text);" +
       "insert into plain values (1, 'same'), (1, 'same')",
     "2 rows inserted in",
   );

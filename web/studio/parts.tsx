@@ -49,6 +49,12 @@ export const Fault = ({ failure, about }: { failure: Refusal; about?: string }) 
   </Notice>
 );
 
+// Has the database's details in the sentence, for those who show nothing else.
+export function withDetail(error: Error): never {
+  const { detail } = (error as Refusal).more ?? {};
+  throw detail ? new Error(`${error.message}: ${detail}`) : error;
+}
+
 interface DialogEndProps {
   children: ReactNode; // buttons
   busy: boolean;
@@ -99,7 +105,7 @@ export function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialo
       {children}
       <Failure text={failure} />
       <footer>
-        <Button className="danger" busy={busy} onClick={() => act(onDelete)}>
+        <Button className="danger" busy={busy} onClick={() => act(() => onDelete().catch(withDetail))}>
           Delete
         </Button>
         <button onClick={onClose}>Cancel</button>

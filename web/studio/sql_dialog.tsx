@@ -3,6 +3,7 @@ import { useEffect, useState, type FormEvent, type ReactNode } from "react";
 import { Button, Dialog, Failure } from "../src/parts/parts";
 import { readCatalogue } from "./catalogue";
 import { run } from "./database";
+import { withDetail } from "./parts";
 import { begin } from "./queries";
 import { useAction } from "./tasks";
 
@@ -22,7 +23,7 @@ export function SqlDialog({ title, deed, sql, children, onDone, onClose }: SqlDi
   const submit = (event: FormEvent) => {
     event.preventDefault();
     act(async () => {
-      await run(sql, control.signal);
+      await run(sql, control.signal).catch(withDetail);
       await readCatalogue();
       onDone();
     });

@@ -58,15 +58,16 @@ function definitionOf(column: Column, targets: Targets) {
   const target = targets.get(column.type);
   const type = target?.type ?? column.type;
   return (
-    `${name(column.name.trim())} ${type}${defaultOf({ ...column, type })}` +
+    `${name(column.name.trim() || "new_column")} ${type}${defaultOf({ ...column, type })}` +
     (column.isNullable || column.isKey ? "" : " not null") +
     (target ? ` references ${nameOf(target.table)}` : "")
   );
 }
 
 function sqlOf(table: string, columns: Column[], targets: Targets, guarded: boolean) {
-  const lines = columns.map((column) => definitionOf(column, targets));
-  const keys = columns.filter(({ isKey }) => isKey).map((key) => name(key.name.trim()));
+  const named = columns.filter((column) => column.name.trim());
+  const lines = named.map((column) => definitionOf(column, targets));
+  const keys = named.filter(({ isKey }) => isKey).map((key) => name(key.name.trim()));
   if (keys.length) lines.push(`primary key (${keys.join(", ")})`);
   return (
     `create table ${table} (${lines.map((line) => "\n  " + line).join(",")}\n);\n` +
