@@ -186,7 +186,7 @@ test("a backup comes to whoever has left its page, and waits there", async () =>
   assert.match(readFileSync(await (await saved).path(), "latin1"), /^age-encryption/);
   await see("Running");
   await open("Backup");
-  await see("Your browser has downloaded it.");
+  await see("It should be among your downloads");
   await page.reload(); // which forgets that
   const again = page.waitForEvent("download");
   await open("Download the backup");

@@ -47,7 +47,7 @@ function Connections({
       <ul className="rows">
         {known.map(({ id, label, grant, lastUsedAt, expiresAt, refreshExpiresAt = expiresAt }) => (
           <li key={id}>
-            <div>
+            <div className="granted">
               <strong>
                 <bdi>{label}</bdi>
               </strong>

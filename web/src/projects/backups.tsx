@@ -58,7 +58,7 @@ function Ready({ backup }: { backup: Operation }) {
   return (
     <Notice tone="good" title={`The backup of ${time.format(dateOf(backup.createdAt))} is ready.`}>
       {downloaded.has(downloadUrl) ? (
-        <p>Your browser has downloaded it. If you can’t find the file: {link}.</p>
+        <p>It should be among your downloads now. If it isn’t there: {link}.</p>
       ) : (
         <p>{link} and keep the file.</p>
       )}
