@@ -9,6 +9,10 @@ namespace kivo::projects {
 
 using functions::Tree;
 
+static constexpr const char* resting =
+    "functions_capacity: this function rests, as others have its place; start its project anew when they are "
+    "gone";
+
 Tree Manager::functions(const std::string& project) const {
   return Tree(registry_.project_directory(registry_.get(project).id));
 }
@@ -53,10 +57,7 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project, Purpose pu
   for (const auto& [name, trouble] : plan.served.troubles) log_function(project.id, name, trouble);
   if (purpose == Purpose::without_functions)
     for (const auto& function : std::exchange(plan.served.functions, {}))
-      plan.served.troubles[function.name] =
-          "functions_capacity: this function rests, as others have its place; start its project anew when "
-          "they "
-          "are gone";
+      plan.served.troubles[function.name] = resting;
   require_capacity(*routes_, project.hostname, plan.served.functions.size());
   plan.launch.functions = plan.served.functions;
   plan.launch.versions = plan.served.versions;

@@ -189,6 +189,23 @@ Task<Json> cancel_edge_function_operation(Call& call) {
   co_return deployment;
 }
 
+// With the way on where a call has failed for want of something that another tool tells.
+Task<Json> run_with_advice(std::function<Task<Json>(Call&)> run, Call& call) {
+  constexpr std::pair<std::string_view, const char*> advice[] = {
+      {"Function not found", "list_edge_functions shows those that there are"},
+      {"Function changed; reload", "get_edge_function gives the current source_hash"},
+      {"Function settings changed", "get_edge_function_status gives the current settings_revision"},
+      {"Entrypoint file is missing",
+       "entrypoint_path is the name of one of the files, and index.ts where it's left out"}};
+  std::optional<Json> value;
+  const auto failure = co_await outcome(store(run(call), value));
+  if (!failure) co_return std::move(*value);
+  for (const auto& [start, way] : advice)
+    if (failure->message().starts_with(start))
+      within(failure->message() + ": " + way, [&] { throw *failure; });
+  throw *failure;
+}
+
 }  // namespace
 
 std::vector<Tool> function_tools() {
@@ -215,7 +232,7 @@ std::vector<Tool> function_tools() {
                                          {"error_code", schema::nullable(text)},
                                          {"result", schema::anything()}});
   const Json revision = schema::integer(0), deleted = schema::object({{"deleted", schema::boolean()}});
-  return {
+  std::vector<Tool> tools = {
       {.name = "list_edge_functions",
        .title = "List edge functions",
        .group = "functions",
@@ -359,6 +376,8 @@ std::vector<Tool> function_tools() {
        .output = operation,
        .run = cancel_edge_function_operation},
   };
+  for (Tool& tool : tools) tool.run = [run = tool.run](Call& call) { return run_with_advice(run, call); };
+  return tools;
 }
 
 }  // namespace kivo::mcp
