@@ -13,9 +13,10 @@
 #include "common/files.h"
 #include "common/print.h"
 #include "core/backups/backups.h"
-#include "core/migrations/functions.h"
-#include "core/migrations/inventory.h"
-#include "core/migrations/tools.h"
+#include "core/migrations/belongings/functions.h"
+#include "core/migrations/database/tools.h"
+#include "core/migrations/inspection/inventory.h"
+#include "core/migrations/transfer.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;

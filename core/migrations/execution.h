@@ -2,8 +2,8 @@
 // done from that capture, while the project runs on.
 #pragma once
 
-#include "core/migrations/transfer.h"
-#include "core/migrations/worker.h"
+#include "core/migrations/run/move.h"
+#include "core/migrations/run/worker.h"
 
 namespace kivo::migrations {
 

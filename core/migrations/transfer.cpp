@@ -3,17 +3,15 @@
 #include <algorithm>
 
 #include "common/async/blocking.h"
-#include "common/async/watched.h"
-#include "common/clock.h"
 #include "common/error.h"
-#include "core/migrations/accounts.h"
-#include "core/migrations/files.h"
-#include "core/migrations/functions.h"
-#include "core/migrations/inventory.h"
-#include "core/migrations/rehearsal.h"
-#include "core/migrations/settings.h"
-#include "core/migrations/steps.h"
-#include "core/migrations/tools.h"
+#include "core/migrations/belongings/files.h"
+#include "core/migrations/belongings/functions.h"
+#include "core/migrations/belongings/settings.h"
+#include "core/migrations/database/tools.h"
+#include "core/migrations/inspection/accounts.h"
+#include "core/migrations/inspection/inventory.h"
+#include "core/migrations/rehearsal/rehearsal.h"
+#include "core/migrations/run/steps.h"
 
 namespace kivo::migrations {
 namespace fs = std::filesystem;
@@ -202,25 +200,6 @@ Task<> Transfer::compare_all(const Database& target) {
 }
 
 }  // namespace
-
-Task<> Move::save() {
-  co_await blocking([this] { save_run(*manager->installation(), run); });
-}
-
-Task<> Move::begin(std::string phase) {
-  check_stop();
-  run.phase = std::move(phase);
-  run.updated_at = unix_seconds();
-  co_await save();
-}
-
-Task<> Move::promptly(Task<> step) const {
-  const Checkpoint wanted = [this]() -> Task<> {
-    check_stop();
-    co_return;
-  };
-  co_await watched(wanted, std::move(step));
-}
 
 Task<> transfer(Move& move, std::shared_ptr<Manager> worker, std::string captured) {
   Transfer step = {.move = move,

@@ -1,8 +1,8 @@
 // Moves to the hosted platform: what there is to take along, reviews, and how they are carried out.
 #include "common/async/blocking.h"
 #include "common/clock.h"
-#include "core/migrations/review.h"
-#include "core/migrations/selection.h"
+#include "core/migrations/review/review.h"
+#include "core/migrations/review/selection.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
 #include "service/studio/content.h"
