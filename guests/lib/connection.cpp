@@ -85,11 +85,12 @@ Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool agai
   write(exchange, messages);
   if (part != Part::beginning && !exchange.undone) say(renewal_, messages);
   bool wanted = true;
-  if (!lost_ && co_await session_.send(messages)) wanted = co_await wait_for(exchange, batch.presence_.get());
+  const bool sent = !lost_ && co_await session_.send(messages);
+  messages = std::string();  // it may be large, and the answer late
+  if (sent) wanted = co_await wait_for(exchange, batch.presence_.get());
   // An order to end it may come late, and must not meet who comes next.
   const bool open = exchange.undone && exchange.reader.failed();
   if ((open || !wanted) && part != Part::beginning && co_await be_new()) {
-    messages.clear();
     if (open) say("rollback", messages);
     say(renewal_, messages);
     co_await session_.send(messages);
@@ -175,6 +176,7 @@ std::vector<Rows> Connection::results_of(Exchange& exchange, size_t batch) {
 void Connection::write(Exchange& exchange, std::string& messages) {
   asked_.push_back(&exchange);
   Writer out;
+  out.text = std::move(messages);
   for (const int statement : outdated_) {
     out.begin('C');
     out.add_text("S" + name_of(statement));
@@ -202,7 +204,7 @@ void Connection::write(Exchange& exchange, std::string& messages) {
   }
   out.begin('S');
   out.end();
-  messages += out.text;
+  messages = std::move(out.text);
 }
 
 // Gives the number under which it is prepared.
@@ -221,6 +223,8 @@ int Connection::write(const Batch::Statement& statement, Exchange& exchange, Wri
   out.add_text("");
   out.add_text(name_of(found->second));
   out.add_number(0, 2);
+  if (statement.values.size() > out.text.capacity())
+    out.text.reserve(out.text.size() + statement.values.size() + 4096);
   out.add(statement.values);
   out.add_number(0, 2);
   out.end();

@@ -33,6 +33,10 @@ Batch& Batch::read_only() {
 
 Batch& Batch::add(std::string sql, const Value* values, size_t count) {
   Writer out;
+  size_t size = 2;
+  for (const Value* value = values; value < values + count; ++value)
+    size += 4 + (value->text() ? value->text()->size() : 0);
+  out.text.reserve(size);
   out.add_number(std::uint32_t(count), 2);
   for (const Value* value = values; value < values + count; ++value) {
     out.add_number(value->text() ? std::uint32_t(value->text()->size()) : UINT32_MAX, 4);

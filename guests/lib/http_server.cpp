@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <list>
+#include <unordered_map>
 
 #include "guests/lib/json.h"
 #include "guests/lib/system.h"
@@ -14,10 +15,35 @@ namespace kivo::guests {
 namespace {
 
 constexpr size_t largest_head = 64 << 10, most_clients = 2000;
-constexpr size_t most_held = 256 << 20;  // of bodies in memory, those of all clients together
 constexpr Time idle_limit = 5 * minute, head_limit = 30 * second;
 
-size_t held = 0;
+// The memory that bodies take, those of all clients together.
+class Room {
+ public:
+  // False if the client would have more than he leaves to others.
+  bool take(const std::string& client, size_t size) {
+    size_t& own = clients_[client];
+    if (own + size > all - std::min(all, taken_ + size)) {
+      if (!own) clients_.erase(client);
+      return false;
+    }
+    own += size;
+    taken_ += size;
+    return true;
+  }
+  void give_back(const std::string& client, size_t size) {
+    if (!size) return;
+    taken_ -= size;
+    const auto own = clients_.find(client);
+    if (!(own->second -= size)) clients_.erase(own);
+  }
+
+ private:
+  static constexpr size_t all = 256 << 20;
+  size_t taken_ = 0;
+  std::unordered_map<std::string, size_t> clients_;  // what each has
+};
+Room room;
 
 }  // namespace
 
@@ -31,7 +57,7 @@ bool Presence::gone() const {
 
 // Bodies ------------------------------------------------------------------------------------
 
-Request::~Request() { held -= held_; }
+Request::~Request() { room.give_back(client_, held_); }
 
 Task<std::string_view> Request::read() {
   stream_.use_up(std::exchange(last_, 0));
@@ -55,14 +81,16 @@ Task<std::string_view> Request::read() {
 
 Task<std::optional<std::string>> Request::text(size_t most) {
   std::string text;
+  client_ = client();
   if (body_.size().value_or(0) > std::int64_t(most)) trouble_ = 413;
   while (true) {
     const std::string_view part = co_await read();
     if (trouble_) co_return std::nullopt;
     if (part.empty()) co_return text;
-    held += part.size();
-    held_ += part.size();
-    if (held > most_held) trouble_ = 503;
+    if (room.take(client_, part.size()))
+      held_ += part.size();
+    else
+      trouble_ = 503;
     if (text.size() + part.size() > most) trouble_ = 413;
     if (trouble_) co_return std::nullopt;
     text += part;
@@ -117,7 +145,7 @@ Task<Stream*> Response::upgrade() {
 }
 
 // False when the connection is of no more use.
-Task<bool> Response::finish() {
+Task<bool> Response::finish(const Request& request) {
   if (upgraded_) co_return false;
   bool fine = true;
   if (begun_) {
@@ -126,19 +154,20 @@ Task<bool> Response::finish() {
     co_return fine ? stay_ : false;
   }
   const size_t length = body.size();
-  if (held + length > most_held && length > 1 << 20) {  // too many read too slowly
+  const size_t large = length < 32 << 10 ? 0 : length;
+  const std::string client = large ? request.client() : "";
+  if (large && !room.take(client, large)) {  // too much is read too slowly
     status = 503;
     headers = {};
     body = json::object({{"message", "There is no room for so large an answer just now"}});
-    co_return co_await finish();
+    co_return co_await finish(request);
   }
   const bool empty = head_only_ || status == 204 || status == 304;
   std::string text = head(std::int64_t(length));
-  held += length;
-  if (!empty && length < 32 << 10) text += body;
+  if (!empty && !large) text += body;
   fine = co_await stream_.write(text);
-  if (fine && !empty && length >= 32 << 10) fine = co_await stream_.write(body);
-  held -= length;
+  if (fine && !empty && large) fine = co_await stream_.write(body);
+  room.give_back(client, large);
   co_return fine ? stay_ : false;
 }
 
@@ -199,7 +228,7 @@ class Talk {
       skip_rest(request);
       if (!request.body_.complete()) response.stay_ = false;
     }
-    co_return co_await response.finish();
+    co_return co_await response.finish(request);
   }
 
   // Of a body that nobody wanted, as far as it is here.

@@ -47,8 +47,8 @@ class Request : public RequestHead {
   // All of it. None if it has more than `most` bytes, or never came whole: then trouble() tells.
   Task<std::optional<std::string>> text(size_t most);
 
-  // Why the body can't be read, as a status: 0 if it can, 400, 408, 413, or 503 when all clients together
-  // have sent more than there is room for.
+  // Why the body can't be read, as a status: 0 if it can, 400, 408, 413, or 503 when the client has sent more
+  // than he leaves room for others.
   int trouble() const { return trouble_; }
 
   std::optional<std::int64_t> size() const { return body_.size(); }  // of the body, if it was told
@@ -59,6 +59,7 @@ class Request : public RequestHead {
   friend class Talk;
   Stream& stream_;
   BodyReader body_;
+  std::string client_;  // who holds so much:
   size_t held_ = 0, last_ = 0;
   int trouble_ = 0;
   bool expects_word_ = false;  // before it sends its body
@@ -85,7 +86,7 @@ class Response {
  private:
   friend class Talk;
   std::string head(std::optional<std::int64_t> length);
-  Task<bool> finish();
+  Task<bool> finish(const Request& request);
 
   Stream& stream_;
   const bool head_only_;

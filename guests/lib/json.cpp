@@ -1,6 +1,7 @@
 #include "guests/lib/json.h"
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 #include "guests/lib/text.h"
@@ -135,10 +136,11 @@ class Checker {
  public:
   explicit Checker(std::string_view text) : text_(text) {}
 
-  // The place behind the value at `at`.
-  size_t run(size_t at) {
+  // The place behind the value at `at`; or earlier, if unfinished(), from which it goes on with another call.
+  size_t run(size_t at, size_t enough = bad) {
     while (true) {
       // Here a value begins.
+      if (at >= enough && unfinished()) return at;
       if (at < text_.size() && (text_[at] == '{' || text_[at] == '[')) {
         if (open_.size() == deepest) return bad;
         open_.push_back({text_[at] == '{', names_.size()});
@@ -166,11 +168,13 @@ class Checker {
       if (open_.back().object && (at = name(at)) == bad) return bad;
     }
   }
+  bool unfinished() const { return !open_.empty(); }
 
  private:
   struct Container {
     bool object;
     size_t first_name;
+    std::set<std::string> more_names = {};  // which would take long to sort at once
   };
   char closing() const { return open_.back().object ? '}' : ']'; }
 
@@ -178,7 +182,11 @@ class Checker {
     if (at == text_.size() || text_[at] != '"') return bad;
     const size_t end = end_of_string(text_, at);
     if (end == bad) return bad;
-    names_.push_back(text_.substr(at, end - at));
+    const std::string_view name = text_.substr(at, end - at);
+    if (names_.size() - open_.back().first_name < many)
+      names_.push_back(name);
+    else if (!open_.back().more_names.insert(decoded(name)).second)
+      return bad;
     at = skip_space(text_, end);
     if (at == text_.size() || text_[at] != ':') return bad;
     return skip_space(text_, at + 1);
@@ -187,14 +195,16 @@ class Checker {
   // False if the object had two members of one name.
   bool close() {
     const auto begin = names_.begin() + long(open_.back().first_name);
-    std::vector<std::string> decoded;  // names that are written with escapes
+    const std::set<std::string>& more = open_.back().more_names;
     bool escaped = false;
     for (auto name = begin; name != names_.end(); ++name) escaped |= name->find('\\') != bad;
     bool fine = true;
-    if (escaped) {
-      for (auto name = begin; name != names_.end(); ++name) decoded.push_back(unquoted(*name).value_or("\0"));
-      std::sort(decoded.begin(), decoded.end());
-      fine = std::adjacent_find(decoded.begin(), decoded.end()) == decoded.end();
+    if (escaped || !more.empty()) {
+      std::vector<std::string> all;
+      for (auto name = begin; name != names_.end(); ++name) all.push_back(decoded(*name));
+      std::sort(all.begin(), all.end());
+      fine = std::adjacent_find(all.begin(), all.end()) == all.end();
+      for (const std::string& name : all) fine &= !more.contains(name);
     } else if (names_.end() - begin > 1) {
       std::sort(begin, names_.end());
       fine = std::adjacent_find(begin, names_.end()) == names_.end();
@@ -204,18 +214,54 @@ class Checker {
     return fine;
   }
 
+  static std::string decoded(std::string_view name) { return unquoted(name).value_or("\0"); }
+
+  static constexpr size_t many = 10'000;
   const std::string_view text_;
   std::vector<Container> open_;
   std::vector<std::string_view> names_;  // of the members of all objects that are open
 };
 
+// A text that is read in as many steps as one likes.
+class Reading {
+ public:
+  explicit Reading(std::string_view text) : text_(text), checker_(text) {}
+
+  // False when there is no more to do.
+  bool go_on(size_t size) {
+    const size_t from = at_;
+    at_ = checker_.run(from, size < text_.size() ? from + size : bad);
+    if (at_ != bad && !is_utf8(text_.substr(from, at_ - from))) at_ = bad;
+    return at_ != bad && checker_.unfinished();
+  }
+
+  // The value without what is around it; empty if it isn't well formed.
+  std::string_view value() const {
+    if (at_ == bad || skip_space(text_, at_) != text_.size()) return {};
+    return text_.substr(begin_, at_ - begin_);
+  }
+
+ private:
+  const std::string_view text_;
+  Checker checker_;
+  const size_t begin_ = skip_space(text_, 0);
+  size_t at_ = begin_;
+};
+
 }  // namespace
 
 std::optional<Json> Json::read(std::string_view text) {
-  const size_t begin = skip_space(text, 0);
-  const size_t end = Checker(text).run(begin);
-  if (end == bad || skip_space(text, end) != text.size() || !is_utf8(text)) return {};
-  return Json(text.substr(begin, end - begin));
+  Reading reading(text);
+  reading.go_on(bad);
+  const std::string_view value = reading.value();
+  return value.empty() ? std::nullopt : std::optional(Json(value));
+}
+
+Task<std::optional<Json>> Json::read_long(std::string_view text) {
+  Reading reading(text);
+  while (reading.go_on(step)) co_await SpareTime();
+  const std::string_view value = reading.value();
+  co_return value.empty() ? std::nullopt : std::optional(Json(value));
 }
 
 std::optional<std::string> Json::text() const {

@@ -18,6 +18,8 @@
 #include <string>
 #include <string_view>
 
+#include "guests/lib/loop.h"
+
 namespace kivo::guests {
 
 class Json {
@@ -26,6 +28,11 @@ class Json {
 
   // Refuses what is no JSON, isn't UTF-8, repeats a member, or nests deeper than 100 levels.
   static std::optional<Json> read(std::string_view text);
+
+  // The same for what may have megabytes, which keep nobody else waiting. Whoever goes through such a value
+  // lets others have a turn after each `step` bytes, too.
+  static Task<std::optional<Json>> read_long(std::string_view text);
+  static constexpr size_t step = 64 << 10;
 
   explicit operator bool() const { return !source_.empty(); }
   std::string_view source() const { return source_; }  // as it is written

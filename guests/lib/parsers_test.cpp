@@ -71,6 +71,22 @@ TEST(JsonText, IsReadWhereItLies) {
       "{\"a\":\"\\\"\\n\xef\xbf\xbd\",\"b\":null,\"c\":5,\"d\":[]}");
 }
 
+TEST(JsonText, MayBeLong) {
+  std::string members = "{";
+  for (int i = 0; i < 40'000; ++i) members += "\"a" + std::to_string(i) + "\":[\"ü\"],";
+  const std::pair<const char*, bool> ends[] = {
+      {R"("b":1})", true}, {R"("a5":1})", false}, {R"("\u006130000":1})", false}, {"\"b\":\"\xc3\"}", false}};
+  for (const auto& [end, fine] : ends) {
+    const std::string text = members + end;
+    EXPECT_EQ(Json::read(text).has_value(), fine) << end;
+    auto read = [](const std::string& text) -> Task<int> {
+      const auto value = co_await Json::read_long(text);
+      co_return value && value->source() == text;
+    };
+    EXPECT_EQ(run(read(text)), fine) << end;
+  }
+}
+
 TEST(Http, FindsTheEndOfBodiesOrRefusesThem) {
   struct Case {
     std::string headers, body, expected;  // "status" or what the body holds

@@ -8,7 +8,7 @@
 namespace kivo::guests {
 namespace {
 
-constexpr std::uint32_t largest_message = 128 << 20;
+constexpr std::uint32_t largest_message = 128 << 20, large_message = 1 << 20;
 
 std::uint32_t number_at(std::string_view bytes, size_t at, int size) {
   std::uint32_t number = 0;
@@ -54,19 +54,23 @@ std::optional<std::string_view> Rows::at(size_t row, size_t column) const {
 
 std::string Rows::take() {
   if (cells_.empty() || cells_[0].size < 0) return "";
-  bytes_.resize(size_t(cells_[0].size));
+  bytes_.resize(cells_[0].begin + size_t(cells_[0].size));
+  bytes_.erase(0, cells_[0].begin);
   cells_.clear();
   return std::move(bytes_);
 }
 
-bool Rows::add(std::string_view row) {
-  if (row.size() < 2) return false;
-  const size_t columns = number_at(row, 0, 2);
+bool Rows::add(const Message& message) {
+  if (message.body.size() < 2) return false;
+  const size_t columns = number_at(message.body, 0, 2);
   if (!cells_.empty() && columns != columns_) return false;
-  if (cells_.empty()) {  // most answers have one row
-    cells_.reserve(columns);
-    bytes_.reserve(row.size());
-  }
+  if (cells_.empty()) cells_.reserve(columns);  // most answers have one row
+  if (message.large && bytes_.empty())
+    bytes_ = std::move(*message.large);
+  else
+    bytes_ += message.body;
+  const size_t begin = bytes_.size() - message.body.size();
+  const std::string_view row = std::string_view(bytes_).substr(begin);
   columns_ = columns;
   bare_ += !columns;
   size_t at = 2;
@@ -79,8 +83,7 @@ bool Rows::add(std::string_view row) {
       continue;
     }
     if (size > row.size() - at) return false;
-    cells_.push_back({bytes_.size(), std::int64_t(size)});
-    bytes_ += row.substr(at, size);
+    cells_.push_back({begin + at, std::int64_t(size)});
     at += size;
   }
   return true;
@@ -119,7 +122,7 @@ bool Reader::take(const Message& message) {
   } else if (failed_ || at >= results_.size()) {
     return message.kind != 'D' || failed_;
   } else if (message.kind == 'D') {
-    return results_[at].add(message.body);
+    return results_[at].add(message);
   } else if (message.kind == 'C') {
     const std::string_view tag = message.body.substr(0, message.body.find('\0'));
     results_[at++].affected = whole_number(tag.substr(tag.rfind(' ') + 1)).value_or(0);
@@ -156,6 +159,14 @@ bool Session::next(Message& message) {
   const std::string_view received = stream_.received();
   const std::uint32_t size = received.size() < 5 ? 0 : number_at(received, 1, 4);
   if (size < 4 || size >= received.size()) return false;
+  if (size >= large_message) {
+    message.kind = received[0];
+    large_ = stream_.take(size + 1);
+    message.body = std::string_view(large_).substr(large_.size() - (size - 4));
+    message.large = &large_;
+    return true;
+  }
+  large_ = std::string();
   last_ = size + 1;
   message = {received[0], received.substr(5, size - 4)};
   return true;
@@ -167,6 +178,7 @@ Task<bool> Session::receive(Message& message, Time limit) {
     const std::string_view received = stream_.received();
     const std::uint32_t size = received.size() < 5 ? 4 : number_at(received, 1, 4);
     if (size < 4 || size > largest_message) co_return fail(too_large);
+    if (size >= large_message) stream_.expect(size + 1);
     if (!co_await stream_.receive(until == never ? never : std::max<Time>(until - now(), 0)))
       co_return fail(stream_.failure());
   }

@@ -49,7 +49,7 @@ class Rows {
     size_t begin;
     std::int64_t size;  // -1: NULL
   };
-  bool add(std::string_view row);
+  bool add(const struct Message& row);
   void clear();
 
   std::string bytes_;
@@ -82,7 +82,8 @@ std::string quoted_name(std::string_view name);
 
 struct Message {
   char kind;
-  std::string_view body;  // until the next is received
+  std::string_view body;         // until the next is received
+  std::string* large = nullptr;  // what a large one lies in, at the end, and nobody else needs
 };
 
 class Session {
@@ -122,6 +123,7 @@ class Session {
   std::string failure_;
   std::string key_;  // by which the server knows the session
   size_t last_ = 0;
+  std::string large_;  // message
 };
 
 // Writes messages one after the other.

@@ -42,6 +42,12 @@ bool Stream::fail(const char* why) {
   return false;
 }
 
+std::string Stream::take(size_t size) {
+  std::string rest = buffer_.substr(used_ + size);
+  buffer_.resize(std::exchange(used_, 0) + size);
+  return std::exchange(buffer_, std::move(rest));
+}
+
 Task<bool> Stream::receive(Time limit) {
   if (descriptor_ < 0) co_return false;
   if (used_ == buffer_.size()) {

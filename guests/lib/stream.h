@@ -39,6 +39,11 @@ class Stream {
   std::string_view received() const { return std::string_view(buffer_).substr(used_); }
   void use_up(size_t size) { used_ += size; }
 
+  // Makes room for so many bytes in all, when much is known to come; and gives away what they lie in once
+  // they are here, without a copy: they are its end.
+  void expect(size_t size) { buffer_.reserve(used_ + size); }
+  std::string take(size_t size);
+
   // Waits for more bytes and adds them to received(). False at the end, after a failure and after `limit`.
   Task<bool> receive(Time limit = minute);
 

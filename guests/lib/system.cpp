@@ -25,6 +25,7 @@ int signals() { return from_environment("KIVO_SIGNAL_FD", 0); }
 
 #ifdef __wasm__
 
+#include <malloc.h>
 #include <wasi/api.h>
 
 #define HOST(module, name) __attribute__((import_module(module), import_name(name)))
@@ -38,6 +39,18 @@ int os_setsockopt(int socket, int level, int name, const void* value, int size);
 HOST("kivo_net", "tcp_connect")
 int os_tcp_connect(const char* address, int size, int milliseconds, int* socket);
 HOST("kivo_net", "sock_error") int os_sock_error(int socket, int* error, int* milliseconds);
+HOST("kivo", "discard") int os_discard(std::uintptr_t address, size_t size);
+}
+
+// A guest's memory never shrinks. What large texts leave behind takes no room until it's used again.
+void operator delete(void* memory) noexcept {
+  constexpr std::uintptr_t page = 4096;
+  const size_t size = memory ? malloc_usable_size(memory) : 0;
+  if (size >= 1 << 20) {
+    const std::uintptr_t at = std::uintptr_t(memory), begin = (at + page - 1) / page * page;
+    os_discard(begin, (at + size) / page * page - begin);
+  }
+  free(memory);
 }
 
 namespace kivo::guests::sys {

@@ -140,7 +140,7 @@ constexpr size_t largest_body = 20 << 20;
 
 // The members that the body's objects have, each once. None if it has something else. With more than any
 // table has columns, the first ones are enough to be refused.
-static std::optional<Names> members_of(Json body) {
+static Task<std::optional<Names>> members_of(Json body) {
   constexpr size_t most = 1600;
   Names names;
   std::unordered_map<std::string, size_t> places;
@@ -158,11 +158,16 @@ static std::optional<Names> members_of(Json body) {
     }
     return true;
   };
-  if (body.is_object()) return add(body) ? std::optional(names) : std::nullopt;
-  if (!body.is_array()) return {};
-  for (Json row : body)
-    if (!add(row)) return {};
-  return names;
+  if (body.is_object()) co_return add(body) ? std::optional(names) : std::nullopt;
+  if (!body.is_array()) co_return std::nullopt;
+  const char* others = body.source().data();  // had a turn when we were here
+  for (Json row : body) {
+    if (!add(row)) co_return std::nullopt;
+    if (row.source().data() < others + Json::step) continue;
+    others = row.source().data();
+    co_await SpareTime();
+  }
+  co_return std::move(names);
 }
 
 Task<bool> read_body(Call& call, std::string& text, Names& names) {
@@ -177,13 +182,14 @@ Task<bool> read_body(Call& call, std::string& text, Names& names) {
     co_return false;
   }
   text = *call.body;
-  const auto json = Json::read(text);
-  const auto members = json ? members_of(*json) : std::nullopt;
+  const auto json = co_await Json::read_long(text);
+  std::optional<Names> members;
+  if (json) members = co_await members_of(*json);
   if (!members) {
     refuse(call.response, 400, "PGRST102", "The body must be JSON: an object, or an array of them");
     co_return false;
   }
-  names = *members;
+  names = std::move(*members);
   if (const std::string* columns = find(call.parameters, "columns")) {
     const auto chosen = read_names(*columns);
     if (!chosen) {

@@ -65,26 +65,21 @@ Task<std::optional<std::string>> insertion(Call& call, Statement& statement, con
   const auto conflict = on_conflict(call, table.table, names);
   if (!conflict) co_return std::nullopt;
   std::string text = "insert into " + table.sql + " as t";
-  if (names.empty()) {
-    const auto rows = Json::read(body);
-    size_t count = 0;
-    for ([[maybe_unused]] Json row : *rows) ++count;
-    // Each of defaults alone. Without any there is nothing to do, with rights all the same.
-    co_return text + " select from generate_series(1, " + std::to_string(count) + ")" + *conflict;
-  }
+  // Row by row: json_populate_recordset() keeps what it needs for each until the end.
+  const std::string rows =
+      " from pg_catalog.json_array_elements(" + statement.value(std::move(body)) + "::json) e";
+  const std::string values = rows + ", pg_catalog.json_populate_record(null::" + table.sql + ", e) v";
+  // Each of defaults alone. Without any there is nothing to do, with rights all the same.
+  if (names.empty()) co_return text + " select" + rows + *conflict;
   text += " (" + quoted_names(names) + ") select ";
-  const std::string rows = statement.value(std::move(body)) + "::json";
-  if (!call.wishes.defaults)
-    co_return text + quoted_names(names, "v.") +
-        " from pg_catalog.json_populate_recordset(null::" + table.sql + ", " + rows + ") v" + *conflict;
+  if (!call.wishes.defaults) co_return text + quoted_names(names, "v.") + values + *conflict;
 
   const auto defaults = co_await defaults_of(call, table, names);
   if (!defaults) co_return std::nullopt;
   for (size_t i = 0; i < names.size(); ++i)
     text += (i ? ", " : "") + ("case when e->" + statement.value(names[i])) + "::text is null then " +
             (*defaults)[i] + " else v." + quoted_name(names[i]) + " end";
-  co_return text + " from pg_catalog.json_array_elements(" + rows +
-      ") e, pg_catalog.json_populate_record(null::" + table.sql + ", e) v" + *conflict;
+  co_return text + values + *conflict;
 }
 
 Task<std::optional<std::string>> change(Call& call, Statement& statement, const Statement::Source& table) {
@@ -152,10 +147,10 @@ Task<> change_rows(Call& call, const std::string& name) {
                                    std::move(batch_for(call, statement)
                                                  .add("with changed as (" + *text + " returning " + returned +
                                                           ") " + list_of(call.wishes, rows, total),
-                                                      statement.values)),
+                                                      std::exchange(statement.values, {}))),
                                    true);
   }
-  Batch batch = std::move(batch_for(call, statement).add(*text, statement.values));
+  Batch batch = std::move(batch_for(call, statement).add(*text, std::exchange(statement.values, {})));
   Transaction one(call.database, call.caller);
   call.failure = call.wishes.one ? co_await one.run(std::move(batch))
                                  : std::move((co_await call.database.run(std::move(batch)))[0]);

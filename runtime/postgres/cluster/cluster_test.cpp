@@ -156,6 +156,13 @@ TEST(Pages, AreZerosAgainForTheNext) {
   EXPECT_EQ(pages.take(12 * page, 4), 8 * page);
 }
 
+TEST(Pages, AreLeftToOthersByWhoHasMany) {
+  Pages pages(std::make_shared<engine::SharedMemory>(engine::MemoryType{{3000, 3000}, true}));
+  pages.take(1400 * page, 1, 1);
+  EXPECT_THROW(pages.take(200 * page, 1, 1401), Errno);
+  pages.take(200 * page, 2, 1);
+}
+
 TEST(Alarms, RingOnceOrAgainAndAgain) {
   Mutex lock;
   ConditionVariable changed;

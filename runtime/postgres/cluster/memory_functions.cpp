@@ -17,7 +17,7 @@ void map(Call& call, uint32_t size, uint32_t out) {
   if (!size || size % page) throw Errno::inval;
   call.memory.check(out, 4, 4);
   if (size / page > most_pages - process.mapped) throw Errno::nomem;
-  call.memory.write(out, process.cluster.pages().take(size, Pages::Owner(process.seat)));
+  call.memory.write(out, process.cluster.pages().take(size, Pages::Owner(process.seat), process.mapped));
   process.mapped += size / page;
 }
 

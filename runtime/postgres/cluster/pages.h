@@ -20,8 +20,9 @@ class Pages {
 
   explicit Pages(std::shared_ptr<const engine::SharedMemory> memory);
 
-  // Whole pages full of zeros. Throws Errno::nomem.
-  uint32_t take(uint32_t size, Owner owner);
+  // Whole pages full of zeros. Throws Errno::nomem, also for an owner who `has` so many and would leave fewer
+  // to all others, as there always is a little for everybody.
+  uint32_t take(uint32_t size, Owner owner, size_t has = 0);
 
   // Throws Errno::inval, and changes nothing, unless all of it is the owner's.
   void give_back(uint32_t address, uint32_t size, Owner owner);
@@ -37,6 +38,7 @@ class Pages {
   Mutex lock_;
   std::vector<Owner> owners_ GUARDED_BY(lock_);
   size_t lowest_ GUARDED_BY(lock_) = 0;  // below it nothing is free
+  size_t left_ GUARDED_BY(lock_);
 };
 
 }  // namespace kivo::cluster
