@@ -55,7 +55,7 @@ std::string first_value(std::string_view row) {
   return size == UINT32_MAX ? "" : std::string(row.substr(std::min<size_t>(6, row.size()), size));
 }
 
-constexpr size_t largest_answer = 64 << 20, most_told = 20;
+constexpr size_t largest_answer = 64 << 20, most_told = 50;
 
 const std::set<std::string> parts_of_tables = {"column", "constraint", "policy", "index", "trigger"};
 
@@ -134,10 +134,23 @@ Task<std::string> BranchProjects::differences(std::string one, std::string other
         if (parts_of_tables.contains(object[0])) name += "." + object[3].get<std::string>();
         if (!names.emplace(object, name).second) names.erase(object);
       }
-    std::set<std::string> told;
-    std::string list;
+    // list_tables shows columns and constraints of tables that only one has. Those that differ are here
+    // twice.
+    std::map<std::string, int> tables;
     for (const auto& [object, name] : names)
-      if (told.size() < most_told && told.insert(name).second) list += (list.empty() ? "" : ", ") + name;
+      if (object[0] == "relation") ++tables[name];
+    std::set<std::string> told;
+    for (const auto& [object, name] : names) {
+      const bool is_shown =
+          (object[0] == "column" || object[0] == "constraint") &&
+          tables["relation " + object[1].get<std::string>() + "." + object[2].get<std::string>()] == 1;
+      if (!is_shown) told.insert(name);
+    }
+    std::string list;
+    size_t count = 0;
+    for (const std::string& name : told)
+      if (++count <= most_told) list += (list.empty() ? "" : ", ") + name;
+    if (count > most_told) list += " and " + std::to_string(count - most_told) + " more";
     return list;
   });
 }

@@ -58,7 +58,7 @@ Task<Json> create_branch(Call& call) {
           "Parent schema differs from its migrations or changed during branching. Record a complete "
           "migration baseline and retry. For that, give apply_migration the SQL for everything that was made "
           "otherwise, so that it changes nothing here: create table if not exists, create or replace "
-          "function. These differ. " +
+          "function, drop policy if exists before create policy. These differ. " +
           untrusted_reason(differences));
     }
   };
