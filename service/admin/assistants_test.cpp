@@ -327,8 +327,7 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(token, "pause_project", {{"project_id", id}}), "");
   EXPECT_EQ(call(token, "get_project", {{"id", id}}), "");
   EXPECT_EQ(found["status"], "INACTIVE");
-  EXPECT_EQ(call(token, "list_storage_buckets", {{"project_id", id}}),
-            "A running project is required; restore_project starts it");
+  EXPECT_EQ(call(token, "list_storage_buckets", {{"project_id", id}}), mcp::stands_still);
   damage();
   EXPECT_TRUE(call(token, "restore_project", {{"project_id", id}}).starts_with("Invalid storage settings"));
   EXPECT_EQ(call(token, "update_storage_config", storage), "");

@@ -88,7 +88,10 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
   projects::Manager& manager = *services_.manager;
   const projects::Project project = manager.installation()->registry.get(id);
   if (project.state != projects::State::running)
-    throw Error("Start the project and its branch first, by restore_project", "not_running");
+    throw Error(
+        "The project and its branch have to run; start them by restore_project, or ask the user to start "
+        "them in the app",
+        "not_running");
   const auto secrets =
       co_await blocking([&] { return manager.installation()->secrets->get(project.credential_ref); });
   const projects::DatabaseAccount owner = {

@@ -36,8 +36,7 @@ Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access ac
   } catch (const Error& error) {
     if (error.message() == "result limit")
       throw Error("The result is larger than 32 MiB; select fewer rows or columns");
-    if (error.code() == "not_running")
-      throw Error("A running project is required; restore_project starts it", error.code());
+    if (error.code() == "not_running") throw Error(stands_still, error.code());
     throw;
   }
 }

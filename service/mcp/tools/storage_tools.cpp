@@ -53,8 +53,7 @@ Task<Json> update_storage_config(Call& call) {
 
 Task<Json> list_storage_buckets(Call& call) {
   projects::Manager& manager = *call.services.manager;
-  if ((co_await manager.read(call.project)).project.state != State::running)
-    throw Error("A running project is required; restore_project starts it");
+  if ((co_await manager.read(call.project)).project.state != State::running) throw Error(stands_still);
   const auto connections = co_await manager.internal_connections(call.project);
   http::Request request = {.target = "/storage/v1/bucket"};
   request.headers.set("host", connections.api_url.substr(connections.api_url.find("//") + 2));

@@ -94,6 +94,10 @@ struct Tool {
 // and say how to see the rest.
 inline constexpr size_t longest_list = 80'000;
 
+// A connection for a single project has no tool that starts it.
+inline constexpr const char* stands_still =
+    "A running project is required; start it by restore_project, or ask the user to start it in the app";
+
 // The answer of tools that have nothing to tell.
 inline const Json success = {{"success", true}};
 inline const Json success_schema = schema::object({{"success", schema::boolean()}});
