@@ -55,6 +55,7 @@ Task<Answer> ask(DatabaseSession& session, const std::string& sql, bool single) 
       case 'Z':
         if (refusal) throw *refusal;
         answer.rows = rows.take();
+        answer.hidden = rows.hidden();
         answer.in_transaction = message->content == "T";
         co_return answer;
     }

@@ -12,6 +12,7 @@ namespace kivo::studio {
 struct Answer {
   // Those of the last statement that had any, as rows.h writes them.
   std::string rows;
+  std::size_t hidden = 0;  // columns, by others with the same name
 
   // How many rows all statements of each kind have found or changed: {"INSERT", 2}, {"SELECT", 0}.
   std::map<std::string, std::uint64_t, std::less<>> counts;

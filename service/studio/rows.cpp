@@ -92,6 +92,7 @@ void Rows::add(std::string_view row) {
 void Rows::complete() {
   if (current_.empty()) return;
   result_ = std::move(current_);
+  hidden_ = columns_.size() - members_.size();
   current_.clear();
 }
 

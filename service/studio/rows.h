@@ -26,6 +26,9 @@ class Rows {
   // the columns. Where several columns have one name, the last one counts.
   std::string take();
 
+  // How many columns of those rows another one with the same name has hidden.
+  std::size_t hidden() const { return hidden_; }
+
  private:
   struct Column {
     std::uint32_t type;
@@ -35,7 +38,7 @@ class Rows {
   std::vector<std::size_t> members_;  // for each member, the column of its value
   std::vector<std::string_view> values_;
   std::string current_, result_;
-  std::size_t total_ = 0;
+  std::size_t total_ = 0, hidden_ = 0;
 };
 
 }  // namespace kivo::studio

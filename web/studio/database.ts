@@ -28,6 +28,7 @@ export type Row = Record<string, unknown>;
 export interface Result {
   columns: string[]; // in their order; none where there are no rows
   rows: Row[];
+  hidden: number; // columns, by others with the same name
   counts: Record<string, number>; // of rows that the statements have found or changed: { INSERT: 2 }
 }
 
@@ -111,7 +112,8 @@ export async function run(sql: string, signal?: AbortSignal, manner: Manner = {}
   if (!answer.ok) throw refusal(text, sql);
   const rows = rowsIn(text);
   const counts = JSON.parse(answer.headers.get("x-kivo-counts") ?? "{}");
-  return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [], counts };
+  const hidden = Number(answer.headers.get("x-kivo-hidden"));
+  return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [], hidden, counts };
 }
 
 // For what these pages want to know themselves: no function or operator that somebody has added passes for the

@@ -33,7 +33,13 @@ const phases: Record<string, string> = {
 
 // --------------------------------------------------------------------------------------- Its files
 
-function Files({ draft, onChange }: { draft: Draft; onChange: (change: Partial<Draft>) => void }) {
+interface FilesProps {
+  draft: Draft;
+  onChange: (change: Partial<Draft>) => void;
+  onSave: () => void;
+}
+
+function Files({ draft, onChange, onSave }: FilesProps) {
   const view = useRef<EditorView | null>(null);
   const [chosen, choose] = useState(draft.entrypoint);
   const [adding, setAdding] = useState(false);
@@ -78,7 +84,7 @@ function Files({ draft, onChange }: { draft: Draft; onChange: (change: Partial<D
             files: draft.files.map((other) => (other.name === file.name ? { ...other, content } : other)),
           })
         }
-        keys={{}}
+        keys={{ "Mod-s": onSave }}
       />
       {adding && (
         <Dialog title="Add a file" onClose={() => setAdding(false)}>
@@ -276,7 +282,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
           <Copy what="URL" text={() => address} />
         </div>
       )}
-      <Files draft={draft} onChange={edit} />
+      <Files draft={draft} onChange={edit} onSave={start} />
       <Switch
         label="Callers need a key or a signed-in user’s token"
         hint="Turn this off only if the function checks its callers itself, as for webhooks."
@@ -284,7 +290,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
         onChange={(verifyJwt) => edit({ verifyJwt })}
       />
       <div className="tools">
-        <Button className="primary" busy={busy} onClick={start}>
+        <Button className="primary" busy={busy} title="Ctrl+S" onClick={start}>
           Deploy
         </Button>
         {phase && <button onClick={() => cancel(phase[1])}>Cancel</button>}

@@ -72,6 +72,12 @@ function Rows({ result, name }: { result: Result & { time: number }; name: strin
           <Icon name="down" /> Save as CSV
         </button>
       </div>
+      {result.hidden > 0 && (
+        <p className="hint">
+          {result.hidden === 1 ? "One column isn’t" : `${result.hidden} columns aren’t`} shown, because others
+          have the same name. Rename them, such as: films.id as film_id
+        </p>
+      )}
       <Grid label="Result" columns={drawn} rows={rows} onOpen={(row, column) => show({ row, column })} />
       {shown && (
         <ValueDialog
