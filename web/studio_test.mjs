@@ -425,3 +425,24 @@ test("every page fits a small screen and a dark desktop", async () => {
     assert.deepEqual(await obstacles(page), [], place);
   }
 });
+
+test("every dialog can be used by everybody", async () => {
+  const studio = page.url().split("#")[0];
+  for (const [place, name] of [
+    ["tables", "New table"],
+    ["tables/public/films", "Change access…"],
+    ["tables/public/films", "Insert row"],
+    ["tables/public/films/structure", "Add column"],
+    ["tables/public/films/structure", "Delete table…"],
+    ["users", "Create user"],
+    ["users", "Invite…"],
+    ["users", "grace@example.com"],
+    ["files", "New bucket"],
+    ["files/our%20files", "large.txt"],
+  ]) {
+    await page.goto(studio + "#/" + place);
+    await press(name);
+    assert.deepEqual(await obstacles(page), [], `${place}: ${name}`);
+    await page.keyboard.press("Escape");
+  }
+});

@@ -290,15 +290,14 @@ export default function Files({ path: [id, ...path] }: SectionProps) {
             <Folder key={[id, ...path].join("/")} bucket={bucket} path={path} />
           </>
         ) : (
-          value &&
+          (value || !id) &&
           (id ? (
             <Missing what="Bucket" name={id} />
           ) : (
             <div className="nothing">
               <Title>Files</Title>
-              {value.length ? (
-                <p>Choose a bucket to see its files.</p>
-              ) : (
+              {value && value.length > 0 && <p>Choose a bucket to see its files.</p>}
+              {value?.length === 0 && (
                 <>
                   <p>Files are kept in buckets, which are either public or private.</p>
                   <button className="primary" onClick={() => show("new")}>
