@@ -465,8 +465,11 @@ class WholeMoves : public Migrations {
     run_sql(
         source,
         "create function sealed() returns int leakproof language sql as 'select 1'; create function traced() "
-        "returns int language sql set log_statement = 'none' set timezone = 'UTC' as 'select 1'; alter "
-        "schema public rename to own; alter extension pgcrypto set schema own; create table extensions.lost "
+        "returns int language sql set log_statement = 'none' set timezone = 'UTC' as 'select 1'; create "
+        "function rest() returns trigger language plpgsql as 'begin return new; end'; create trigger resting "
+        "before update on auth.users for each row execute function rest(); alter table auth.users disable "
+        "trigger resting; alter schema public rename to own; alter extension pgcrypto set schema own; create "
+        "table extensions.lost "
         "(); alter default privileges for role authenticated in schema own grant select on tables to anon");
     const migrations::Run refused = review();
     ASSERT_THAT(refused.plan.blockers, SizeIs(2));
@@ -475,13 +478,14 @@ class WholeMoves : public Migrations {
         ElementsAre("Enable matching extension pgcrypto 1.3 in the destination before migration, in the "
                     "schema own",
                     StartsWith("extensions.lost lies in a schema of the platform's"),
+                    StartsWith("Trigger resting on auth.users would arrive switched on"),
                     StartsWith("Schema public is missing")));
     EXPECT_THAT(refused.plan.blockers.at(1).objects,
                 ElementsAre(StartsWith("Function own.sealed() takes rights that only a superuser has"),
                             StartsWith("Function own.traced() takes rights that only a superuser has")));
     run_sql(source,
             "alter schema own rename to public; drop function sealed, traced; drop table extensions.lost; "
-            "alter extension pgcrypto set schema extensions");
+            "drop function rest cascade; alter extension pgcrypto set schema extensions");
   }
 
   // Stopped by its owner, cancelled, killed and refused on the way.

@@ -35,6 +35,10 @@ std::string list_left_out() {
       {"format('%I.%I',n.nspname,c.relname)" + relations +
            "n.nspname IN ('auth','storage','realtime') AND pg_get_userbyid(c.relowner)='postgres'",
        "lies in a schema of the platform's. Move it into one of your own"},
+      {"format('Trigger %I on %s',t.tgname,t.tgrelid::regclass) FROM pg_trigger t JOIN pg_class c ON "
+       "c.oid=t.tgrelid JOIN pg_namespace n ON n.oid=c.relnamespace WHERE t.tgenabled<>'O' AND NOT "
+       "t.tgisinternal AND n.nspname IN ('auth','storage','realtime')",
+       "would arrive switched on as usual. Drop it, or use ALTER TABLE ... ENABLE TRIGGER"},
       {"format('Publication %I of %s',p.pubname,r.prrelid::regclass) FROM pg_publication_rel r JOIN "
        "pg_publication p ON p.oid=r.prpubid WHERE (prqual IS NOT NULL OR prattrs IS NOT NULL) AND "
        "p.pubname='voveraze_realtime'",
