@@ -114,6 +114,7 @@ class Branches(unittest.TestCase):
         do("PUT", functions % self.project + "/settings", {"enabled": True, "revision": 2})
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
         self.assertEqual(len(ask("GET", functions % self.project)["functions"]), 2)
+        self.assertEqual(self.call("list_branches", project_id=self.project)["branches"][0]["status"], "FUNCTIONS_DEPLOYED")
         known = {"expectedSourceHash": ask("GET", functions % branch + "/hello")["sourceHash"]}
         do("DELETE", functions % branch + "/hello", known)
         self.assertIn("must be resolved", self.call("merge_branch", branch_id=branch))

@@ -27,7 +27,8 @@ Task<Json> list_branches(Call& call) {
                   })}};
 }
 
-constexpr const char *functions_arrived = "FUNCTIONS_DEPLOYED", *functions_failed = "FUNCTIONS_FAILED";
+constexpr const char *functions_off = "MIGRATIONS_PASSED", *functions_arrived = "FUNCTIONS_DEPLOYED",
+                     *functions_failed = "FUNCTIONS_FAILED";
 
 Task<> set_status(Branches& branches, Branch& branch, const char* status) {
   branch.document["status"] = status;
@@ -73,7 +74,7 @@ Task<Json> create_branch(Call& call) {
                  {"parent_project_ref", parent},
                  {"is_default", false},
                  {"persistent", true},
-                 {"status", "MIGRATIONS_PASSED"},
+                 {"status", functions_off},
                  {"created_at", now},
                  {"updated_at", now}},
                 history};
@@ -87,8 +88,10 @@ Task<Json> create_branch(Call& call) {
   if (off) co_return branch.document;  // it gets none, as its parent has none that run
   const auto failure = co_await outcome(projects.copy_functions(
       {.from = parent, .to = id, .from_versions = functions, .to_versions = Json::object()}));
-  const Json arrived = co_await projects.functions(id);  // the others aren't the branch's to delete
-  co_await blocking([&] { branches.save_function_base(id, arrived); });
+  Json base = co_await projects.functions(id);
+  for (const auto& [name, version] : functions.items())
+    if (!base.contains(name)) base[name] = nullptr;  // it isn't the branch's to delete
+  co_await blocking([&] { branches.save_function_base(id, base); });
   if (failure) {
     co_await set_status(branches, branch, functions_failed);
     within("The branch was made and has the branch_id " + id +
@@ -129,6 +132,7 @@ struct Sides {
   Json branch_history, parent_history, own;  // the last: what the branch has beyond its base
   Json branch_functions, parent_functions;
   std::vector<std::string> from_branch = {}, from_parent = {};  // functions that one has changed
+  std::vector<std::string> missing = {};  // functions that the branch should have got when it was made
 };
 
 Task<Sides> load(Call& call, const BranchProjects& projects) {
@@ -172,10 +176,13 @@ void compare_functions(Sides& sides, const Json& before) {
       if (parent.is_null())
         throw Error("Parent function deletion requires explicit resolution: delete " + name +
                     " on the branch, too, by delete_edge_function, or deploy it again on the parent");
-      if (old.is_null() && sides.stored.document["status"] != functions_arrived)
-        sides.parent_functions.erase(name);  // it never arrived; the migrations go their way without it
-      else
+      const bool never_came = before.contains(name) || sides.stored.document["status"] == functions_off;
+      if (old.is_null() && never_came) {  // the migrations go their way without it
+        sides.parent_functions.erase(name);
+        sides.missing.push_back(name);
+      } else {
         sides.from_parent.push_back(name);
+      }
     } else if (parent == old) {
       if (branch.is_null())
         throw Error("Function deletion must be resolved explicitly before merge: delete " + name +
@@ -186,6 +193,11 @@ void compare_functions(Sides& sides, const Json& before) {
                   " changed in both parent and branch; resolve its source before merging or rebasing");
     }
   }
+}
+
+Task<> save_function_base(Branches& branches, const Sides& sides, Json functions) {
+  for (const std::string& name : sides.missing) functions[name] = nullptr;
+  co_await blocking([&] { branches.save_function_base(sides.branch, functions); });
 }
 
 // Gives the branch the functions that only its parent has changed.
@@ -278,10 +290,10 @@ Task<Json> merge_branch(Call& call) {
     if (const auto failure = co_await outcome(take_from_parent(projects, sides)))
       if (!is_full(failure)) throw *failure;
   const Json functions = co_await projects.functions(sides.branch);
-  co_await blocking([&] {
-    branches.save(sides.stored);
-    branches.save_function_base(sides.branch, functions);
-  });
+  if (functions == co_await projects.functions(sides.parent))
+    sides.stored.document["status"] = functions_arrived;  // an earlier merge may have failed
+  co_await blocking([&] { branches.save(sides.stored); });
+  co_await save_function_base(branches, sides, functions);
   co_return finish(call, sides, "merge_branch");
 }
 
@@ -333,7 +345,7 @@ Task<Json> rebase_branch(Call& call) {
       if (own.at("version") == other.at("version")) throw Error("Migration version conflict");
   co_await rebuild(call, projects, sides, appended(sides.parent_history, sides.own));
   co_await take_from_parent(projects, sides);
-  co_await blocking([&] { branches.save_function_base(sides.branch, sides.parent_functions); });
+  co_await save_function_base(branches, sides, sides.parent_functions);
   co_return finish(call, sides, "rebase_branch");
 }
 
