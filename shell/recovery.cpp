@@ -83,7 +83,14 @@ Task<Outcome> recover(Manager& manager, const Ticket& ticket, const std::string&
 Task<> recover_after_wake(std::shared_ptr<Manager> manager, Ticket ticket) {
   co_await sleep_for(3s);  // the network and the runtimes wake, too
   std::map<Outcome, int> counts;
-  for (const auto& [id, start] : ticket.running) ++counts[co_await recover(*manager, ticket, id)];
+  for (const auto& [id, start] : ticket.running) {
+    Outcome outcome = Outcome::skipped;
+    try {
+      outcome = co_await recover(*manager, ticket, id);
+    } catch (const Error&) {  // the application ends
+    }
+    ++counts[outcome];
+  }
   auto count = [&](const char* name, Outcome outcome) {
     return std::string(name) + ": " + std::to_string(counts[outcome]);
   };

@@ -27,8 +27,13 @@ Fd inherited(int number) {
 }  // namespace
 
 int run_compute_guest(const std::string& name, const std::optional<std::filesystem::path>& cache_dir) {
-  GuestPlan plan{
-      .name = name, .layer = {}, .snapshot = {}, .ways = {}, .control = Fd(0), .listener = {}, .reports = {}};
+  GuestPlan plan{.name = name,
+                 .layer = {},
+                 .snapshot = {},
+                 .ways = {},
+                 .control = Fd(0),
+                 .listener = inherited(3),
+                 .reports = inherited(4)};
   std::map<std::string, std::string> settings;
   for (auto& [key, value] : services::read_configuration(plan.control)) settings.emplace(key, value);
   for (const char* needed : {"FS_DIR", "MEMORY_MB", "EGRESS", "SNAPSHOT_PATH"})
@@ -40,8 +45,6 @@ int run_compute_guest(const std::string& name, const std::optional<std::filesyst
   plan.ways = parse_outbound(settings["EGRESS"]);
   if (!std::filesystem::is_regular_file(plan.layer / "fs.json"))  // gone since the start of the run
     throw Error(plan.layer.string() + ": no fs.json in it (made by compute/image/build.sh)");
-  plan.listener = inherited(3);
-  plan.reports = inherited(4);
   if (const services::Artifact* emulator = services::find_artifact(machine_module))
     return run_machine_guest(std::move(plan), *emulator, cache_dir);
   run_container(std::move(plan));
