@@ -104,6 +104,18 @@ class Live(unittest.TestCase):
         self.assertEqual(two.hear("broadcast")["payload"], {"x": 1})
         self.assertIsNone(deaf.hear("broadcast", 0.2))
 
+    def test_who_writes_very_much_keeps_only_his_own_table_waiting(self):
+        self.sql("""create table log (id int primary key); create table latest (id int primary key);
+                    alter table log enable row level security; create policy few on log using (id % 1000 = 0);
+                    alter publication voveraze_realtime add table log, latest""")
+        reader = Socket(self.project.port, token({"role": "anon"}))
+        reader.join("r", postgres_changes=[{"event": "*", "schema": "public"}])
+        self.sql("insert into log select generate_series(1, 200000)")
+        self.sql("insert into latest values (1)")
+        heard = []
+        while not heard or heard[-1]["table"] != "latest": heard.append(reader.hear("postgres_changes")["data"])
+        self.assertLess(len(heard), 200)
+
     def test_changes_reach_those_who_may_see_them(self):
         self.sql("""create table notes (id int primary key, owner uuid, text text, tags text[], data jsonb, n numeric,
                       hidden text);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <deque>
 
 #include "guests/lib/crypto.h"
 #include "guests/realtime/telling.h"
@@ -48,6 +49,102 @@ Task<> Follower::deliver(Change change) {
   co_await telling.run(members_);
 }
 
+// Lanes -------------------------------------------------------------------------------------
+
+struct Follower::Lane {
+  explicit Lane(size_t& waiting) : waiting(waiting) {}
+  ~Lane() { clear(); }
+
+  ChangeReader reader;
+  std::string begin;              // the last such message that the reader gets
+  std::deque<std::string> texts;  // messages that wait, each behind its size
+  size_t read = 0;                // of the first text
+  size_t size = 0;                // of all that waits
+  size_t& waiting;                // the same of all lanes
+  bool busy = false;
+  std::int64_t time = 0;  // of what is told now, as the database counts
+
+  void add(std::string_view message) {
+    const std::uint32_t length = std::uint32_t(message.size());
+    const size_t needed = sizeof length + length;
+    if (texts.empty() || texts.back().capacity() - texts.back().size() < needed)
+      texts.emplace_back().reserve(std::max<size_t>(1 << 20, needed));
+    texts.back().append(reinterpret_cast<const char*>(&length), sizeof length).append(message);
+    size += needed;
+    waiting += needed;
+  }
+  std::string next() {  // "" if there is none
+    if (!texts.empty() && read == texts[0].size()) {
+      texts.pop_front();
+      read = 0;
+    }
+    if (texts.empty()) return "";
+    std::uint32_t length;
+    texts[0].copy(reinterpret_cast<char*>(&length), sizeof length, read);
+    std::string message = texts[0].substr(read + sizeof length, length);
+    read += sizeof length + length;
+    size -= sizeof length + length;
+    waiting -= sizeof length + length;
+    return message;
+  }
+  void clear() {
+    texts.clear();
+    read = 0;
+    waiting -= std::exchange(size, 0);
+  }
+};
+
+// Who writes very much to one table keeps the listeners of others waiting only for a moment: all is told in
+// its order until that takes too long, and then only what concerns the same table. False if the message makes
+// no sense.
+Task<bool> Follower::sort(std::string_view message, Lanes& lanes) {
+  constexpr size_t most_waiting = 256 << 20;
+  if (message.size() >= 21 && message[0] == 'B') begin_ = message;
+  if (message.size() < 5 || std::string_view("RIUD").find(message[0]) == message.npos) co_return true;
+  std::uint32_t table = 0;
+  for (const unsigned char byte : message.substr(1, 4)) table = table << 8 | byte;
+  std::shared_ptr<Lane>& place = lanes[table];
+  if (!place) place = std::make_shared<Lane>(waiting_);
+  const std::shared_ptr<Lane> lane = place;
+  auto in_time = [&](const auto& other) {
+    constexpr std::int64_t year_2000 = 946'684'800, much = 2;
+    const auto& one = other.second;
+    return one != lane && one->busy && std::time(nullptr) <= year_2000 + one->time / 1'000'000 + much;
+  };
+  while (busy_ > lane->busy && std::ranges::any_of(lanes, in_time)) co_await worked_.wait(now() + second);
+  while (waiting_ > most_waiting) co_await worked_.wait();
+
+  const bool begins = lane->begin != begin_;
+  if (begins) lane->begin = begin_;
+  if (lane->busy) {
+    if (begins) lane->add(begin_);
+    lane->add(message);
+  } else {
+    if (begins) lane->reader.take(begin_);
+    if (auto change = lane->reader.take(message)) start(work(lane, std::move(*change)));
+  }
+  co_return !lane->reader.broken;
+}
+
+Task<> Follower::work(std::shared_ptr<Lane> lane, Change change) {
+  lane->busy = true;
+  ++busy_;
+  lane->time = change.time;
+  co_await deliver(std::move(change));
+  int told = 0;
+  for (std::string message; !(message = lane->next()).empty();) {
+    auto next = lane->reader.take(message);
+    if (!next) continue;
+    lane->time = next->time;
+    co_await deliver(std::move(*next));
+    worked_.raise();
+    if (++told % 64 == 0) co_await SpareTime();
+  }
+  lane->busy = false;
+  --busy_;
+  worked_.raise();
+}
+
 // Following ---------------------------------------------------------------------------------
 
 void Follower::tell_all(std::string_view status, std::string_view message) const {
@@ -92,19 +189,17 @@ Task<> Follower::follow(std::shared_ptr<Session> session) {
   became_ready.raise();
   const auto over = std::make_shared<bool>(false);
   start(stay_in_touch(session, over));
-  ChangeReader reader;
+  Lanes lanes;
   while (const auto data = co_await session->copied()) {
     std::string_view rest = *data;
     if (rest.size() < 17) continue;
     std::uint64_t end = 0;
     const size_t at = rest[0] == 'w' ? 9 : 1;  // an order to report at once is met soon enough
     for (const unsigned char byte : rest.substr(at, 8)) end = end << 8 | byte;
-    if (rest[0] == 'w' && rest.size() >= 25) {
-      if (auto change = reader.take(rest.substr(25))) co_await deliver(std::move(*change));
-      if (reader.broken) break;
-    }
+    if (rest[0] == 'w' && rest.size() >= 25 && !co_await sort(rest.substr(25), lanes)) break;
     position_ = std::max(position_, end);
   }
+  for (const auto& [table, lane] : lanes) lane->clear();
   *over = true;
 }
 

@@ -19,7 +19,12 @@ class Follower {
   Signal became_ready;
 
  private:
+  struct Lane;  // what the database tells of one table
+  using Lanes = std::map<std::uint32_t, std::shared_ptr<Lane>>;
+
   Task<> follow(std::shared_ptr<Session> session);
+  Task<bool> sort(std::string_view message, Lanes& lanes);
+  Task<> work(std::shared_ptr<Lane> lane, Change change);
   Task<> stay_in_touch(std::shared_ptr<Session> session, std::shared_ptr<bool> over);
   Task<> deliver(Change change);
   void pass_on(const Change& change) const;
@@ -30,6 +35,10 @@ class Follower {
   Hub& hub_;
   bool ready_ = false;
   std::uint64_t position_ = 0;  // in the database's log
+  std::string begin_;           // the message with which the current transaction began
+  int busy_ = 0;                // lanes
+  size_t waiting_ = 0;          // bytes in them
+  Signal worked_;
   Tables tables_;
 };
 
