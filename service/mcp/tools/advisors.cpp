@@ -96,16 +96,15 @@ constexpr Lint lints[] = {
      "nobody should."},
     {"anon_security_definer_function_executable", "0028_anon_security_definer_function_executable",
      "Public Can Execute SECURITY DEFINER Function", "WARN", "SECURITY",
-     "Everybody can run a function that has its owner's rights. If only policies need it, move it out of the "
-     "API's reach, where they still find it: alter function … set schema private. Else revoke the right to "
-     "execute it, or make it security invoker."},
+     "Everybody can run a function that has its owner's rights. If only policies or triggers need it, move "
+     "it out of the API's reach, where they still find it: alter function … set schema private. Else "
+     "revoke the right to execute it, or make it security invoker."},
     {"authenticated_security_definer_function_executable",
      "0029_authenticated_security_definer_function_executable",
      "Signed-In Users Can Execute SECURITY DEFINER Function", "WARN", "SECURITY",
-     "Every user can run a function that has its owner's rights. If only policies need it, move it out of "
-     "the "
-     "API's reach, where they still find it: alter function … set schema private. Else revoke the right to "
-     "execute it, or make it security invoker."},
+     "Every user can run a function that has its owner's rights. If only policies or triggers need it, "
+     "move it out of the API's reach, where they still find it: alter function … set schema private. Else "
+     "revoke the right to execute it, or make it security invoker."},
 };
 
 constexpr const char* lint_buckets = R"(
