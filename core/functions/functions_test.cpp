@@ -148,7 +148,8 @@ TEST(FunctionTree, DamagedFilesCostNoFunction) {
   for (const Json& function : tree.list()) EXPECT_EQ(function["status"], "REDEPLOY_REQUIRED");
 
   fs::create_directory(tree.version(unknown));  // as of versions that came before such notes
-  files::atomic_write(tree.folder() / "manifest.json", "");
+  for (const char* damaged : {"manifest.json", "deployment.pending"})
+    files::atomic_write(tree.folder() / damaged, "");
   tree.recover();
   EXPECT_TRUE(fs::exists(tree.folder() / ("lost-" + unknown)));
 }

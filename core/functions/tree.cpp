@@ -235,11 +235,11 @@ void Tree::recover() const {
   if (!fs::is_directory(folder_)) return;
   set_aside_damaged(folder_ / "settings.pending", read_settings, "Invalid pending function settings");
   set_aside_damaged(folder_ / "settings.json", read_settings, "Invalid function settings");
+  const bool lost = set_aside_damaged(folder_ / "manifest.json", read_manifest, "Invalid function manifest");
   const fs::path pending = folder_ / "deployment.pending";
   // Only then is the mark taken away, as a kill may come between.
   if (is_damaged(pending, read_manifest, "Invalid pending function deployment")) return_to_held();
   set_aside_damaged(pending, read_manifest, "Invalid pending function deployment");
-  const bool lost = set_aside_damaged(folder_ / "manifest.json", read_manifest, "Invalid function manifest");
   for (Part part : {Part::settings, Part::functions}) {
     const auto [file, pending] = names(part);
     if (!fs::exists(folder_ / pending)) continue;
