@@ -278,7 +278,9 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
       "create access method other type table handler heap_tableam_handler; "
       "create publication sold for table shops where (id > 1); create role clerk; alter table auth.users add "
       "column shoe_size int; "
-      "alter role anon set statement_timeout = '3s'; alter database postgres set app.secret = 'a secret'");
+      "alter role anon set statement_timeout = '3s'; alter database postgres set app.secret = 'a secret'; "
+      "create table lent (id serial); alter table lent owner to pg_database_owner; alter type size owner to "
+      "anon");
   Json files = Json::array();
   for (int i = 0; i < 129; i++) files.push_back({{"name", std::to_string(i)}, {"content", ""}});
   lay_out_function(app->manager->functions(app->id), "large", files);
@@ -297,6 +299,10 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   EXPECT_THAT(settings->objects,
               ElementsAre("ALTER DATABASE postgres SET app.secret", "ALTER ROLE anon SET statement_timeout",
                           "Rights on function pg_sleep(double precision)"));
+  const auto owners = std::ranges::find(blocked.plan.warnings, "other_owners", &Finding::code);
+  ASSERT_NE(owners, blocked.plan.warnings.end());
+  EXPECT_THAT(owners->objects, ElementsAre("ALTER TABLE public.lent OWNER TO pg_database_owner",
+                                           "ALTER TYPE public.size OWNER TO anon"));
   EXPECT_THAT(blocked.checklist, Contains(HasSubstr("Redeploy 1 omitted Edge Functions")));
   EXPECT_EQ(blocked.plan.selection.data_tables,
             (std::vector<Table>{{"public", "part_1"}, {"public", "parts"}}));
@@ -333,7 +339,7 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   EXPECT_THAT(app->ask("GET", companion), Pair(400, HasSubstr("Invalid Studio content store")));
   const Json options =
       json::parse(app->ask("GET", "/api/admin/v1/projects/" + app->id + "/migrations/options").second);
-  EXPECT_EQ(options["tables"].size(), 3);
+  EXPECT_EQ(options["tables"].size(), 4);
   EXPECT_EQ(options["buckets"].at(0)["id"], "b");
   EXPECT_EQ(options["functions"], Json({"large", "small"}));
 }
@@ -511,9 +517,8 @@ class WholeMoves : public Migrations {
       for (const std::string& hidden : {secret, password})
         if (is_in_arguments(hidden)) was_seen = true;
     };
-    // As if we had been killed before the record said that the file is there
-    move.run.upload_intent = read_receipts(installation, move.run.id).at(0);
-    save_run(installation, move.run);
+    // As if we had been killed before we could note that files have arrived
+    fs::remove(move.folder() / "uploaded.jsonl");
     move.run = app->loop.run(execute(app->loop, move));
     EXPECT_EQ(move.run.error, "Voveraze rate limit reached; retry later");
     EXPECT_TRUE(move.run.can_resume()) << "the platform has refused the function";

@@ -1,14 +1,121 @@
 #include "core/migrations/belongings/files.h"
 
 #include <algorithm>
+#include <atomic>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <map>
 
 #include "common/async/blocking.h"
+#include "common/async/lock.h"
+#include "common/async/outcome.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "core/migrations/run/steps.h"
 
 namespace kivo::migrations {
+namespace {
+
+// Each file waits most of the time for the other side.
+constexpr int at_a_time = 6;
+
+using Receipts = std::map<std::pair<std::string, std::string>, Receipt>;
+
+Receipts by_name(const std::vector<Receipt>& list) {
+  Receipts receipts;
+  for (const Receipt& receipt : list) receipts[{receipt.bucket, receipt.name}] = receipt;
+  return receipts;
+}
+
+// All files, which several tasks of one thread take in turn. After a failure each ends where it can.
+struct Copies {
+  Move& move;
+  const Storage source;
+  std::vector<Object> objects = {};
+  Receipts arrived = {}, announced = {};  // by earlier attempts
+  std::size_t next = 0;
+
+  Storage target = {};
+  std::uint64_t renewed = 0;
+  ReadWriteLock renewal = {};
+
+  std::optional<Error> failure = {};  // the first
+  std::atomic<bool> failed = false;   // for other threads
+
+  void check_stop() const;
+  Task<Storage> reach_target();
+  Task<> copy(const Object& object, Storage to);
+  Task<> take_turns();
+};
+
+void Copies::check_stop() const {
+  if (failed) throw Error("Another file couldn't be copied");
+  move.check_stop();
+}
+
+Task<Storage> Copies::reach_target() {
+  const auto turn = co_await renewal.write();
+  if (unix_seconds() > renewed + 600) {
+    const Destination destination = co_await move.reach();
+    target = co_await move.promptly(open_storage(destination, move.run.plan.inventory.user_owned_files > 0));
+    renewed = unix_seconds();
+  }
+  co_return target;
+}
+
+Task<> Copies::copy(const Object& object, Storage to) {
+  installation::Installation& installation = *move.manager->installation();
+  const auto name = std::pair(object.bucket, object.name);
+  if (const auto known = arrived.find(name); known != arrived.end()) {
+    co_await move.promptly(verify_file(to, object, known->second));
+    co_return;
+  }
+  // One whose end was never seen may have arrived all the same.
+  std::optional<Receipt> receipt;
+  if (const auto sent = announced.find(name); sent != announced.end()) receipt = sent->second;
+  const Copying copying = {.folder = move.folder(),
+                           .stage = move.stage(),
+                           .check_stop = [this] { check_stop(); },
+                           .announce =
+                               [&](const Receipt& about) {
+                                 announce(installation, move.run.id, about);
+                                 receipt = about;
+                               }};
+  const auto attempt = [&]() -> Task<> {
+    if (receipt && co_await read_back(to, object))
+      co_await verify_file(to, object, *receipt);
+    else
+      receipt = co_await copy_file(source, to, object, copying);
+  };
+  co_await move.promptly(take_step(attempt, []() -> Task<bool> { co_return false; }));
+  co_await blocking([&] { add_receipt(installation, move.run.id, *receipt); });
+}
+
+Task<> Copies::take_turns() {
+  const https::Line line = https::open_line();
+  const auto copy_next = [&]() -> Task<> {
+    const Object& object = objects[next++];
+    check_stop();
+    Storage to = co_await reach_target();
+    to.line = line;
+    co_await copy(object, std::move(to));
+  };
+  while (!failed && next < objects.size()) {
+    const auto trouble = co_await outcome(copy_next());
+    if (!trouble || failed) continue;
+    failure = trouble;
+    failed = true;
+  }
+}
+
+Task<> side_by_side(int count, Copies& copies) {
+  using namespace boost::asio::experimental::awaitable_operators;
+  if (count > 1)
+    co_await (copies.take_turns() && side_by_side(count - 1, copies));
+  else
+    co_await copies.take_turns();
+}
+
+}  // namespace
 
 Task<> create_buckets(Move& move, Storage target, std::vector<Json> buckets) {
   Run& run = move.run;
@@ -29,50 +136,19 @@ Task<> copy_files(Move& move, Database captured, Storage source) {
   Run& run = move.run;
   if (!run.plan.selection.files) co_return;
   co_await move.begin("files");
-  const Reader reader = co_await Reader::open(captured);
-  std::map<std::pair<std::string, std::string>, Receipt> arrived;
-  for (Receipt& receipt :
-       co_await blocking([&] { return read_receipts(*move.manager->installation(), run.id); }))
-    arrived[{receipt.bucket, receipt.name}] = receipt;
-  const Copying copying = {.folder = move.folder(),
-                           .stage = move.stage(),
-                           .check_stop = move.check_stop,
-                           .announce = [&](const Receipt& receipt) {
-                             run.upload_intent = receipt;
-                             save_run(*move.manager->installation(), run);
-                           }};
-  Storage target;
-  std::uint64_t renewed = 0;
-  for (const Object& object : co_await read_objects(reader)) {
-    if (!run.plan.selection.includes_bucket(object.bucket)) continue;
-    move.check_stop();
-    if (unix_seconds() > renewed + 600) {
-      const Destination destination = co_await move.reach();
-      target = co_await move.promptly(open_storage(destination, run.plan.inventory.user_owned_files > 0));
-      target.line = https::open_line();
-      renewed = unix_seconds();
-    }
-    if (const auto known = arrived.find({object.bucket, object.name}); known != arrived.end()) {
-      co_await move.promptly(verify_file(target, object, known->second));
-      if (run.upload_intent == known->second) run.upload_intent.reset();  // we ended before saying so
-      continue;
-    }
-    // One whose end was never seen may have arrived all the same.
-    std::optional<Receipt> receipt;
-    const auto copy = [&]() -> Task<> {
-      receipt = run.upload_intent;
-      if (receipt && (receipt->bucket != object.bucket || receipt->name != object.name))
-        throw Error("Upload checkpoint does not match capture");
-      if (receipt && co_await read_back(target, object))
-        co_await verify_file(target, object, *receipt);
-      else
-        receipt = co_await copy_file(source, target, object, copying);
-    };
-    co_await move.promptly(take_step(copy, []() -> Task<bool> { co_return false; }));
-    co_await blocking([&] { add_receipt(*move.manager->installation(), run.id, *receipt); });
-    run.upload_intent.reset();  // not before, or the file would be sent again
-    co_await move.save();
+  Copies copies = {.move = move, .source = std::move(source)};
+  {
+    const Reader reader = co_await Reader::open(captured);
+    copies.objects = co_await read_objects(reader);
   }
+  std::erase_if(copies.objects,
+                [&](const Object& object) { return !run.plan.selection.includes_bucket(object.bucket); });
+  co_await blocking([&] {
+    copies.arrived = by_name(read_receipts(*move.manager->installation(), run.id));
+    copies.announced = by_name(read_announced(*move.manager->installation(), run.id));
+  });
+  co_await side_by_side(at_a_time, copies);
+  if (copies.failure) throw *copies.failure;
   run.note_verified("Every selected Storage file downloaded and SHA-256 verified");
 }
 

@@ -127,7 +127,7 @@ std::string read_piece(const Fd& file, std::uint64_t offset, std::uint64_t size)
 Task<> upload_at_once(const Storage& storage, const Object& object, const Fd& file) {
   https::Request request = {.method = "POST", .url = url_of(storage, object)};
   request.body = co_await blocking([&] { return read_piece(file, 0, object.size); });
-  if (!object.user_metadata.is_null())
+  if (!object.user_metadata.empty())
     request.headers.set("x-metadata", crypto::to_base64(json::to_text(object.user_metadata)));
   request.headers.set("x-upsert", "false");
   request.headers.set("content-type", object.content_type);
@@ -341,9 +341,8 @@ Task<Receipt> copy_file(const Storage& source, const Storage& destination, const
   token_for(destination, object.owner_id.value_or(""));  // refused before anything is read
   check_metadata(object.user_metadata);
   copying.check_stop();
-  const fs::path path = copying.stage / "file";
+  const fs::path path = copying.stage / new_uuid();
   const Fd file = co_await blocking([&] {
-    fs::remove(path);
     Fd file = files::private_file(path);
     fs::remove(path);  // goes with its descriptor
     return file;

@@ -88,12 +88,46 @@ Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const
       "ALL SELECT 'pg_proc',oid,0,proacl,pronamespace FROM pg_proc) o(class,oid,part,acl,namespace) LEFT "
       "JOIN pg_init_privs i ON (classoid,objoid,objsubid)=(class,o.oid,part) WHERE acl IS DISTINCT FROM "
       "initprivs "
-      "AND namespace='pg_catalog'::regnamespace) found";
+      "AND namespace='pg_catalog'::regnamespace UNION ALL SELECT format('ALTER SCHEMA public OWNER TO "
+      "%I',pg_get_userbyid(nspowner)),'' FROM pg_namespace WHERE nspname='public') found";
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
   std::vector<std::string> settings;
   for (const Json& setting : ours)
     if (!std::ranges::count(theirs, setting)) settings.push_back(setting.at(0));
   co_return settings;
+}
+
+Task<std::vector<std::string>> list_other_owners(const Reader& source) {
+  const std::string application = is_application();
+  // Tables, views and functions of other roles can't move at all. Sequences of columns go with their table.
+  const Kind kinds[] = {
+      {"pg_class", "rel", "",
+       "relkind IN ('r','p','v','m','S') AND relowner='pg_database_owner'::regrole AND NOT EXISTS(SELECT 1 "
+       "FROM pg_depend a WHERE a.classid='pg_class'::regclass AND a.objid=o.oid AND a.deptype='a' AND "
+       "relkind='S')"},
+      {"pg_type", "typ"},
+      {"pg_operator", "opr"},
+      {"pg_opclass", "opc"},
+      {"pg_opfamily", "opf"},
+      {"pg_collation", "coll"},
+      {"pg_conversion", "con"},
+      {"pg_ts_config", "cfg"},
+      {"pg_ts_dict", "dict"},
+      {"pg_statistic_ext", "stx"}};
+  std::string all =
+      "SELECT 'pg_namespace'::regclass,oid,nspowner FROM pg_namespace n WHERE nspname<>'public' AND " +
+      application;
+  for (const Kind& kind : kinds)
+    all += " UNION ALL SELECT '" + kind.catalog + "'::regclass,oid," + kind.prefix + "owner FROM " +
+           kind.catalog + " WHERE oid IN (SELECT oid FROM (" + own(kind, application) + ") own)";
+  const Json found = co_await source.ask(
+      "SELECT coalesce(json_agg(label ORDER BY label COLLATE \"C\"),'[]'::json) FROM (SELECT format('ALTER "
+      "%s %s OWNER TO "
+      "%I',upper(replace(i.type,'statistics object','statistics')),i.identity,pg_get_userbyid(owner)) FROM "
+      "(" +
+      all +
+      ") o(class,id,owner),pg_identify_object(class,id,0) i WHERE owner<>'postgres'::regrole) found(label)");
+  co_return record::from_json<std::vector<std::string>>(found);
 }
 
 Task<std::vector<std::string>> list_left_behind(const Reader& source) {

@@ -13,6 +13,9 @@ Task<> check_differences(const Reader& source, const Reader& destination, Invent
 // which may be secrets. No dump has it.
 Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination);
 
+// The statements that would give what arrives to its owners here: over there, all belongs to postgres.
+Task<std::vector<std::string>> list_other_owners(const Reader& source);
+
 // What lies outside of the one database that moves: others beside it, and settings of the whole server.
 Task<std::vector<std::string>> list_left_behind(const Reader& source);
 

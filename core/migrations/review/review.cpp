@@ -223,8 +223,12 @@ std::vector<std::string> make_checklist(const Plan& plan, const std::string& add
   return list;
 }
 
-void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vector<std::string> settings,
-                  std::vector<std::string> left_behind) {
+// What a move leaves out of the database and all around it
+struct LeftBehind {
+  std::vector<std::string> settings, owners, outside;
+};
+
+void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, LeftBehind left) {
   const Selection& chosen = plan.selection;
   const auto warn = [&](const char* code, const char* message, std::vector<std::string> objects = {}) {
     plan.warnings.push_back({code, message, std::move(objects)});
@@ -239,18 +243,19 @@ void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, std::vec
          "Voveraze does not expose the global Storage file-size limit to OAuth integrations. Check the "
          "destination limit in its Dashboard before starting; Storage will reject files above it during "
          "transfer.");
-  shorten(settings);
-  if (!settings.empty())
-    warn("database_settings",
-         "Settings of roles and of the database stay behind. Where your application relies on one of these, "
-         "make it in the hosted project by hand.",
-         std::move(settings));
-  shorten(left_behind);
-  if (!left_behind.empty())
-    warn("outside_database",
-         "Only the database postgres moves, with the settings that lie in it. What else your application "
-         "relies on has to be brought there by hand.",
-         std::move(left_behind));
+  const auto warn_of = [&](std::vector<std::string> objects, const char* code, const char* message) {
+    shorten(objects);
+    if (!objects.empty()) warn(code, message, std::move(objects));
+  };
+  warn_of(std::move(left.settings), "database_settings",
+          "Settings of roles and of the database stay behind. Where your application relies on one of these, "
+          "make it in the hosted project by hand.");
+  warn_of(std::move(left.owners), "other_owners",
+          "All that arrives belongs to postgres. Where your application relies on one of these owners, run "
+          "the statement in the hosted project.");
+  warn_of(std::move(left.outside), "outside_database",
+          "Only the database postgres moves, with the settings that lie in it. What else your application "
+          "relies on has to be brought there by hand.");
 }
 
 // Sees to it that nothing of a review that failed stays in the secret store.
@@ -296,11 +301,11 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
   Selection selection = request.selection;
   co_await check_selection(source, selection, inventory);
   co_await check_managed_schemas(source, baseline, inventory);
-  std::vector<std::string> omitted_settings;
+  LeftBehind left;
   {
     const Reader destination = co_await Reader::open(to.database);
     co_await check_differences(source, destination, inventory);
-    omitted_settings = co_await list_omitted_settings(source, destination);
+    left.settings = co_await list_omitted_settings(source, destination);
   }
   co_await check_features(source, inventory);
   co_await check_files(source, selection, inventory);
@@ -309,8 +314,9 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
 
   Plan plan =
       make_plan(id, project.configuration_revision, std::move(selection), std::move(inventory), target);
-  add_warnings(plan, all_files, to.by_account, std::move(omitted_settings),
-               co_await list_left_behind(source));
+  left.owners = co_await list_other_owners(source);
+  left.outside = co_await list_left_behind(source);
+  add_warnings(plan, all_files, to.by_account, std::move(left));
   if (co_await blocking([&] { return check_space(*manager->installation(), id, plan); }))
     co_await rehearse_import(loops, *manager, local, (co_await reach()).database, plan);
   if (plan.selection.users) {

@@ -1,5 +1,6 @@
 #include "core/migrations/run/runs.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -18,6 +19,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t largest_record = 16 << 20;
+constexpr const char *announced = "announced.jsonl", *arrived = "uploaded.jsonl";
 
 fs::path folder(Installation& installation) { return installation.administration() / "migrations"; }
 
@@ -55,6 +57,26 @@ Run read_somehow(Installation& installation, const std::string& id) {
     run.captured_at = run.created_at;
     return run;
   }
+}
+
+// Several threads add to one file.
+void add_line(const fs::path& path, const Receipt& receipt) {
+  const Fd file = files::private_file(path);
+  if (::fcntl(file.get(), F_SETFL, O_APPEND) < 0) throw Error::system("cannot add to " + path.string());
+  files::write(file, "\n" + record::to_text(receipt) + "\n");  // a line that was cut off ends here, too
+  files::flush(file);
+}
+
+std::vector<Receipt> read_lines(const fs::path& path) {
+  std::vector<Receipt> receipts;
+  std::ifstream lines(path);
+  for (std::string line; std::getline(lines, line);) {
+    try {
+      if (!line.empty()) receipts.push_back(record::from_text<Receipt>(line));
+    } catch (const Error&) {  // cut off: that file will be looked at again
+    }
+  }
+  return receipts;
 }
 
 }  // namespace
@@ -145,28 +167,25 @@ void remove_run(Installation& installation, const std::string& id) {
   fs::remove_all(run_folder(installation, id));
 }
 
+void announce(Installation& installation, const std::string& run, const Receipt& receipt) {
+  add_line(run_folder(installation, run) / announced, receipt);
+}
+
+std::vector<Receipt> read_announced(Installation& installation, const std::string& run) {
+  return read_lines(run_folder(installation, run) / announced);
+}
+
 void add_receipt(Installation& installation, const std::string& run, const Receipt& receipt) {
-  const Fd file = files::private_file(run_folder(installation, run) / "uploaded.jsonl");
-  ::lseek(file.get(), 0, SEEK_END);
-  files::write(file, "\n" + record::to_text(receipt) + "\n");  // a line that was cut off ends here, too
-  files::flush(file);
+  add_line(run_folder(installation, run) / arrived, receipt);
 }
 
 std::vector<Receipt> read_receipts(Installation& installation, const std::string& run) {
-  std::vector<Receipt> receipts;
-  std::ifstream lines(run_folder(installation, run) / "uploaded.jsonl");
-  for (std::string line; std::getline(lines, line);) {
-    try {
-      if (!line.empty()) receipts.push_back(record::from_text<Receipt>(line));
-    } catch (const Error&) {  // cut off: that file will be looked at again
-    }
-  }
-  return receipts;
+  return read_lines(run_folder(installation, run) / arrived);
 }
 
 std::size_t count_receipts(Installation& installation, const std::string& run) {
   std::size_t count = 0;
-  std::ifstream lines(run_folder(installation, run) / "uploaded.jsonl");
+  std::ifstream lines(run_folder(installation, run) / arrived);
   for (std::string line; std::getline(lines, line);) count += line.ends_with('}');
   return count;
 }

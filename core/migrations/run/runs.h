@@ -44,8 +44,8 @@ struct Run {
   std::vector<Json> deployed_functions;
   std::vector<std::string> buckets_created;
   std::optional<std::string> bucket_intent;
-  std::vector<Receipt> uploaded;  // always empty: see add_receipt()
-  std::optional<Receipt> upload_intent;
+  std::vector<Receipt> uploaded;         // always empty: see add_receipt()
+  std::optional<Receipt> upload_intent;  // likewise: see announce()
   std::vector<std::string> verified, checklist;
   bool source_was_running = false, source_resumed = false;
   std::optional<std::string> replacement_settings_ref;  // in the secret store
@@ -91,7 +91,10 @@ std::filesystem::path run_folder(Installation& installation, const std::string& 
 std::uint64_t needed_space(Installation& installation, const std::string& project);
 std::uint64_t free_space(Installation& installation);
 
-// Files that have arrived. There may be very many, so they are kept apart and added one by one.
+// Files that are about to be sent, and those that have arrived. There may be very many, so they are kept
+// apart and added one by one, by whoever sends one just now.
+void announce(Installation& installation, const std::string& run, const Receipt& receipt);
+std::vector<Receipt> read_announced(Installation& installation, const std::string& run);
 void add_receipt(Installation& installation, const std::string& run, const Receipt& receipt);
 std::vector<Receipt> read_receipts(Installation& installation, const std::string& run);
 std::size_t count_receipts(Installation& installation, const std::string& run);  // quickly
