@@ -48,7 +48,9 @@ void read_comment(std::string_view comment, Entry& entry) {
     if (!entry.type.empty() || owner == comment.npos) return;
     entry.type = comment.substr(type + 8, schema - type - 8);
     const std::string_view place = comment.substr(schema + 10, owner - schema - 10);
-    entry.name = (place == "-" ? "" : std::string(place) + ".") + std::string(comment.substr(0, type));
+    std::string_view name = comment.substr(0, type);
+    if (entry.type == "ACL") name.remove_prefix(name.find(' ') + 1);  // "TABLE notes"
+    entry.name = (place == "-" ? "" : std::string(place) + ".") + std::string(name);
   }
 }
 
@@ -57,7 +59,7 @@ std::string describe(const Entry& entry) {
   const std::pair<const char*, const char*> words[] = {
       {"TABLE DATA", "Rows of"},           {"TABLE ATTACH", "Partition"},
       {"FK CONSTRAINT", "Foreign key"},    {"MATERIALIZED VIEW DATA", "Rows of materialized view"},
-      {"CHECK CONSTRAINT", "Condition"},   {"ACL", "Rights on"},
+      {"CHECK CONSTRAINT", "Condition"},   {"ACL", "A right on"},
       {"ROW SECURITY", "Row security of"}, {"STATEMENT", ""}};
   for (const auto& [type, word] : words)
     if (entry.type == type) return (*word ? std::string(word) + " " : "") + entry.name;
@@ -90,7 +92,7 @@ std::string explain(const std::string& code) {
       {"23505", "has rows that count as equal there. Remove the duplicates"},
       {"23P01", "has rows that exclude each other there. Correct them"},
       {"42704",
-       "needs something that isn't there while the project arrives, such as a transform or an operator of "
+       "needs something that isn't there while the project arrives, such as a role, or an operator of "
        "another schema. Name its schema, or remove it"},
       {"P0001",
        "is refused by a function of the project's own, which raises an error while the project arrives"},

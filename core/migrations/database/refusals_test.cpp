@@ -41,6 +41,12 @@ TEST(Refusals, NameWhatFailsByItself) {
       explain("psql:a:8: ERROR:  XX123\npsql:a:8: NOTICE:  00000\nnonsense"),
       ElementsAre(StartsWith("View public.all notes is refused by the hosted database (SQLSTATE XX123)")));
 
+  files::atomic_write(folder / "script",
+                      "-- TOC entry 5 (class 0 OID 0)\n"
+                      "-- Name: TABLE notes; Type: ACL; Schema: public; Owner: -\n"
+                      "GRANT SELECT ON TABLE public.notes TO clerk;\n");
+  EXPECT_THAT(explain("psql:a:3: ERROR:  42704\n"), ElementsAre(StartsWith("A right on public.notes needs")));
+
   // What is set for the next table isn't this one's fault.
   files::atomic_write(folder / "script",
                       "-- TOC entry 5 (class 1259 OID 1)\n"
