@@ -72,7 +72,7 @@ Launch on_thread(Executor loop, GuestProgram program) {
         .image_dirs = program.image_dirs,
         .program = program.program,
         .threaded = has_threads(program.program),
-        .nice = 10,
+        .nice = 5,
         .counts_bytes = false,  // no service looks at that
     };
     for (int listener : program.listeners) {
