@@ -1,5 +1,6 @@
 // Who else can use the rows of a table, by the project's API.
 import { useState } from "react";
+import { Failure } from "../src/parts/parts";
 import { referencesOf, type Column, type Table } from "./catalogue";
 import { literal, look, name } from "./database";
 import { Choice } from "./parts";
@@ -59,10 +60,9 @@ function sentenceOf({ guarded, open, anon, authenticated }: Access, isTable: boo
         (open ? ", whatever the policies of the tables behind them say." : ".")
     );
   }
-  const said = new Map<string, string[]>();
+  const said: Record<string, string[]> = {};
   const say = (who: string, deed: string, extent: number) => {
-    const key = `${who} can * ${extents[extent]}.`;
-    if (extent) said.set(key, [...(said.get(key) ?? []), deed]);
+    if (extent) (said[who] ??= []).push(`${deed} ${extents[extent]}`);
   };
   for (const deed of ["read", "change"] as const) {
     const all = Math.min(anon[deed], authenticated[deed]);
@@ -70,8 +70,11 @@ function sentenceOf({ guarded, open, anon, authenticated }: Access, isTable: boo
     if (authenticated[deed] > all) say("Signed-in users", deed, authenticated[deed]);
     if (anon[deed] > all) say("Visitors who aren’t signed in", deed, anon[deed]);
   }
-  if (!said.size) return "Only the service key can read and change these rows through the API.";
-  return [...said].map(([sentence, deeds]) => sentence.replace("*", deeds.join(" and "))).join(" ");
+  const sentences = Object.entries(said).map(([who, deeds]) => {
+    const all = deeds.join(" and ").replace(/^read (.*) and change \1$/, "read and change $1");
+    return `${who} can ${all}.`;
+  });
+  return sentences.join(" ") || "Only the service key can read and change these rows through the API.";
 }
 
 // ------------------------------------------------------------------------------------------- Choosing
@@ -112,7 +115,10 @@ interface AccessDialogProps {
 
 function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
   const { found, likely } = ownersIn(table);
-  const [choice, choose] = useState(everyone);
+  const [choice, choose] = useState(() => {
+    const now = Object.keys(choices).find((each) => [...choices[each]!].sort().join() === policies.join());
+    return (table.rls_enabled && now) || everyone;
+  });
   const [owner, setOwner] = useState(likely);
   const place = nameOf(table);
   const chosen = choices[choice]!;
@@ -175,9 +181,10 @@ interface ExposureProps {
 
 // Says who can use the rows, and lets people change that.
 export function Exposure({ table, viewer, onView, onChange }: ExposureProps) {
-  const { value, reload } = useLoaded(() => readAccess(table), [table.id, table.rls_enabled]);
+  const { value, failure, reload } = useLoaded(() => readAccess(table), [table.id, table.rls_enabled]);
   const [asks, ask] = useState(false);
   const isTable = table.kind === "table";
+  if (failure && !value) return <Failure text={failure} />;
   const sentence = value && sentenceOf(value, isTable);
   if (!sentence) return null;
   const { guarded, policies, users } = value;
@@ -186,7 +193,12 @@ export function Exposure({ table, viewer, onView, onChange }: ExposureProps) {
       <p className="hint tools">
         {sentence}{" "}
         {isTable && (
-          <button onClick={() => ask(true)}>
+          <button
+            onClick={() => {
+              reload(); // others may have changed the policies
+              ask(true);
+            }}
+          >
             {!guarded ? "Restrict access…" : policies.length ? "Change access…" : "Allow access…"}
           </button>
         )}

@@ -122,6 +122,7 @@ export interface Page {
   starts: number[];
   first: number; // the last of those
   more: boolean; // rows behind these
+  viewer: string;
 }
 
 const usual = 500; // rows of a page, which has fewer where they are very large
@@ -153,7 +154,7 @@ export async function readRows(
         read_only: true,
         table: { ...placeOf(table), viewer: viewer || undefined },
       });
-      return { rows: rows.slice(0, count), starts, first, more: rows.length > count };
+      return { rows: rows.slice(0, count), starts, first, more: rows.length > count, viewer };
     } catch (error) {
       if ((error as Error).message !== tooLarge || count === 1) throw error;
     }

@@ -104,10 +104,13 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
   const [deleted, setDeleted] = useState(0);
   const { filters, order } = wanted;
   const [viewer, setViewer] = useState(""); // who sees them, if it isn't the user himself
-  const { value, failure, loading, reload } = useLoaded(
-    (signal) => readRows(table, wanted, viewer, signal),
-    [table, wanted, viewer],
-  );
+  const {
+    value: latest,
+    failure,
+    loading,
+    reload,
+  } = useLoaded((signal) => readRows(table, wanted, viewer, signal), [table, wanted, viewer]);
+  const value = latest?.viewer === viewer ? latest : undefined; // nobody else's
   const editable = table.kind === "table" && !viewer;
   const references = referencesOf(table);
   const columns = table.columns.map((column, index) => {
