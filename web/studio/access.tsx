@@ -51,9 +51,12 @@ async function readAccess({ id, schema }: Table) {
 }
 
 // "Everyone can read all rows. Signed-in users can change the rows that its policies allow."
-function sentenceOf({ guarded, open, anon, authenticated }: Access, isTable: boolean) {
+function sentenceOf({ guarded, open, anon, authenticated }: Access, { kind }: Table) {
+  if (kind === "view" && !open) return "The API shows to each person what the tables behind this view allow.";
   if (!guarded) {
-    const can = [anon.read && "read", isTable && anon.change && "change"].filter(Boolean).join(" and ");
+    const can = [anon.read && "read", kind === "table" && anon.change && "change"]
+      .filter(Boolean)
+      .join(" and ");
     return (
       can &&
       `Anyone with the anonymous key, which web pages contain, can ${can} these rows` +
@@ -170,6 +173,19 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
   );
 }
 
+// A view shows all rows that its owner may see, unless it's told otherwise.
+const ViewDialog = ({ table, onDone, onClose }: Omit<AccessDialogProps, "policies">) => (
+  <SqlDialog
+    title={`Access to ${table.name}`}
+    deed="Apply"
+    sql={`alter view ${nameOf(table)} set (security_invoker = true);\n`}
+    onDone={onDone}
+    onClose={onClose}
+  >
+    <p>From now on, the view shows to each person only what the tables behind it would.</p>
+  </SqlDialog>
+);
+
 const visitor = JSON.stringify({ role: "anon" });
 
 interface ExposureProps {
@@ -185,14 +201,23 @@ export function Exposure({ table, viewer, onView, onChange }: ExposureProps) {
   const [asks, ask] = useState(false);
   const isTable = table.kind === "table";
   if (failure && !value) return <Failure text={failure} />;
-  const sentence = value && sentenceOf(value, isTable);
+  const sentence = value && sentenceOf(value, table);
   if (!sentence) return null;
-  const { guarded, policies, users } = value;
+  const { guarded, open, policies, users } = value;
+  const dialog = {
+    table,
+    onDone() {
+      ask(false);
+      reload();
+      onChange?.();
+    },
+    onClose: () => ask(false),
+  };
   return (
     <>
       <p className="hint tools">
         {sentence}{" "}
-        {isTable && (
+        {(isTable || (open && table.kind === "view")) && (
           <button
             onClick={() => {
               reload(); // others may have changed the policies
@@ -214,18 +239,7 @@ export function Exposure({ table, viewer, onView, onChange }: ExposureProps) {
           </select>
         )}
       </p>
-      {asks && (
-        <AccessDialog
-          table={table}
-          policies={policies}
-          onDone={() => {
-            ask(false);
-            reload();
-            onChange?.();
-          }}
-          onClose={() => ask(false)}
-        />
-      )}
+      {asks && (isTable ? <AccessDialog {...dialog} policies={policies} /> : <ViewDialog {...dialog} />)}
     </>
   );
 }
