@@ -49,18 +49,16 @@ struct Configuration {
   std::optional<std::string> function_runtime;
   std::vector<Function> functions;
   std::string gateway_token;
-  bool image_enabled = false;
   std::string jwt_secret;
-  bool s3_enabled = false;
   std::string s3_secret;
-  std::uint64_t storage_limit = 0;  // bytes of the largest object
+  // On the line stand those of `storage_settings`, too.
 
-  static constexpr record::Rules rules = {.names = record::Names::as_written};
+  static constexpr record::Rules rules = {.names = record::Names::as_written,
+                                          .unknown = record::Unknown::ignored};
 };
 BOOST_DESCRIBE_STRUCT(Configuration, (),
                       (auth_env, db_password, function_api_url, function_client, function_env,
-                       function_outbound, function_runtime, functions, gateway_token, image_enabled,
-                       jwt_secret, s3_enabled, s3_secret, storage_limit))
+                       function_outbound, function_runtime, functions, gateway_token, jwt_secret, s3_secret))
 
 struct Readiness {
   std::uint32_t protocol = 0;

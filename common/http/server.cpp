@@ -29,6 +29,12 @@ Listener::Listener(const Address& address) {
       socket_ && ::setsockopt(socket_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
       (family != AF_INET6 || ::setsockopt(socket_.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on) == 0) &&
       ::bind(socket_.get(), endpoint.data(), endpoint.size()) == 0 && ::listen(socket_.get(), SOMAXCONN) == 0;
+  // Thousands of short connections take all that the system lends, and keep them for a minute.
+  const std::uint16_t other = !ready && errno == EADDRINUSE && address.port == 0 ? lasting_port() : 0;
+  if (other != 0) {
+    *this = Listener({address.host, other});
+    return;
+  }
   if (!ready) throw Error::system("Cannot listen on " + address.text());
   address_ = address;
   if (!address.is_unix()) *this = Listener(std::move(socket_));

@@ -2,14 +2,20 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <atomic>
+#include <fstream>
 #include <future>
+#include <thread>
 #include <vector>
 
 #include "common/error.h"
+#include "common/fd.h"
 #include "common/http/wire.h"
 
 namespace kivo::http {
@@ -377,6 +383,20 @@ TEST(Server, KeepsDescriptorsBackForOtherWork) {
   for (int i = 0; i < 100; ++i) EXPECT_TRUE(files.emplace_back(::dup(0))) << i;
   files.clear();
   ::setrlimit(RLIMIT_NOFILE, &before);
+}
+
+TEST(Listener, FindsAPortWhenTheSystemLendsNone) {
+  std::thread([] {  // with a network of its own
+    if (::unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "only root can take a network's ports";
+    const Fd any(::socket(AF_INET, SOCK_DGRAM, 0));
+    ifreq loopback = {.ifr_ifrn = {"lo"}, .ifr_ifru = {.ifru_flags = IFF_UP}};
+    ASSERT_EQ(::ioctl(any.get(), SIOCSIFFLAGS, &loopback), 0);
+    std::ofstream("/proc/sys/net/ipv4/ip_local_port_range") << "50000 50001";
+    const Listener first({"127.0.0.1", 0}), second({"127.0.0.1", 0}), third({"127.0.0.1", 0});
+    EXPECT_GE(second.address().port, 50000);
+    EXPECT_LT(third.address().port, 50000);
+  })
+      .join();
 }
 
 }  // namespace

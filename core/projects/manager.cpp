@@ -217,7 +217,7 @@ std::vector<std::string> Manager::project_states() const {
   return states;
 }
 
-records::StorageSettings Manager::storage_settings(const std::string& project) const {
+StorageSettings Manager::storage_settings(const std::string& project) const {
   return records::read_storage_settings(registry_.project_directory(registry_.get(project).id));
 }
 

@@ -62,7 +62,7 @@ class Manager {
   std::vector<ProjectView> list_all() const;  // with them, as the administration shows them
   ProjectView get(const std::string& project) const;
   std::vector<std::string> project_states() const;  // "restoring" or the state's name
-  records::StorageSettings storage_settings(const std::string& project) const;
+  StorageSettings storage_settings(const std::string& project) const;
 
   // Edge functions: what lies in the project, and whether it would run. How they change: functions.h
   functions::Tree functions(const std::string& project) const;

@@ -2,34 +2,11 @@
 // the project's folder.
 #pragma once
 
-#include <boost/describe.hpp>
-#include <cstdint>
 #include <filesystem>
 
+#include "common/storage_settings.h"
+
 namespace kivo::records {
-
-struct Feature {
-  bool enabled = false;
-
-  bool operator==(const Feature&) const = default;
-};
-BOOST_DESCRIBE_STRUCT(Feature, (), (enabled))
-
-struct StorageFeatures {
-  Feature image_transformation;
-  Feature s3_protocol;
-
-  bool operator==(const StorageFeatures&) const = default;
-};
-BOOST_DESCRIBE_STRUCT(StorageFeatures, (), (image_transformation, s3_protocol))
-
-struct StorageSettings {
-  std::uint64_t file_size_limit = 50 << 20;  // bytes
-  StorageFeatures features;
-
-  bool operator==(const StorageSettings&) const = default;
-};
-BOOST_DESCRIBE_STRUCT(StorageSettings, (), (file_size_limit, features))
 
 // The defaults when there is no such file. A file that cannot be read as settings is
 // an error, and is left alone.

@@ -60,7 +60,6 @@ std::map<std::string, std::string> environment() {
 
 std::string configuration(const Launch& launch) {
   const secrets::Secrets& secrets = launch.secrets;
-  const records::StorageSettings storage = records::read_storage_settings(launch.project_directory);
   desktop::Configuration configuration = {
       .auth_env = records::environment(launch.project.auth, secrets, launch.public_url),
       .db_password = secrets.password,
@@ -71,15 +70,16 @@ std::string configuration(const Launch& launch) {
       .function_runtime = launch.functions.addon,
       .functions = launch.functions.functions,
       .gateway_token = launch.gateway_token,
-      .image_enabled = storage.features.image_transformation.enabled,
       .jwt_secret = secrets.jwt_secret,
-      .s3_enabled = storage.features.s3_protocol.enabled,
-      .s3_secret = secrets::s3_secret(secrets),
-      .storage_limit = storage.file_size_limit};
+      .s3_secret = secrets::s3_secret(secrets)};
   for (const auto& [name, value] : launch.functions.environment) configuration.function_env[name] = value;
   configuration.function_env["VOVERAZE_ANON_KEY"] = secrets.anon_key;
   configuration.function_env["VOVERAZE_SERVICE_ROLE_KEY"] = secrets.service_key;
-  return record::to_text(configuration) + "\n";
+  Json line = record::to_json(configuration);
+  const Json storage = record::to_json(records::read_storage_settings(launch.project_directory));
+  for (const StorageSetting& setting : storage_settings)
+    line[setting.member] = storage.at(Json::json_pointer(setting.path));
+  return json::to_text(line) + "\n";
 }
 
 // A secret of several lines, such as a private key, is printed as such.

@@ -95,7 +95,7 @@ TEST_F(Supervision, HandsOverTheConfigurationAndStopsInOrder) {
   const auto configuration = record::from_text<desktop::Configuration>(file("line"));
   EXPECT_EQ(configuration.db_password, password);
   EXPECT_EQ(configuration.gateway_token, token);
-  EXPECT_EQ(configuration.storage_limit, 52428800u);
+  EXPECT_EQ(json::parse(file("line"))["storage_limit"], 52428800);
   EXPECT_EQ(file("line").rfind(R"({"auth_env":{)", 0), 0u);
   EXPECT_FALSE(std::filesystem::exists(temporary / "project/compute-cache"));
 }

@@ -8,6 +8,7 @@
 
 #include "common/desktop_protocol.h"
 #include "common/error.h"
+#include "common/storage_settings.h"
 #include "common/text.h"
 #include "runtime/postgres/package.h"
 #include "runtime/services/artifacts.h"
@@ -168,14 +169,11 @@ DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
     settings.function_outbound.push_back(place.is_string() ? place.get<std::string>()
                                                            : throw Error("invalid function outbound list"));
   settings.s3_secret = text(configuration, &Configuration::s3_secret);
-  auto enabled = [&](bool Configuration::*member) {
-    return configuration.value(name_of(member), Json()) == true;
-  };
-  settings.image_enabled = enabled(&Configuration::image_enabled);
-  settings.s3_enabled = enabled(&Configuration::s3_enabled);
+  for (const StorageSetting& setting : storage_settings)
+    if (const Json value = configuration.value(setting.member, Json());
+        value.is_boolean() || value.is_number_unsigned())
+      settings.storage_env.emplace_back(setting.variable, value.dump());
   add_functions(configuration, options);
-  const Json limit = configuration.value(name_of(&Configuration::storage_limit), Json());
-  if (limit.is_number_unsigned()) settings.storage_limit = limit.get<std::uint64_t>();
   return settings;
 }
 

@@ -1,7 +1,6 @@
 // Desktop mode: what the application that starts this program hands it, and is told.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -26,9 +25,7 @@ struct DesktopSettings {
   std::optional<std::string> function_client;  // the address by which that knows whose functions ask
   std::vector<std::string> function_outbound;  // "host:port"
   std::optional<std::string> s3_secret;
-  bool image_enabled = false;
-  bool s3_enabled = false;
-  std::optional<std::uint64_t> storage_limit;  // in bytes
+  services::Environment storage_env;
 };
 
 // Reads one line from `input` and leaves what follows unread. Its secrets and functions go into the

@@ -55,9 +55,8 @@ TEST_F(DesktopTest, TakesSecretsAndSettings) {
   EXPECT_EQ(options.jwt_secret, "s");
   EXPECT_EQ(options.db_password, "p");
   EXPECT_EQ(settings.auth_env.front().first, "AUTHD_EXTERNAL_APPLE_ENABLED");
-  EXPECT_TRUE(settings.s3_enabled);
-  EXPECT_FALSE(settings.image_enabled);
-  EXPECT_EQ(settings.storage_limit, 1048576u);
+  EXPECT_THAT(settings.storage_env, testing::ElementsAre(testing::Pair("FILE_SIZE_LIMIT", "1048576"),
+                                                         testing::Pair("S3_PROTOCOL_ENABLED", "true")));
 }
 
 TEST_F(DesktopTest, RefusesWithoutTellingTheContent) {

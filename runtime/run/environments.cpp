@@ -73,18 +73,11 @@ compute::Outbound way_to(const std::string& place) {
   return {name, port, found.front().with_port(port)};
 }
 
-const char* flag(bool on) { return on ? "true" : "false"; }
-
 void add_desktop_storage(Environment& environment, const DesktopSettings& settings) {
-  if (settings.storage_limit) set(environment, "FILE_SIZE_LIMIT", std::to_string(*settings.storage_limit));
-  set(environment, "IMAGE_TRANSFORMATION_ENABLED", flag(settings.image_enabled));
-
-  const bool secret = settings.s3_secret && !settings.s3_secret->empty();
-  if (settings.s3_enabled && !secret) say("S3 stays off: it has no secret");
-  set(environment, "S3_PROTOCOL_ENABLED", flag(settings.s3_enabled && secret));
+  for (const auto& [name, value] : settings.storage_env) set(environment, name, value);
   set(environment, "S3_ALLOW_FORWARDED_HEADER", "true");
   set(environment, "REGION", "local");
-  if (!settings.s3_enabled || !secret) return;
+  if (settings.s3_secret.value_or("").empty()) return set(environment, "S3_PROTOCOL_ENABLED", "false");
   set(environment, "S3_PROTOCOL_ACCESS_KEY_ID", "kivo-desktop-client");
   set(environment, "S3_PROTOCOL_ACCESS_KEY_SECRET", *settings.s3_secret);
 }

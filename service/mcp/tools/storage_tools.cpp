@@ -9,7 +9,7 @@
 namespace kivo::mcp {
 namespace {
 
-using records::State, records::StorageSettings;
+using records::State;
 
 constexpr std::uint64_t largest_list = 2 << 20;
 
@@ -85,13 +85,18 @@ Task<Json> list_storage_buckets(Call& call) {
   co_return Json{{"buckets", std::move(buckets)}};
 }
 
+// Of switches and numbers.
+Json schema_of(const Json& settings) {
+  if (!settings.is_object()) return settings.is_boolean() ? schema::boolean() : schema::integer(0);
+  Json schema = schema::object({});
+  for (const auto& [name, setting] : settings.items()) schema::add(schema, name, schema_of(setting));
+  return schema;
+}
+
 }  // namespace
 
 std::vector<Tool> storage_tools() {
-  const Json feature = schema::object({{"enabled", schema::boolean()}});
-  const Json config = schema::object(
-      {{"fileSizeLimit", schema::described(schema::integer(0), "In bytes; 134217728 at most.")},
-       {"features", schema::object({{"imageTransformation", feature}, {"s3Protocol", feature}})}});
+  const Json config = schema_of(record::to_json(StorageSettings()));
   const Json maybe_text = schema::nullable(schema::text());
   const Json bucket = schema::object({{"id", maybe_text},
                                       {"name", maybe_text},
@@ -114,8 +119,9 @@ std::vector<Tool> storage_tools() {
        .group = "storage",
        .scope = Scope::storage_write,
        .hints = {.destructive = true},
-       .description = "Replace the settings of the project's file storage. Restarts a running project and "
-                      "briefly interrupts its database/API connections.",
+       .description = "Replace the settings of the project's file storage. Its fileSizeLimit is in bytes, "
+                      "134217728 at most. Restarts a running project and briefly interrupts its "
+                      "database/API connections.",
        .input = schema::object(
            {{"config", schema::described(config, "All settings, as get_storage_config gives them.")}}),
        .output = success_schema,
