@@ -180,13 +180,16 @@ test("a backup comes to whoever has left its page, and waits there", async () =>
   await open("Backup");
   await page.getByLabel("Passphrase", { exact: true }).fill("a long passphrase");
   await page.getByLabel("Passphrase again").fill("a long passphrase");
+  const slow = (route) => new Promise((go) => setTimeout(go, 3000)).then(() => route.continue());
+  await page.route("**/admin/v1/projects", slow); // the list tells nothing of the restart then
   const saved = page.waitForEvent("download");
   await press("Back up");
   await open("Connect");
-  assert.match(readFileSync(await (await saved).path(), "latin1"), /^age-encryption/);
-  await see("Running");
   await open("Backup");
+  assert.match(readFileSync(await (await saved).path(), "latin1"), /^age-encryption/);
   await see("It should be among your downloads");
+  await page.unrouteAll({ behavior: "wait" });
+  await see("Running");
   await page.reload(); // which forgets that
   const again = page.waitForEvent("download");
   await open("Download the backup");

@@ -36,11 +36,9 @@ function useBackups(project: Project) {
   const current = all.find(({ status }) => status === "pending" || status === "running");
   const ready = all.find(({ downloadAvailable }) => downloadAvailable);
   useEffect(() => {
-    if (loading || !(current ?? ready)) return;
-    const wait = current ? 0 : endOf(ready!).getTime() - Date.now();
-    const timer = setTimeout(reload, Math.max(wait, 1000));
+    const timer = loading ? 0 : setTimeout(reload, current ? 1000 : 3000); // one may begin elsewhere
     return () => clearTimeout(timer);
-  }, [current, ready, loading, reload]);
+  }, [current, loading, reload]);
   return { current, ready, reload };
 }
 
