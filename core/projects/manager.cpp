@@ -1,11 +1,14 @@
 #include "core/projects/manager.h"
 
+#include <sys/stat.h>
+
 #include <boost/asio/this_coro.hpp>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/beneath.h"
+#include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/numbers.h"
@@ -25,6 +28,17 @@ constexpr std::uint16_t usual_api_port = 54321;
 // The port of the last time, as far as the setting makes sense.
 std::uint16_t remembered_port(const std::optional<std::string>& setting) {
   return read_signed_number<std::uint16_t>(setting.value_or("")).value_or(usual_api_port);
+}
+
+// Each version of the runtime leaves some 100 MB there. What is needed all the same is made again.
+void drop_unread_for_a_month(const fs::path& cache) try {
+  for (const auto& file : fs::directory_iterator(cache)) {
+    struct stat status;
+    if (::lstat(file.path().c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+        std::uint64_t(status.st_atime) + 30 * 86'400 < unix_seconds())
+      fs::remove(file);
+  }
+} catch (const fs::filesystem_error&) {  // there is none yet, or the next opening does it
 }
 
 }  // namespace
@@ -53,6 +67,7 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
   co_await blocking([data] {
     std::error_code next_time;
     fs::remove_all(data / "cache" / "compute-files", next_time);  // where earlier versions left secrets
+    drop_unread_for_a_month(data / "cache");
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
         beneath::remove(folder);
         files::private_dir(folder);
