@@ -224,7 +224,7 @@ class Live(unittest.TestCase):
                     insert into parted select i, ('00000000-0000-0000-0000-00000000000' || i)::uuid from generate_series(1, 3) i""")
         self.addCleanup(self.sql, "alter publication voveraze_realtime set (publish_via_partition_root = false)")
         two = Socket(self.project.port, user(2))
-        two.join("parted", postgres_changes=[{"table": "parted"}])
+        two.join("parted", postgres_changes=[{"table": "parted", "event": "DELETE"}])
         self.sql("delete from parted")
         self.assertEqual(two.hear("postgres_changes")["data"]["old_record"], {"id": 2})
         self.assertIsNone(two.hear("postgres_changes", 0.5))
