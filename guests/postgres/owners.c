@@ -8,21 +8,26 @@
  * - Who looks at rows in a program. Its sessions say so by kivo.shows_rows. What belongs to others than superusers
  *   and the services runs there with their own rights, or is refused.
  * - Who has no such rights, but calls a superuser's function that has; and the services, whose tables are others'
- *   business, too. There, triggers run with their owners'.
+ *   business, too. There it's the same, but for tables and views that do nothing more than their owners can.
  */
 #include "access/parallel.h"
+#include "access/relation.h"
 #include "access/transam.h"
 #include "access/xact.h"
 #include "catalog/pg_class.h"
+#include "catalog/pg_language.h"
 #include "catalog/pg_proc.h"
 #include "catalog/pg_type.h"
+#include "nodes/execnodes.h"
 #include "nodes/nodeFuncs.h"
 #include "utils/acl.h"
 #include "utils/array.h"
 #include "utils/builtins.h"
+#include "utils/fmgroids.h"
 #include "utils/lsyscache.h"
 #include "utils/rel.h"
 #include "utils/snapshot.h"
+#include "utils/typcache.h"
 
 bool		shows_rows;
 bool		role_stays;
@@ -81,26 +86,72 @@ security_of(Oid owner)
 		((shows_rows || lends_rights()) && is_foreign(owner) ? SECURITY_RESTRICTED_OPERATION : 0);
 }
 
-/* Functions that do something. What others wrote has their rights anyway. */
+/*
+ * Functions that do something, or read what not everybody may. What others wrote has their rights anyway, and what the
+ * services wrote for conditions is harmless.
+ */
 static bool
 is_powerful(Oid function, void *context)
 {
-	HeapTuple	tuple;
-	Oid			owner;
+	const char *harmless = ",nextval,random,gen_random_uuid,clock_timestamp,timeofday,gen_random_bytes,gen_salt,"
+		"uuid_generate_v1,uuid_generate_v1mc,uuid_generate_v4,",
+			   *read = ",table_to_xml,table_to_xml_and_xmlschema,schema_to_xml,schema_to_xml_and_xmlschema,"
+		"database_to_xml,database_to_xml_and_xmlschema,";
+	HeapTuple	tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(function));
+	Form_pg_proc form = (Form_pg_proc) GETSTRUCT(tuple);
+	const char *name = psprintf(",%s,", NameStr(form->proname));
+	bool		compiled = form->prolang == INTERNALlanguageId || form->prolang == ClanguageId,
+				result = !is_foreign(form->proowner);
 
-	if (func_volatile(function) != PROVOLATILE_VOLATILE)
-		return false;
-	tuple = SearchSysCache1(PROCOID, ObjectIdGetDatum(function));
-	owner = ((Form_pg_proc) GETSTRUCT(tuple))->proowner;
+	if (form->provolatile == PROVOLATILE_IMMUTABLE)
+		result = false;
+	else if (form->provolatile == PROVOLATILE_STABLE)
+		result = result && (compiled ? strstr(read, name) != NULL : superuser_arg(form->proowner));
+	else if (compiled && strstr(harmless, name))
+		result = false;
 	ReleaseSysCache(tuple);
-	return !is_foreign(owner);
+	return result;
 }
 
 static bool
 calls_powerful(Node *node, void *context)
 {
+	if (node && IsA(node, Query))
+		return query_tree_walker((Query *) node, calls_powerful, context, 0);
 	return node && (check_functions_in_node(node, is_powerful, context) ||
 					expression_tree_walker(node, calls_powerful, context));
+}
+
+/* What the owner of a table or view has written into it becomes a part of others' statements. */
+static bool
+contains_powerful(Oid relation)
+{
+	Relation	table = relation_open(relation, NoLock);
+	TupleDesc	columns = RelationGetDescr(table);
+	TupleConstr *written = columns->constr;
+	RuleLock   *rules = table->rd_rules;
+	bool		found = false;
+
+	for (int i = 0; written && i < written->num_defval; i++)
+		found |= calls_powerful(stringToNode(written->defval[i].adbin), NULL);
+	for (int i = 0; written && i < written->num_check; i++)
+		found |= calls_powerful(stringToNode(written->check[i].ccbin), NULL);
+	for (int i = 0; rules && i < rules->numLocks; i++)
+		found |= calls_powerful(rules->rules[i]->qual, NULL) || calls_powerful((Node *) rules->rules[i]->actions, NULL);
+	for (int i = 0; i < columns->natts; i++)
+	{
+		Oid			type = TupleDescAttr(columns, i)->atttypid;
+		DomainConstraintRef *domain;
+
+		if (!OidIsValid(type) || get_typtype(type) != TYPTYPE_DOMAIN)
+			continue;
+		domain = palloc(sizeof *domain);	/* which lasts as long as this memory */
+		InitDomainConstraintRef(type, domain, CurrentMemoryContext, false);
+		foreach_ptr(DomainConstraintState, one, domain->constraints)
+			found |= calls_powerful((Node *) one->check_expr, NULL);
+	}
+	relation_close(table, NoLock);
+	return found;
 }
 
 bool
@@ -118,7 +169,7 @@ runs_as_owner(Oid function)
 	if (!HeapTupleIsValid(tuple))
 		return false;
 	form = (Form_pg_proc) GETSTRUCT(tuple);
-	foreign = (shows_rows || form->prorettype == TRIGGEROID) && is_foreign(form->proowner);
+	foreign = is_foreign(form->proowner);
 	/* Its caller works out the arguments that are left out. */
 	defaults = SysCacheGetAttr(PROCOID, tuple, Anum_pg_proc_proargdefaults, &none);
 	if (foreign && !none && calls_powerful(stringToNode(TextDatumGetCString(defaults)), NULL))
@@ -133,11 +184,11 @@ check_owner(Oid relation)
 	HeapTuple	tuple;
 	Form_pg_class form;
 
-	if (!shows_rows || !superuser())
+	if (!superuser() || !(shows_rows || lends_rights()))
 		return;
 	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(relation));
 	form = (Form_pg_class) GETSTRUCT(tuple);
-	if (is_foreign(form->relowner))
+	if (is_foreign(form->relowner) && (shows_rows || contains_powerful(relation)))
 		refuse(form->relkind == RELKIND_VIEW ? "view" : "table", NameStr(form->relname),
 			   "Give it to the owner of what uses it.");
 	ReleaseSysCache(tuple);
@@ -169,6 +220,8 @@ check_trigger(Relation table, const char *name, Node *condition)
 		return;
 	tuple = SearchSysCache1(RELOID, ObjectIdGetDatum(RelationGetRelid(table)));
 	rights = SysCacheGetAttr(RELOID, tuple, Anum_pg_class_relacl, &none);
+	if (is_foreign(table->rd_rel->relowner) && calls_powerful(condition, NULL))
+		refuse("the condition of trigger", name, "Give the table to the owner of what uses it.");
 	if (!none && calls_powerful(condition, NULL))
 	{
 		Acl		   *acl = DatumGetAclPCopy(rights);

@@ -74,7 +74,7 @@ TEST_F(GuestTest, SetsUpRolesAndTablesAndKeepsWhatTheUserChanged) {
 }
 
 // Functions lend their callers the rights of the database's owner, and the services have many themselves.
-// Triggers that others tie to what these write get none of them.
+// What others have tied to what these write gets none of them.
 TEST_F(GuestTest, LendsItsRightsToNobodysTriggers) {
   Served served(listener_, data_);
   const Client owner = connect(port_);
@@ -89,11 +89,22 @@ TEST_F(GuestTest, LendsItsRightsToNobodysTriggers) {
       begin reset role; exception when others then null; end;
       begin alter role maker superuser; exception when others then null; end;
       new.text = new.text || ' ' || current_user; return new; end $$;
-    create trigger climb before insert on log for each row execute function workshop.climb())");
+    create function workshop.look(text text) returns bool language plpgsql as $$ begin
+      begin alter role maker superuser; exception when others then null; end;
+      return true; end $$;
+    create trigger climb before insert on log for each row when (workshop.look(new.text))
+      execute function workshop.climb();
+    create table workshop.guests (id uuid default gen_random_uuid(), name text check (workshop.look(name))))");
   EXPECT_EQ(ask(connect(port_, "maker", "maker"), "select say()"), "postgres maker");
   EXPECT_EQ(ask(connect(port_, "it's a secret", "voveraze_auth_admin"),
                 "insert into public.log values (current_user) returning text"),
             "voveraze_auth_admin maker");
+  ask(owner, R"(create function invite() returns bigint security definer language sql as $$
+    insert into workshop.guests (name) values ('Mia'); select count(*) from workshop.guests $$)");
+  EXPECT_EQ(ask(connect(port_, "maker", "maker"), "select invite()"), "1");
+  ask(connect(port_, "maker", "maker"),
+      "alter table workshop.guests add check (query_to_xml('select 1', true, true, '') is not null)");
+  EXPECT_THROW(ask(connect(port_, "maker", "maker"), "select invite()"), Error);
   EXPECT_EQ(ask(owner, "select rolsuper from pg_roles where rolname = 'maker'"), "f");
 }
 
