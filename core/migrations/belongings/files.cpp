@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <boost/asio/experimental/awaitable_operators.hpp>
+#include <deque>
 #include <map>
 
 #include "common/async/blocking.h"
@@ -26,13 +27,13 @@ Receipts by_name(const std::vector<Receipt>& list) {
   return receipts;
 }
 
-// All files, which several tasks of one thread take in turn. After a failure each ends where it can.
+// Files that several tasks of one thread take in turn. After a failure each task ends where it can.
 struct Copies {
   Move& move;
   const Storage source;
-  std::vector<Object> objects = {};
-  Receipts arrived = {}, announced = {};  // by earlier attempts
-  std::size_t next = 0;
+  std::deque<Object> left = {};
+  Receipts arrived = {}, announced = {};
+  int tasks = at_a_time;
 
   Storage target = {};
   std::uint64_t renewed = 0;
@@ -86,33 +87,44 @@ Task<> Copies::copy(const Object& object, Storage to) {
     else
       receipt = co_await copy_file(source, to, object, copying);
   };
-  co_await move.promptly(take_step(attempt, []() -> Task<bool> { co_return false; }));
+  const auto trouble =
+      co_await outcome(move.promptly(take_step(attempt, []() -> Task<bool> { co_return false; })));
+  if (receipt) announced[name] = *receipt;
+  if (trouble) throw *trouble;
   co_await blocking([&] { add_receipt(installation, move.run.id, *receipt); });
 }
 
 Task<> Copies::take_turns() {
   const https::Line line = https::open_line();
-  const auto copy_next = [&]() -> Task<> {
-    const Object& object = objects[next++];
+  const auto copy_one = [&](const Object& object) -> Task<> {
     check_stop();
     Storage to = co_await reach_target();
     to.line = line;
     co_await copy(object, std::move(to));
   };
-  while (!failed && next < objects.size()) {
-    const auto trouble = co_await outcome(copy_next());
-    if (!trouble || failed) continue;
-    failure = trouble;
-    failed = true;
+  while (!failed && !left.empty()) {
+    const Object object = std::move(left.front());
+    left.pop_front();
+    const bool alone = tasks == 1;
+    const auto trouble = co_await outcome(copy_one(object));
+    if (!trouble) continue;
+    if (alone || trouble->code() != "unanswered") throw *trouble;
+    left.push_back(object);  // the platform may take more from fewer
+    if (tasks > 1) break;
   }
+  tasks--;
 }
 
 Task<> side_by_side(int count, Copies& copies) {
   using namespace boost::asio::experimental::awaitable_operators;
-  if (count > 1)
-    co_await (copies.take_turns() && side_by_side(count - 1, copies));
-  else
-    co_await copies.take_turns();
+  if (count > 1) {
+    co_await (side_by_side(1, copies) && side_by_side(count - 1, copies));
+    co_return;
+  }
+  const auto trouble = co_await outcome(copies.take_turns());
+  if (!trouble || copies.failed) co_return;
+  copies.failure = trouble;
+  copies.failed = true;
 }
 
 }  // namespace
@@ -139,10 +151,9 @@ Task<> copy_files(Move& move, Database captured, Storage source) {
   Copies copies = {.move = move, .source = std::move(source)};
   {
     const Reader reader = co_await Reader::open(captured);
-    copies.objects = co_await read_objects(reader);
+    for (Object& object : co_await read_objects(reader))
+      if (run.plan.selection.includes_bucket(object.bucket)) copies.left.push_back(std::move(object));
   }
-  std::erase_if(copies.objects,
-                [&](const Object& object) { return !run.plan.selection.includes_bucket(object.bucket); });
   co_await blocking([&] {
     copies.arrived = by_name(read_receipts(*move.manager->installation(), run.id));
     copies.announced = by_name(read_announced(*move.manager->installation(), run.id));

@@ -171,7 +171,7 @@ Task<std::vector<std::string>> find_closed_tables(const Reader& source, Database
     const auto failure = co_await outcome(change(destination, trial + "; ROLLBACK;"));
     if (failure && failure->message() == database_error("42501").message())
       closed.push_back("The project's own " + kind + " on " + place +
-                       " can't be made by a hosted project's owner. Remove them, or do without");
+                       " can't be made by a hosted project's owner. Drop them here, then the rest can move");
   }
   co_return closed;
 }
