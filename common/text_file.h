@@ -15,4 +15,4 @@
   asm(KIVO_TEXT_SECTION(name) ".type " #name ",@object\n" #name ": .incbin \"" path \
                               "\"\n.byte 0\n"                                       \
                               ".size " #name ", .-" #name "\n.text\n");             \
-  extern "C" const char name[]
+  extern "C" const char name[] /* NOLINT(bugprone-macro-parentheses) */

@@ -10,7 +10,14 @@ let browser, data, page, launchAddress, restart, stop;
 before(async () => ({ browser, data, page, launchAddress, restart, stop } = await startApplication()));
 after(() => stop?.());
 
-const see = (text) => page.getByText(text).first().waitFor();
+const see = (text) =>
+  page
+    .getByText(text)
+    .first()
+    .waitFor()
+    .catch(async ({ message }) => {
+      throw new Error(`${message}\nThe page says:\n${await page.locator("body").innerText()}`);
+    });
 const press = (name) => page.getByRole("button", { name, exact: true }).click();
 const open = (name) => page.getByRole("link", { name, exact: true }).click();
 const field = (name) => page.getByRole("textbox", { name, exact: true });
@@ -416,6 +423,7 @@ test("every page fits a small screen and a dark desktop", async () => {
     .concat(["functions/new%20function", "functions/hello", "functions/secrets", "functions/settings"])) {
     await page.goto(studio + "#/" + place);
     await page.getByRole("main").locator("a, button").filter({ visible: true }).first().waitFor();
+    await page.locator("h1").first().waitFor({ state: "attached" }); // of what has to be read first
     const { width, back } = await page.evaluate(() => ({
       width: document.documentElement.scrollWidth,
       back: getComputedStyle(document.documentElement).backgroundColor,

@@ -124,6 +124,7 @@ Environment auth_environment(const Surroundings& run) {
   return environment;
 }
 
+// Our own service reads some of these. One that takes its place needs them all.
 Environment storage_environment(const Surroundings& run, std::uint16_t port, std::uint16_t admin_port) {
   Environment environment = {
       {"LOG_LEVEL", "info"},
