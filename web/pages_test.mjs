@@ -188,7 +188,7 @@ test("a backup comes to whoever has left its page, and waits there", async () =>
   await open("Backup");
   assert.match(readFileSync(await (await saved).path(), "latin1"), /^age-encryption/);
   await see("It should be among your downloads");
-  await page.unrouteAll({ behavior: "wait" });
+  await page.unrouteAll({ behavior: "ignoreErrors" });
   await see("Running");
   await page.reload(); // which forgets that
   const again = page.waitForEvent("download");
