@@ -204,20 +204,23 @@ TEST_F(GuestDatabase, KeepsEachCallerInHisRole) {
   }(*this));
 }
 
-TEST_F(GuestDatabase, ServesOthersBesideOneWhoAsksTooMuch) {
+TEST_F(GuestDatabase, ServesOthersBesideThoseWhoAskTooMuch) {
   run([](GuestDatabase& test) -> Task<int> {
     static Database database({.login = test.login, .usual = 4, .most = 4});
     static int waiting = 0;
-    for (int i = 0; i < 6; ++i)
-      start([]() -> Task<> {
-        ++waiting;
-        co_await database.ask({"anon", "{}", {}, "192.0.2.1"}, "select pg_sleep(1)");
-        --waiting;
-      }());
-    co_await sleep_until(now() + 100);
-    EXPECT_EQ((co_await database.ask({"anon", "{}", {}, "192.0.2.2"}, "select 1")).take(), "1");
-    EXPECT_GT(waiting, 2);  // who would all have come first
-    while (waiting) co_await sleep_until(now() + 10);
+    for (const bool many : {false, true}) {  // what they ask isn't known to be slow either time
+      for (int i = 1; i < 7; ++i)
+        start([](int who, int what) -> Task<> {
+          ++waiting;
+          co_await database.ask({"anon", "{}", {}, "192.0.2." + std::to_string(who)},
+                                "select pg_sleep(1), " + std::to_string(what));
+          --waiting;
+        }(many ? i : 1, many ? i : 0));
+      co_await sleep_until(now() + 100);
+      EXPECT_EQ((co_await database.ask({"anon", "{}", {}, "192.0.2.9"}, "select 1")).take(), "1");
+      EXPECT_GT(waiting, 2) << many;  // who would all have come first
+      while (waiting) co_await sleep_until(now() + 10);
+    }
     co_return 0;
   }(*this));
 }

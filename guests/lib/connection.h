@@ -27,9 +27,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Waits until nothing is left of who has had the session. False if it can't serve anybody else.
   Task<bool> be_new();
 
-  Time since = 0;       // unused
-  std::string address;  // for which it works
-  bool slow = false;    // what it does
+  Time since = 0;           // unused
+  std::string address;      // for which it works
+  Pace pace = Pace::quick;  // of what it does
 
  private:
   // What the server is asked for in one go.

@@ -10,6 +10,7 @@ namespace kivo::guests {
 
 Batch::Batch(const Caller& caller) : address_(caller.address) {
   if (caller.role.empty()) return;  // the service itself
+  own_ = false;
   set("role", caller.role);
   set("request.jwt.claims", caller.claims);
   set("kivo.role_stays", "on");  // whatever somebody's functions do
@@ -74,8 +75,8 @@ constexpr Time short_wait = 20, long_wait = 30 * second;
 
 // Somebody who waits for a session.
 struct Database::Turn {
-  Turn(Database& database, std::string address, bool slow, const Presence* client)
-      : database(database), address(std::move(address)), slow(slow), client(client) {
+  Turn(Database& database, std::string address, Pace pace, const Presence* client)
+      : database(database), address(std::move(address)), pace(pace), client(client) {
     database.waiting_.push_back(this);
   }
   Turn(const Turn&) = delete;
@@ -85,7 +86,7 @@ struct Database::Turn {
 
   Database& database;
   const std::string address;  // empty: the service itself
-  const bool slow;
+  const Pace pace;
   const Presence* const client;
   const Time since = now();
   bool called = false;
@@ -94,13 +95,15 @@ struct Database::Turn {
 };
 
 // Of those who may have a session, it's for whoever has the fewest, and then for who has waited longest. Some
-// are left to others by each address, and more by what is slow.
+// are left to others by each address, some to what is known to be quick, and more by what is slow.
 Database::Turn* Database::next() {
   Turn* best = nullptr;
-  size_t fewest = options_.most - options_.most / 4;
-  const bool full = slow_ones_ >= (options_.most + 1) / 2;
+  const size_t most = options_.most - options_.most / 4;
+  const size_t slow = paces_[size_t(Pace::slow)], doubtful = slow + paces_[size_t(Pace::unknown)];
+  size_t fewest = most;
   for (Turn* turn : waiting_) {
-    if (turn->slow && full) continue;
+    if (turn->pace != Pace::quick && doubtful >= most) continue;
+    if (turn->pace == Pace::slow && slow >= (options_.most + 1) / 2) continue;
     const auto served = served_.find(turn->address);
     const size_t sessions = served == served_.end() ? 0 : served->second;
     if (sessions >= fewest) continue;
@@ -128,14 +131,14 @@ void Database::call_next() {
     waiting_.remove(turn);
     turn->called = true;
     if (!turn->address.empty()) ++served_[turn->address];
-    slow_ones_ += turn->slow;
+    ++paces_[size_t(turn->pace)];
     turn->news.raise();
   }
 }
 
-Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, bool slow,
+Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, Pace pace,
                                                  const Presence* client) {
-  Turn turn(*this, std::move(address), slow, client);
+  Turn turn(*this, std::move(address), pace, client);
   call_next();
   const bool waits = !turn.called;
   while (!turn.called && now() < turn.since + long_wait) {
@@ -156,7 +159,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
     }
   }
   connection->address = turn.address;
-  connection->slow = slow;
+  connection->pace = pace;
   if (waits && client && client->gone()) failure = Rows::refused("57014", "Nobody waits for the answer");
   if (!failure.failed()) co_return connection;
   co_await give_back(std::move(connection));
@@ -165,7 +168,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
 
 Task<> Database::give_back(std::shared_ptr<Connection> connection) {
   const bool fine = co_await connection->be_new();
-  slow_ones_ -= connection->slow;
+  --paces_[size_t(connection->pace)];
   if (const auto served = served_.find(connection->address); served != served_.end() && !--served->second)
     served_.erase(served);
   if (fine) {
@@ -198,17 +201,19 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   constexpr Time long_time = 100;
   const std::string& question = batch.statements_[0].sql;
   const Presence* client = batch.presence_.get();
-  const bool slow = slow_.contains(question);
+  const auto known = known_.find(question);
+  const Pace pace = batch.own_ ? Pace::quick : known == known_.end() ? Pace::unknown : known->second;
   Rows failure;
-  auto connection = co_await take(failure, batch.address_, slow, client);
+  auto connection = co_await take(failure, batch.address_, pace, client);
   if (!connection) co_return std::vector<Rows>(batch.statements_.size(), failure);
   const Time begin = now();
   auto results = co_await connection->run(batch);
-  if (slow_.size() > 1000) slow_.clear();
-  if (now() > begin + long_time)
-    slow_.insert(question);
-  else if (slow && !(client && client->gone()))  // which may have ended it
-    slow_.erase(question);
+  const Pace seen = now() > begin + long_time ? Pace::slow : Pace::quick;
+  const bool ended = seen == Pace::quick && client && client->gone();  // before it had taken its time
+  if (!batch.own_ && seen != pace && !ended) {
+    if (known_.size() > 1000) known_.clear();
+    known_[question] = seen;
+  }
   start(give_back(std::move(connection)));
   co_return std::move(results);
 }
@@ -232,7 +237,7 @@ Task<Rows> Database::only(Batch batch) {
 Task<Rows> Transaction::run(Batch batch) {
   if (failure_.failed()) co_return failure_;
   if (!connection_) {
-    connection_ = co_await database_.take(failure_, caller_.address, false, batch.presence_.get());
+    connection_ = co_await database_.take(failure_, caller_.address, Pace::unknown, batch.presence_.get());
     if (!connection_) co_return failure_;
     batch.begin_for(caller_);
     open_ = true;

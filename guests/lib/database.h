@@ -13,7 +13,6 @@
 #include <list>
 #include <memory>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "guests/lib/postgres.h"
 #include "guests/lib/token.h"
@@ -58,10 +57,13 @@ class Batch {
   std::vector<Value> settings_;  // names and values in turn
   std::shared_ptr<const Presence> presence_;
   std::string address_;  // of the caller
-  bool read_only_ = false;
+  bool read_only_ = false, own_ = true;  // of the service itself
 };
 
 class Connection;
+
+// How long a question took the last time. Of one that is new, nobody knows.
+enum class Pace : std::uint8_t { quick, unknown, slow };
 
 class Database {
  public:
@@ -108,7 +110,7 @@ class Database {
   friend class Transaction;
   struct Turn;
   Task<Rows> only(Batch batch);
-  Task<std::shared_ptr<Connection>> take(Rows& failure, std::string address = "", bool slow = false,
+  Task<std::shared_ptr<Connection>> take(Rows& failure, std::string address = "", Pace pace = Pace::quick,
                                          const Presence* client = nullptr);
   Task<> give_back(std::shared_ptr<Connection> connection);
   void call_next();
@@ -122,8 +124,8 @@ class Database {
 
   std::list<Turn*> waiting_;                        // since when, in this order
   std::unordered_map<std::string, size_t> served_;  // sessions by the address that they work for
-  size_t slow_ones_ = 0;                            // sessions with what is slow
-  std::unordered_set<std::string> slow_;            // questions that took long the last time
+  size_t paces_[3] = {};                            // sessions by the pace of what they do
+  std::unordered_map<std::string, Pace> known_;     // questions
 };
 
 // Several round trips in one transaction, for what is decided on the way. Without a commit() all is undone.
