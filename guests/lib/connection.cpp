@@ -209,19 +209,23 @@ void Connection::write(Exchange& exchange, std::string& messages) {
 
 // Gives the number under which it is prepared.
 int Connection::write(const Batch::Statement& statement, Exchange& exchange, Writer& out) {
-  const auto [found, fresh] = prepared_.try_emplace(statement.sql, last_ + 1);
-  if (fresh) {
-    ++last_;
-    exchange.prepared.push_back(statement.sql);
+  // A long one, which few will ask again, would keep megabytes in the database.
+  const bool kept = statement.sql.size() <= Database::longest_known;
+  int number = last_ + 1;
+  if (kept) number = prepared_.try_emplace(statement.sql, number).first->second;
+  const std::string name = kept ? name_of(number) : "";
+  if (number > last_) {
+    if (kept) last_ = number;
+    exchange.prepared.push_back(kept ? statement.sql : "");
     out.begin('P');
-    out.add_text(name_of(last_));
+    out.add_text(name);
     out.add_text(statement.sql);
     out.add_number(0, 2);
     out.end();
   }
   out.begin('B');
   out.add_text("");
-  out.add_text(name_of(found->second));
+  out.add_text(name);
   out.add_number(0, 2);
   if (statement.values.size() > out.text.capacity())
     out.text.reserve(out.text.size() + statement.values.size() + 4096);
@@ -232,7 +236,7 @@ int Connection::write(const Batch::Statement& statement, Exchange& exchange, Wri
   out.add_text("");
   out.add_number(0, 4);
   out.end();
-  return found->second;
+  return number;
 }
 
 void Connection::forget() {

@@ -197,12 +197,21 @@ Task<> Database::tidy() {
   tidying_ = false;
 }
 
+Pace Database::pace_of(const Batch& batch) {
+  if (batch.own_) return Pace::quick;
+  if (known_.size() > 1000) older_ = std::exchange(known_, {});
+  auto found = known_.find(batch.statements_[0].sql);
+  if (found == known_.end() && !older_.empty())
+    if (auto older = older_.extract(batch.statements_[0].sql))
+      found = known_.insert(std::move(older)).position;
+  return found == known_.end() ? Pace::unknown : found->second;
+}
+
 Task<std::vector<Rows>> Database::run(Batch batch) {
   constexpr Time long_time = 100;
   const std::string& question = batch.statements_[0].sql;
   const Presence* client = batch.presence_.get();
-  const auto known = known_.find(question);
-  const Pace pace = batch.own_ ? Pace::quick : known == known_.end() ? Pace::unknown : known->second;
+  const Pace pace = pace_of(batch);
   Rows failure;
   auto connection = co_await take(failure, batch.address_, pace, client);
   if (!connection) co_return std::vector<Rows>(batch.statements_.size(), failure);
@@ -210,10 +219,7 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   auto results = co_await connection->run(batch);
   const Pace seen = now() > begin + long_time ? Pace::slow : Pace::quick;
   const bool ended = seen == Pace::quick && client && client->gone();  // before it had taken its time
-  if (!batch.own_ && seen != pace && !ended) {
-    if (known_.size() > 1000) known_.clear();
-    known_[question] = seen;
-  }
+  if (!batch.own_ && seen != pace && !ended && question.size() <= longest_known) known_[question] = seen;
   start(give_back(std::move(connection)));
   co_return std::move(results);
 }

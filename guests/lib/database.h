@@ -56,7 +56,7 @@ class Batch {
   std::vector<Statement> statements_;
   std::vector<Value> settings_;  // names and values in turn
   std::shared_ptr<const Presence> presence_;
-  std::string address_;  // of the caller
+  std::string address_;                  // of the caller
   bool read_only_ = false, own_ = true;  // of the service itself
 };
 
@@ -75,6 +75,8 @@ class Database {
     std::string channel;          // of notifications that are listened to; the last session is kept for them
     std::function<void()> notified;
   };
+  static constexpr size_t longest_known = 4096;  // of the questions that are kept in mind
+
   explicit Database(Options options) : options_(std::move(options)) {}
   Database(const Database&) = delete;
 
@@ -114,6 +116,7 @@ class Database {
                                          const Presence* client = nullptr);
   Task<> give_back(std::shared_ptr<Connection> connection);
   void call_next();
+  Pace pace_of(const Batch& batch);
   Turn* next();
   Task<> tidy();
 
@@ -122,10 +125,10 @@ class Database {
   size_t open_ = 0;
   bool tidying_ = false;
 
-  std::list<Turn*> waiting_;                        // since when, in this order
-  std::unordered_map<std::string, size_t> served_;  // sessions by the address that they work for
-  size_t paces_[3] = {};                            // sessions by the pace of what they do
-  std::unordered_map<std::string, Pace> known_;     // questions
+  std::list<Turn*> waiting_;                             // since when, in this order
+  std::unordered_map<std::string, size_t> served_;       // sessions by the address that they work for
+  size_t paces_[3] = {};                                 // sessions by the pace of what they do
+  std::unordered_map<std::string, Pace> known_, older_;  // questions: those of late, and those before
 };
 
 // Several round trips in one transaction, for what is decided on the way. Without a commit() all is undone.
