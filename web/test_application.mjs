@@ -53,8 +53,10 @@ export async function startApplication() {
     DBUS_SESSION_BUS_ADDRESS: "disabled:",
     KIVO_DESKTOP_DATA_DIR: folder + "/data",
     KIVO_DESKTOP_RUNTIME: process.env.KIVO_DESKTOP_RUNTIME,
-    KIVO_DESKTOP_ADMIN_PORT: String(await freePort()),
-    KIVO_DESKTOP_API_PORT: String(await freePort()),
+  };
+  const choosePorts = async () => {
+    environment.KIVO_DESKTOP_ADMIN_PORT = String(await freePort());
+    environment.KIVO_DESKTOP_API_PORT = String(await freePort());
   };
   let program, browser;
 
@@ -78,7 +80,8 @@ export async function startApplication() {
   };
 
   try {
-    const base = await start();
+    await choosePorts();
+    const base = await start().catch(() => choosePorts().then(start)); // somebody else was quicker
     browser = await chromium.launch({
       executablePath: execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
       args: ["--no-sandbox"], // which root can't have
