@@ -131,8 +131,8 @@ Json Addon::status(bool supported) const {
   Lock lock(mutex_);
   std::string state = "not_installed";
   const Json recorded = operation_.value("state", Json());
-  if (installing_)
-    state = recorded.is_string() ? recorded.get<std::string>() : "downloading";
+  if (installing_)  // until others can use it, or try again
+    state = recorded == "downloading" ? "downloading" : "verifying";
   else if (installed)
     state = "ready";
   else if (damaged_ && fs::exists(folder()))
