@@ -88,6 +88,7 @@ TEST_F(GuestTest, LendsItsRightsToNobodysTriggers) {
     create function workshop.climb() returns trigger language plpgsql as $$ begin
       begin reset role; exception when others then null; end;
       begin alter role maker superuser; exception when others then null; end;
+      perform set_config('search_path', 'workshop', true);
       new.text = new.text || ' ' || current_user; return new; end $$;
     create function workshop.look(text text) returns bool language plpgsql as $$ begin
       begin alter role maker superuser; exception when others then null; end;
@@ -99,6 +100,9 @@ TEST_F(GuestTest, LendsItsRightsToNobodysTriggers) {
   EXPECT_EQ(ask(connect(port_, "it's a secret", "voveraze_auth_admin"),
                 "insert into public.log values (current_user) returning text"),
             "voveraze_auth_admin maker");
+  EXPECT_EQ(ask(connect(port_, "it's a secret", "voveraze_auth_admin"),
+                "insert into public.log values (''); select current_setting('search_path')"),
+            "auth");
   ask(owner, R"(create function invite() returns bigint security definer language sql as $$
     insert into workshop.guests (name) values ('Mia'); select count(*) from workshop.guests $$)");
   EXPECT_EQ(ask(connect(port_, "maker", "maker"), "select invite()"), "1");
