@@ -157,6 +157,7 @@ Task<> copy_files(Move& move, Database captured, Storage source) {
   co_await blocking([&] {
     copies.arrived = by_name(read_receipts(*move.manager->installation(), run.id));
     copies.announced = by_name(read_announced(*move.manager->installation(), run.id));
+    if (const auto& sent = run.upload_intent) copies.announced[{sent->bucket, sent->name}] = *sent;
   });
   co_await side_by_side(at_a_time, copies);
   if (copies.failure) throw *copies.failure;

@@ -45,7 +45,7 @@ struct Run {
   std::vector<std::string> buckets_created;
   std::optional<std::string> bucket_intent;
   std::vector<Receipt> uploaded;         // always empty: see add_receipt()
-  std::optional<Receipt> upload_intent;  // likewise: see announce()
+  std::optional<Receipt> upload_intent;  // of moves begun before there was announce()
   std::vector<std::string> verified, checklist;
   bool source_was_running = false, source_resumed = false;
   std::optional<std::string> replacement_settings_ref;  // in the secret store
