@@ -1,12 +1,11 @@
 // Who else can use the rows of a table, by the project's API.
 import { useState } from "react";
-import { Failure } from "../src/parts/parts";
+import { Choice, Failure } from "../src/parts/parts";
+import { useLoaded } from "../src/parts/tasks";
 import { referencesOf, type Column, type Table } from "./catalogue";
 import { literal, look, name } from "./database";
-import { Choice } from "./parts";
 import { isText, nameOf } from "./rows";
 import { SqlDialog } from "./sql_dialog";
-import { useLoaded } from "./tasks";
 
 const extents = ["no rows", "the rows that the policies allow", "their own rows", "all rows"];
 type Deeds = Record<"read" | "change", number>;

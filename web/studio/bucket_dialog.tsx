@@ -1,10 +1,11 @@
 // A bucket, and the rules for its files.
 import { useState, type FormEvent } from "react";
-import { Button, Dialog, Failure, Field, Switch } from "../src/parts/parts";
-import { DialogEnd, sizeText } from "./parts";
+import { Button, Dialog, Failure, Field, Switch, sizeText } from "../src/parts/parts";
+import { useAction } from "../src/parts/tasks";
+import { DialogEnd } from "./parts";
 import { project } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";
-import { ask, useAction } from "./tasks";
+import { ask } from "./tasks";
 
 export interface Bucket {
   id: string;

@@ -26,9 +26,9 @@ import {
 } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { useEffect, useRef, useState, type MutableRefObject } from "react";
+import { useLatest } from "../src/parts/tasks";
 import { typeOf, useCatalogue, type Table } from "./catalogue";
 import { name } from "./database";
-import { useLatest } from "./tasks";
 
 // The words that make up statements. The database knows many more, but nearly all of those are names, too.
 const dialect = SQLDialect.define({

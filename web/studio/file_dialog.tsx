@@ -1,11 +1,12 @@
 // One file: looked at, linked to, moved and deleted.
 import { useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Failure, Field, Icon } from "../src/parts/parts";
+import { Button, Choice, Copy, Dialog, Failure, Field, Icon, sizeText } from "../src/parts/parts";
+import { useAction, useLoaded } from "../src/parts/tasks";
 import { useView } from "../src/backend/store";
 import { buckets, type Bucket } from "./bucket_dialog";
-import { Choice, DialogEnd, sizeText } from "./parts";
+import { DialogEnd } from "./parts";
 import { project } from "./place";
-import { ask, useAction, useLoaded } from "./tasks";
+import { ask } from "./tasks";
 import { encodePath, gateway } from "./uploads";
 
 export interface Entry {

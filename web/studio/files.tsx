@@ -1,13 +1,14 @@
 // The files that the project's storage keeps, in buckets and folders.
 import { useState, type DragEvent } from "react";
-import { Button, Failure, Icon, Title } from "../src/parts/parts";
+import { Button, Failure, Icon, Title, download, sizeText } from "../src/parts/parts";
+import { useAction, useLoaded } from "../src/parts/tasks";
 import { inPlainWords } from "../src/parts/plain_words";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, ShareDialog, addressOf, type Entry } from "./file_dialog";
-import { Missing, Split, Time, download, sizeText } from "./parts";
+import { Missing, Split, Time } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";
-import { ask, useAction, useLoaded } from "./tasks";
+import { ask } from "./tasks";
 import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "./uploads";
 
 // ------------------------------------------------------------------------------------------ Uploads

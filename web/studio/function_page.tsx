@@ -2,7 +2,8 @@
 import { javascript } from "@codemirror/lang-javascript";
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Failure, Field, Icon, Switch, Title } from "../src/parts/parts";
+import { Button, Choice, Copy, Dialog, Failure, Field, Icon, Switch, Title } from "../src/parts/parts";
+import { useAction, useLoaded } from "../src/parts/tasks";
 import { send } from "../src/backend/request";
 import { useView } from "../src/backend/store";
 import { Editor } from "./editor";
@@ -18,9 +19,9 @@ import {
   type Draft,
   type EdgeFunction,
 } from "./function_api";
-import { Choice, DeleteDialog } from "./parts";
+import { DeleteDialog } from "./parts";
 import { link, project, replace } from "./place";
-import { ask, signedIn, useAction, useLoaded } from "./tasks";
+import { ask, signedIn } from "./tasks";
 
 const language = javascript({ typescript: true });
 

@@ -1,6 +1,7 @@
 // The project's edge functions, the secrets that they get, and what they run on.
 import { useEffect, useState, type FormEvent } from "react";
-import { Button, Failure, Field, Icon, Notice, Title } from "../src/parts/parts";
+import { Button, Failure, Field, Icon, Notice, Title, sizeText } from "../src/parts/parts";
+import { useAction, useLoaded } from "../src/parts/tasks";
 import {
   cancelAddon,
   change,
@@ -15,9 +16,9 @@ import {
   type Listing,
 } from "./function_api";
 import { FunctionPage } from "./function_page";
-import { DeleteDialog, Split, sizeText } from "./parts";
+import { DeleteDialog, Split } from "./parts";
 import { link, project, type SectionProps } from "./place";
-import { ask, useAction, useLoaded } from "./tasks";
+import { ask } from "./tasks";
 
 const enable = (enabled: boolean, { settings }: Listing) =>
   change("PUT", functions + "/settings", { enabled, revision: settings.revision });

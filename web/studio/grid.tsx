@@ -12,8 +12,8 @@ import {
   type MouseEvent,
 } from "react";
 import { Copy, Dialog, Icon, sizeText } from "../src/parts/parts";
+import { useLatest } from "../src/parts/tasks";
 import { csvOf, textOf, type Row } from "./database";
-import { useLatest } from "./tasks";
 
 export interface GridColumn {
   member: string; // of each row

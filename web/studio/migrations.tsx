@@ -2,6 +2,7 @@
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
 import { Button, Failure, Field, Icon, Title } from "../src/parts/parts";
+import { useLoaded } from "../src/parts/tasks";
 import { Progress } from "../src/projects/state";
 import { readCatalogue } from "./catalogue";
 import { literal, refusal, run, type Refusal } from "./database";
@@ -10,7 +11,7 @@ import { Editor, markFault, takeText } from "./editor";
 import { Fault, Time } from "./parts";
 import { project, type SectionProps } from "./place";
 import { draftOf, keepDraft } from "./queries";
-import { ask, shared, signedIn, useLoaded } from "./tasks";
+import { ask, shared, signedIn } from "./tasks";
 
 const address = `/api/v1/projects/${project}/database/migrations`;
 

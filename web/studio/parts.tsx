@@ -4,8 +4,6 @@ import { Button, Dialog, Failure, Icon, Notice, Title } from "../src/parts/parts
 import { useAction } from "../src/parts/tasks";
 import type { Refusal } from "./database";
 
-export { Choice, download, saveFile, sizeText } from "../src/parts/parts";
-
 interface SplitProps {
   title: string;
   home: string; // the address of the list alone

@@ -8,7 +8,8 @@ import {
   type KeyboardEvent,
   type MouseEvent,
 } from "react";
-import { Button, Copy, Dialog, Field, Icon, sizeText } from "../src/parts/parts";
+import { Button, Choice, Copy, Dialog, Field, Icon, sizeText } from "../src/parts/parts";
+import { useLoaded } from "../src/parts/tasks";
 import {
   isKey,
   referencesOf,
@@ -20,7 +21,7 @@ import {
 } from "./catalogue";
 import type { Refusal, Row } from "./database";
 import { readable } from "./grid";
-import { Choice, DialogEnd, Fault } from "./parts";
+import { DialogEnd, Fault } from "./parts";
 import {
   addressOf,
   columnsOf,
@@ -33,7 +34,6 @@ import {
   updateRow,
   type Values,
 } from "./rows";
-import { useLoaded } from "./tasks";
 
 type Value = string | null | undefined; // undefined: what the database puts there by itself
 

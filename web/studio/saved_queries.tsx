@@ -1,6 +1,7 @@
 // The list of saved queries, and what saves, moves and deletes them.
 import { useEffect, useState, type FormEvent } from "react";
 import { Button, Dialog, Failure, Field, Icon } from "../src/parts/parts";
+import { useAction } from "../src/parts/tasks";
 import { DialogEnd } from "./parts";
 import { link } from "./place";
 import {
@@ -16,7 +17,6 @@ import {
   type Library,
   type Query,
 } from "./queries";
-import { useAction } from "./tasks";
 
 function FolderDialog({ folder, count, onClose }: { folder: Folder; count: number; onClose: () => void }) {
   const [name, setName] = useState(folder.name);

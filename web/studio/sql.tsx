@@ -1,12 +1,13 @@
 // SQL of one's own: written, run, saved and found again.
 import type { EditorView } from "@codemirror/view";
 import { useRef, useState } from "react";
-import { Copy, Dialog, Failure, Icon, Title } from "../src/parts/parts";
+import { Copy, Dialog, Failure, Icon, Title, saveFile } from "../src/parts/parts";
+import { useAction, useLoaded } from "../src/parts/tasks";
 import { Progress } from "../src/projects/state";
 import { csvOf, type Refusal, type Result } from "./database";
 import { Editor, markFault, takeText } from "./editor";
 import { Grid, ValueDialog, most } from "./grid";
-import { DeleteDialog, Fault, Split, saveFile } from "./parts";
+import { DeleteDialog, Fault, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import {
   discard,
@@ -23,7 +24,6 @@ import {
   type Query,
 } from "./queries";
 import { SaveDialog, SavedQueries } from "./saved_queries";
-import { useAction, useLoaded } from "./tasks";
 
 // ------------------------------------------------------------------------------------------ Results
 

@@ -1,11 +1,11 @@
 // A dialog that puts SQL together. It shows the text, and runs it or leaves it to the editor.
 import { useEffect, useState, type FormEvent, type ReactNode } from "react";
 import { Button, Dialog, Failure } from "../src/parts/parts";
+import { useAction } from "../src/parts/tasks";
 import { readCatalogue } from "./catalogue";
 import { run } from "./database";
 import { withDetail } from "./parts";
 import { begin } from "./queries";
-import { useAction } from "./tasks";
 
 interface SqlDialogProps {
   title: string;

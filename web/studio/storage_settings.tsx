@@ -1,8 +1,9 @@
 // What the project's file storage takes. It's changed by assistants alone, so these pages say how it is, and who
 // can change it.
-import { sizeText } from "./parts";
+import { sizeText } from "../src/parts/parts";
+import { useLoaded } from "../src/parts/tasks";
 import { project } from "./place";
-import { ask, useLoaded } from "./tasks";
+import { ask } from "./tasks";
 
 interface StorageSettings {
   fileSizeLimit: number; // bytes

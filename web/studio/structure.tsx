@@ -1,6 +1,7 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
 import { useState, type ReactNode } from "react";
 import { Failure, Icon, Section } from "../src/parts/parts";
+import { useLoaded } from "../src/parts/tasks";
 import { Exposure } from "./access";
 import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import { database, look, run } from "./database";
@@ -9,7 +10,7 @@ import { link, replace } from "./place";
 import { begin } from "./queries";
 import { nameOf } from "./rows";
 import { ColumnDialog } from "./table_dialog";
-import { ask, useLoaded } from "./tasks";
+import { ask } from "./tasks";
 
 interface Policy {
   id: number;

@@ -1,6 +1,7 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useEffect, useMemo, useState } from "react";
 import { Failure, Icon } from "../src/parts/parts";
+import { useLoaded } from "../src/parts/tasks";
 import { Exposure } from "./access";
 import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import type { Row } from "./database";
@@ -21,7 +22,6 @@ import {
   type Filter,
   type Wanted,
 } from "./rows";
-import { useLoaded } from "./tasks";
 
 // Tells what was typed once somebody pauses.
 function Typed({ value, onChange }: { value: string; onChange: (value: string) => void }) {

@@ -3,8 +3,6 @@ import { useSyncExternalStore } from "react";
 import { SignedOut, request } from "../src/backend/request";
 import { show } from "../src/backend/store";
 
-export { useAction, useLatest, useLoaded } from "../src/parts/tasks";
-
 // Whoever isn't signed in any more is asked to sign in again, with all that he typed still there.
 export async function signedIn<T>(answer: Promise<T>): Promise<T> {
   try {

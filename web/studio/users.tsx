@@ -1,13 +1,25 @@
 // The people who have an account in the project's own sign-in.
 import { useState, type FormEvent } from "react";
-import { Button, Copy, Dialog, Failure, Field, Icon, Notice, Switch, Title } from "../src/parts/parts";
+import {
+  Button,
+  Choice,
+  Copy,
+  Dialog,
+  Failure,
+  Field,
+  Icon,
+  Notice,
+  Switch,
+  Title,
+} from "../src/parts/parts";
+import { useAction, useLoaded } from "../src/parts/tasks";
 import { reasonIn, send } from "../src/backend/request";
 import { linkTo } from "../src/backend/route";
 import { useView } from "../src/backend/store";
 import { literal, look } from "./database";
-import { Choice, DialogEnd, Loading, Time } from "./parts";
+import { DialogEnd, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
-import { ask, signedIn, useAction, useLoaded } from "./tasks";
+import { ask, signedIn } from "./tasks";
 import { gateway } from "./uploads";
 
 const address = `/api/platform/auth/${project}/`;
