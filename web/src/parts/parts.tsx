@@ -318,14 +318,23 @@ export function Choice({ label, options, onChange, hint, ...select }: ChoiceProp
   return (
     <div className="field">
       <label htmlFor={id}>{label}</label>
-      <select id={id} onChange={(event) => onChange(event.target.value)} {...select}>
+      <select
+        id={id}
+        aria-describedby={hint ? id + "hint" : undefined}
+        onChange={(event) => onChange(event.target.value)}
+        {...select}
+      >
         {options.map(([value, title, disabled]) => (
           <option key={value} value={value} disabled={disabled}>
             {title}
           </option>
         ))}
       </select>
-      {hint && <p className="hint">{hint}</p>}
+      {hint && (
+        <p className="hint" id={id + "hint"}>
+          {hint}
+        </p>
+      )}
     </div>
   );
 }
