@@ -105,12 +105,6 @@ void Call::put_off(std::string_view code, std::string_view why, Time wait) const
   refuse(code, std::string(why) + ". Please wait " + seconds + (seconds == "1" ? " second" : " seconds"));
 }
 
-bool is_among(std::string_view name, std::string_view words) {
-  while (!words.empty())
-    if (cut(words, ' ') == name) return true;
-  return false;
-}
-
 bool knows_members(const Call& call, std::string_view known) {
   const std::string why = misunderstood(call.body, known);
   if (call.body["phone"])

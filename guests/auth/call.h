@@ -76,6 +76,5 @@ bool is_uuid(std::string_view text);
 
 // Refuses a body that has members beside these, or of other kinds, as misunderstood() has them.
 bool knows_members(const Call& call, std::string_view known);
-bool is_among(std::string_view name, std::string_view words);
 
 }  // namespace kivo::guests::auth

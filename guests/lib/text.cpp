@@ -11,6 +11,12 @@ std::optional<std::int64_t> whole_number(std::string_view text, std::int64_t mos
   return number && *number <= std::uint64_t(most) ? std::optional(std::int64_t(*number)) : std::nullopt;
 }
 
+bool is_among(std::string_view name, std::string_view words) {
+  while (!words.empty())
+    if (cut(words, ' ') == name) return true;
+  return false;
+}
+
 std::optional<std::string> decoded_text(std::string_view text, bool plus_is_space) {
   std::string escaped(text);
   if (plus_is_space) std::replace(escaped.begin(), escaped.end(), '+', ' ');

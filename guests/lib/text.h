@@ -14,6 +14,9 @@ namespace kivo::guests {
 // A whole number from 0 on, written in digits alone. None for anything else, and for more than `most`.
 std::optional<std::int64_t> whole_number(std::string_view text, std::int64_t most = INT64_MAX);
 
+// Whether it is one of the words: "bucket object".
+bool is_among(std::string_view name, std::string_view words);
+
 // With %XX decoded, as percent_decode() does. None also for what isn't UTF-8 or holds a zero byte.
 std::optional<std::string> decoded_text(std::string_view text, bool plus_is_space = false);
 

@@ -84,12 +84,6 @@ bool fits(std::string_view path, std::string_view pattern, Call& call) {
   return path.empty();
 }
 
-bool is_among(std::string_view name, std::string_view words) {
-  while (!words.empty())
-    if (cut(words, ' ') == name) return true;
-  return false;
-}
-
 Task<bool> read_body(Call& call, std::string_view members) {
   if (members == file) co_return true;
   auto text = co_await call.request.text(1 << 20);

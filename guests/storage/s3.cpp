@@ -46,12 +46,6 @@ constexpr Operation operations[] = {
 constexpr Task<> (*conditional[])(Call&, SignedBody&) = {begin_parts, complete_parts, put_copy, put_object,
                                                          remove_object};
 
-bool is_among(std::string_view name, std::string_view words) {
-  while (!words.empty())
-    if (cut(words, ' ') == name) return true;
-  return false;
-}
-
 bool fits(const Call& call, const Operation& operation) {
   for (std::string_view marks = operation.mark; !marks.empty();) {
     const std::string_view mark = cut(marks, ' ');
