@@ -67,6 +67,10 @@ Response answer_to(const std::exception& error, const Request& request, bool gon
   return reply(500, std::string(reason(500)));
 }
 
+void print_cut_off(const std::exception& error, const Request& request, bool gone) {
+  if (!gone && status_of_fault(error) == 0) print_failure(request, "response cut off: ", error);
+}
+
 Shard::Shard(const Executor& thread, Handler handler, const ServerOptions& options,
              std::shared_ptr<Holders> holders)
     : thread(thread),
@@ -374,10 +378,6 @@ Response Connection::refusal(const std::exception& error) {
   return answer_to(error, request_, aborted_ || request_.gone.raised());
 }
 
-void Connection::report(std::string_view when, const std::exception& error) {
-  if (!aborted_ && !request_.gone.raised()) print_failure(request_, when, error);
-}
-
 // Answers what never becomes a request.
 Task<bool> Connection::refuse(int status, std::string why) {
   deadline_ = never;
@@ -466,7 +466,7 @@ Task<bool> Connection::stream(Body body, Framing framing, std::string head) {
     try {
       piece = co_await body.read();
     } catch (const std::exception& error) {
-      if (status_of_fault(error) == 0) report("response cut off: ", error);
+      print_cut_off(error, request_, aborted_ || request_.gone.raised());
       co_return false;
     }
     waiting_since_ = never;
@@ -506,7 +506,7 @@ Task<> Connection::take_over(Response& response) {
     co_await response.take_over(stream);
   } catch (const boost::system::system_error&) {  // the connection has ended
   } catch (const std::exception& error) {
-    report("after the upgrade: ", error);
+    if (!aborted_ && !request_.gone.raised()) print_failure(request_, "after the upgrade: ", error);
   }
 }
 

@@ -22,6 +22,9 @@ class Http2;
 // The response to a request whose handler has failed. What comes of a client that has `gone` is no news.
 Response answer_to(const std::exception& error, const Request& request, bool gone);
 
+// Tells of a response whose body has failed on the way, if there was anybody to hear it.
+void print_cut_off(const std::exception& error, const Request& request, bool gone);
+
 using Listed = boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>>;
 
 // All that a server does on one thread. Only that thread touches it.
@@ -108,7 +111,6 @@ class Connection : public std::enable_shared_from_this<Connection>, public Liste
   Task<Response> answer();
   Response refusal(const std::exception& error);
   Task<bool> refuse(int status, std::string why = "");
-  void report(std::string_view when, const std::exception& error);
 
   Framing write_head(std::string& out, const Response& response);
   Task<bool> send(Response& response);

@@ -421,8 +421,9 @@ Task<> Http2::send(std::shared_ptr<Exchange> exchange, Response response) {
     exchange->body_awaited = true;
     try {
       piece = co_await response.body.read();
-    } catch (const std::exception&) {
+    } catch (const std::exception& error) {
       exchange->body_awaited = false;
+      print_cut_off(error, exchange->request, exchange->closed);
       co_return reset(exchange->stream, NGHTTP2_INTERNAL_ERROR);
     }
     exchange->body_awaited = false;
