@@ -63,7 +63,7 @@ inline constexpr Hints reads = {.read_only = true, .idempotent = true};
 struct Tool {
   std::string name;
   std::string title;
-  std::string group;  // one of oauth::feature_groups
+  std::string group;  // one of oauth::feature_groups; "account" isn't for connections to single projects
   Scope scope;
   std::optional<Scope> write_scope = {};  // whoever has it may also change things by this tool
   Hints hints = {};
