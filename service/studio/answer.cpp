@@ -19,6 +19,15 @@ void count(std::string_view tag, Answer& answer) {
   if (const auto rows = read_number<std::uint64_t>(number)) answer.counts[std::string(kind)] += *rows;
 }
 
+void note(const DatabaseSession::Message& message, Answer& answer) {
+  constexpr std::size_t most_notices = 8192;
+  const DatabaseError notice = DatabaseSession::error(message);
+  const auto severity = notice.fields().find('S');
+  if (severity == notice.fields().end()) return;
+  const std::string line = "\n" + severity->second + ": " + notice.message();
+  if (answer.notices.size() + line.size() <= most_notices) answer.notices += line;
+}
+
 }  // namespace
 
 Task<Answer> ask(DatabaseSession& session, const std::string& sql, bool single) {
@@ -48,6 +57,9 @@ Task<Answer> ask(DatabaseSession& session, const std::string& sql, bool single) 
       case 'H':
       case 'W':
         throw Error("COPY from or to the client isn't possible here; use a program such as psql");
+      case 'N':
+        note(*message, answer);
+        break;
       case 'E':
         refusal = DatabaseSession::error(*message);
         if (refusal->ends_session()) throw *refusal;

@@ -17,6 +17,8 @@ struct Answer {
   // How many rows all statements of each kind have found or changed: {"INSERT", 2}, {"SELECT", 0}.
   std::map<std::string, std::uint64_t, std::less<>> counts;
 
+  std::string notices;  // what the database said meanwhile: "\nNOTICE: …", of many the first
+
   bool in_transaction = false;  // which the text has begun, or found, and not ended
 };
 

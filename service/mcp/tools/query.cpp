@@ -8,15 +8,54 @@
 
 namespace kivo::mcp {
 
+namespace {
+
+bool begins_character(std::string_view text, size_t at) {
+  return at >= text.size() || (text[at] & 0xc0) != 0x80;
+}
+
+// The text's bytes from `begin` to `end`, and what else belongs to their first and last character.
+std::string_view piece(std::string_view text, size_t begin, size_t end) {
+  while (!begins_character(text, begin)) --begin;
+  while (!begins_character(text, end)) ++end;
+  return text.substr(begin, end - begin);
+}
+
+}  // namespace
+
 std::string line_at(std::string_view sql, size_t position) {
-  constexpr size_t longest = 200;
-  if (position == 0 || sql.find('\n') == sql.npos) return "";
+  constexpr size_t around = 100;
+  if (position == 0 || (sql.size() <= 2 * around && sql.find('\n') == sql.npos)) return "";
   size_t at = 0;
   for (size_t count = 0; at < sql.size(); ++at)
-    if ((sql[at] & 0xc0) != 0x80 && ++count == position) break;
-  const size_t begin = at == 0 ? 0 : sql.rfind('\n', at - 1) + 1;
-  return "\nIn this line: " + std::string(sql.substr(begin, std::min(sql.find('\n', at) - begin, longest)));
+    if (begins_character(sql, at) && ++count == position) break;
+  const size_t begin = at == 0 ? 0 : sql.rfind('\n', at - 1) + 1,
+               end = std::min(sql.find('\n', at), sql.size());
+  return "\nIn this line: " +
+         std::string(piece(sql, at - std::min(at - begin, around), std::min(end, at + around)));
 }
+
+namespace {
+
+// What the database says of a refusal, and where it was: a function that a trigger has called stands nowhere
+// in the text.
+std::string reason_of(const projects::DatabaseError& error, std::string_view sql) {
+  constexpr size_t longest_place = 1000;
+  const auto field = [&](char letter) {
+    const auto found = error.fields().find(letter);
+    return found == error.fields().end() ? std::string() : found->second;
+  };
+  std::string reason = error.message();
+  for (const char letter : {'D', 'H'})  // its detail, and how it may be mended
+    if (const std::string more = field(letter); !more.empty()) reason += "\n" + more;
+  reason += line_at(sql, read_number<size_t>(field('P')).value_or(0));
+  reason += line_at(field('q'), read_number<size_t>(field('p')).value_or(0));
+  if (const std::string place = field('W'); !place.empty())
+    reason += "\nIn " + std::string(piece(place, 0, std::min(place.size(), longest_place)));
+  return reason;
+}
+
+}  // namespace
 
 Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access,
                             std::optional<studio::TableName> table) {
@@ -26,13 +65,12 @@ Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access ac
   } catch (const studio::SyntaxError& error) {
     throw Error(error.message() + line_at(sql, error.position));
   } catch (const projects::DatabaseError& error) {
-    std::string reason = error.message();
-    for (const char field : {'D', 'H'})  // its detail, and how it may be mended
-      if (const auto more = error.fields().find(field); more != error.fields().end())
-        reason += "\n" + more->second;
-    if (const auto place = error.fields().find('P'); place != error.fields().end())
-      reason += line_at(sql, read_number<size_t>(place->second).value_or(0));
-    throw Error(error.code() + ": " + untrusted_reason(reason), error.code());
+    const std::string& message = error.message();
+    if (message.starts_with("extension ") && message.ends_with(" is not available"))
+      throw Error(error.code() + ": " + untrusted_reason(message) +
+                      "\nlist_extensions gives all that this database can have.",
+                  error.code());
+    throw Error(error.code() + ": " + untrusted_reason(reason_of(error, sql)), error.code());
   } catch (const Error& error) {
     if (error.message() == "result limit")
       throw Error("The result is larger than 32 MiB; select fewer rows or columns");

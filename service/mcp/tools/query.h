@@ -5,7 +5,8 @@
 
 namespace kivo::mcp {
 
-// "\nIn this line: …" for a text of several, where its character at `position` stands, counted from 1.
+// "\nIn this line: …" with what stands around the text's character at `position`, counted from 1. Nothing for
+// a short text of a single line.
 std::string line_at(std::string_view sql, size_t position);
 
 // What the database answers. What it refuses is an error whose message begins with its code, which code()
