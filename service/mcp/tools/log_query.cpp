@@ -56,9 +56,17 @@ void fill(SQLite::Database& snapshot, const std::vector<std::string>& documents)
                   "'");
 }
 
+// SQLite's tables of what a JSON text holds. They come into being when they are first named, which the query
+// itself may not do.
+constexpr const char* json_tables[] = {"json_each", "json_tree"};
+
+bool is_of_json(std::string_view table) {
+  return std::ranges::find(json_tables, table) != std::end(json_tables);
+}
+
 // Parts of the query itself (with c as ...) are named when no column of them is read.
 bool is_readable(std::string_view table, std::string_view column) {
-  return (column.empty() && !table.starts_with("sqlite_")) || table == "logs" ||
+  return (column.empty() && !table.starts_with("sqlite_")) || table == "logs" || is_of_json(table) ||
          std::ranges::any_of(views, [&](const auto& view) { return table == view.first; });
 }
 
@@ -183,6 +191,7 @@ Json query_log_documents(const std::string& sql, const std::vector<std::string>&
   if (sql.find('\0') != sql.npos) throw Error("Log SQL must not contain a zero byte");
   SQLite::Database snapshot(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
   fill(snapshot, documents);
+  for (const std::string table : json_tables) snapshot.exec("SELECT 1 FROM " + table + "('[]')");
   snapshot.exec("PRAGMA temp_store=MEMORY; PRAGMA query_only=ON");
   sqlite3* handle = snapshot.getHandle();
   sqlite3_limit(handle, SQLITE_LIMIT_LENGTH, longest_value);

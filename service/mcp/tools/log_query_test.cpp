@@ -23,6 +23,7 @@ TEST(LogQuery, ReadsTheLogAndNothingElse) {
   const std::pair<const char*, const char*> cases[] = {
       {"select count(*) as n from logs", R"([{"n":2}])"},
       {"select json_extract(metadata, '$.status') as s from edge_logs; -- all", R"([{"s":200}])"},
+      {"select key, value from edge_logs, json_each(metadata)", R"([{"key":"status","value":200}])"},
       {"select timestamp, metadata from function_logs", R"([{"metadata":"null","timestamp":null}])"},
       {"with recursive c(x) as (select 1 union all select x + 1 from c where x < 3) select sum(x) as s from "
        "c",
