@@ -88,7 +88,7 @@ union all
 select 'unused_index', format('Index `%s` of table `%s.%s` has never been used.', s.indexrelname, t.schema, t.name),
   t.metadata || jsonb_build_object('index', s.indexrelname)
 from pg_stat_all_indexes s join tables t on t.oid = s.relid join pg_index i on i.indexrelid = s.indexrelid
-where t.own and s.idx_scan = 0 and not i.indisunique and not i.indisprimary
+where t.own and s.idx_scan = 0 and not i.indisunique and not i.indisprimary and not i.indisexclusion
 
 union all
 select 'multiple_permissive_policies',
