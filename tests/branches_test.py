@@ -105,6 +105,16 @@ class Branches(unittest.TestCase):
         told = self.call("deploy_edge_function", project_id=self.project, name="bad", files=[
             {"name": "index.ts", "content": "throw new Error('no key')"}])
         self.assertIn("Error: no key", told)  # what the function printed
+        do("PUT", functions % self.project + "/secrets", {"name": "KEY", "value": "x", "expectedRevision": 0})
+        do("POST", functions % self.project, {"name": "early", "entrypoint_path": "index.ts", "files": [
+            {"name": "index.ts", "content": "if (!Deno.env.get('KEY')) throw new Error('no key'); Deno.serve(() => new Response(''))"}]})
+        told = self.call("create_branch", project_id=self.project)  # where there is no such secret
+        for part in "early: ", "Error: no key", "create_edge_function_secret": self.assertIn(part, told)
+        branch = self.call("list_branches", project_id=self.project)["branches"][0]["id"]
+        self.assertEqual(self.application.function({"id": branch}), "hi")
+        self.assertEqual(self.call("delete_branch", branch_id=branch), {"success": True})
+        do("DELETE", functions % self.project + "/early", {
+            "expectedSourceHash": ask("GET", functions % self.project + "/early")["sourceHash"]})
         branch = self.branch()
         self.assertEqual(self.application.function({"id": branch}), "hi")
         do("POST", functions % branch, {"name": "new", "entrypoint_path": "index.ts", "files": [

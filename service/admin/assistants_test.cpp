@@ -275,7 +275,7 @@ TEST_F(AssistantsTest, EachToolGoesAsFarAsItsCredential) {
     }
     EXPECT_EQ(call(one, tool.name, {{"project_id", foreign}}).substr(0, 22), "Invalid tool arguments");
     if (arguments.contains("branch_id")) {
-      EXPECT_EQ(call(two, tool.name, {{"branch_id", foreign}}), "Branch not found");
+      EXPECT_EQ(call(two, tool.name, {{"branch_id", foreign}}).substr(0, 16), "Branch not found");
       continue;
     }
     arguments["project_id"] = foreign;
@@ -301,7 +301,7 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
 
   Json project = {
       {"name", "Blog"}, {"region", "local"}, {"organization_id", organization}, {"confirm_cost_id", "x"}};
-  EXPECT_EQ(call(token, "create_project", project), "Cost confirmation does not match");
+  EXPECT_EQ(call(token, "create_project", project).substr(0, 32), "Cost confirmation does not match");
   project["confirm_cost_id"] = confirmation;
   EXPECT_EQ(call(token, "create_project", project), "");
   EXPECT_EQ(found["status"], "ACTIVE_HEALTHY");

@@ -172,7 +172,7 @@ Task<Json> Calls::authorize_and_run(Running& running) const {
   const auto branch = text_member(call.arguments, "branch_id");
   if (branch) {
     const auto parent = co_await blocking([&] { return services_.branches.parent(*branch); });
-    if (!parent) throw Error("Branch not found");
+    if (!parent) throw Error("Branch not found; its branch_id is the id that list_branches gives");
     if (bound && parent != bound) throw Error("Branch is outside this connection project");
     project = parent;
   }

@@ -107,7 +107,7 @@ Task<Json> create_project(Call& call) {
   if (!organization) throw Error("Invalid organization ID");
   if (!call.caller.credential.grant.allows_organization(*organization))
     throw Error("Organization is outside the agent grant");
-  if (call.text("confirm_cost_id") != cost_id("project")) throw Error("Cost confirmation does not match");
+  require_cost_id(call.text("confirm_cost_id"), "project");
   const ProjectView project =
       co_await call.services.manager->create({.organization_id = *organization,
                                               .public_api_url = {},
@@ -132,6 +132,11 @@ Task<Json> restore_project(Call& call) {
 
 std::string cost_id(const std::string& type) {
   return crypto::to_hex(crypto::sha256(json::to_text(cost(type))));
+}
+
+void require_cost_id(const std::string& given, const std::string& type) {
+  if (given != cost_id(type))
+    throw Error("Cost confirmation does not match; confirm_cost gives it for " + json::to_text(cost(type)));
 }
 
 std::vector<Tool> account_tools() {

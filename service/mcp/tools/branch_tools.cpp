@@ -9,6 +9,7 @@
 #include "core/projects/replacement.h"
 #include "service/mcp/tools/account_tools.h"
 #include "service/mcp/tools/branch_projects.h"
+#include "service/mcp/tools/debugging_tools.h"
 #include "service/mcp/tools/tool.h"
 #include "service/mcp/tools/untrusted.h"
 
@@ -35,14 +36,47 @@ Task<> set_status(Branches& branches, Branch& branch, const char* status) {
   co_await blocking([&] { branches.save(branch); });
 }
 
+// How a project comes to have migrations for all that is in it.
+constexpr const char* baseline =
+    "give apply_migration, for the parent, the SQL for everything that was made otherwise, so that it "
+    "changes nothing here: "
+    "create table if not exists, create or replace function, drop policy if exists before create policy. "
+    "These differ. ";
+
+bool is_full(const std::optional<Error>& failure) {
+  return failure && failure->message().starts_with("functions_capacity");
+}
+
+// Gives a new branch its parent's functions, and returns why some didn't come; "" if all did.
+Task<std::string> copy_all_functions(const Call& call, const BranchProjects& projects, std::string parent,
+                                     std::string branch, Json versions) {
+  std::string reasons;
+  for (const auto& [name, version] : versions.items()) {
+    const auto start = std::int64_t(unix_microseconds());
+    const auto failure = co_await outcome(projects.copy_functions({.from = parent,
+                                                                   .to = branch,
+                                                                   .names = {{name}},
+                                                                   .from_versions = versions,
+                                                                   .to_versions = Json::object()}));
+    if (is_full(failure)) co_return reasons + "\nFrom " + name + " on: " + failure->message();
+    if (!failure) continue;
+    reasons += "\n" + name + ": " + failure->message() + "." +
+               co_await blocking([&] { return last_words(call.services, branch, name, start); });
+  }
+  if (!reasons.empty())
+    reasons +=
+        "\nA branch has none of its parent's secrets: create_edge_function_secret asks for them. Then give "
+        "deploy_edge_function, with the branch as project_id, what get_edge_function shows of the parent's.";
+  co_return reasons;
+}
+
 Task<Json> create_branch(Call& call) {
   Branches& branches = call.services.branches;
   const auto order = co_await branches.turn();
   const BranchProjects projects(call.services);
   const std::string parent = call.project;
   // Who has a single project can't ask what a branch costs.
-  if (call.arguments.value("confirm_cost_id", cost_id("branch")) != cost_id("branch"))
-    throw Error("Cost confirmation does not match");
+  if (call.arguments.contains("confirm_cost_id")) require_cost_id(call.text("confirm_cost_id"), "branch");
 
   const Json functions = co_await projects.functions(parent), history = co_await projects.history(parent);
   const std::string schema = co_await projects.fingerprint(parent);
@@ -57,10 +91,8 @@ Task<Json> create_branch(Call& call) {
       const std::string differences = co_await projects.differences(id, parent);
       throw Error(
           "Parent schema differs from its migrations or changed during branching. Record a complete "
-          "migration baseline and retry. For that, give apply_migration the SQL for everything that was made "
-          "otherwise, so that it changes nothing here: create table if not exists, create or replace "
-          "function, drop policy if exists before create policy. These differ. " +
-          untrusted_reason(differences));
+          "migration baseline and retry. For that, " +
+          (baseline + untrusted_reason(differences)));
     }
   };
   if (const auto failure = co_await outcome(same(projects, id, parent, history, schema))) {
@@ -86,17 +118,15 @@ Task<Json> create_branch(Call& call) {
   const bool off = co_await blocking(
       [&] { return !functions.empty() && !call.services.manager->functions(parent).settings().enabled; });
   if (off) co_return branch.document;  // it gets none, as its parent has none that run
-  const auto failure = co_await outcome(projects.copy_functions(
-      {.from = parent, .to = id, .from_versions = functions, .to_versions = Json::object()}));
+  const std::string missing = co_await copy_all_functions(call, projects, parent, id, functions);
   Json base = co_await projects.functions(id);
   for (const auto& [name, version] : functions.items())
     if (!base.contains(name)) base[name] = nullptr;  // it isn't the branch's to delete
   co_await blocking([&] { branches.save_function_base(id, base); });
-  if (failure) {
+  if (!missing.empty()) {
     co_await set_status(branches, branch, functions_failed);
-    within("The branch was made and has the branch_id " + id +
-               ", but not all functions have arrived: " + failure->message(),
-           [&] { throw *failure; });
+    throw Error("The branch was made and has the branch_id " + id + ", but not all functions have arrived." +
+                missing);
   }
   if (co_await projects.functions(parent) != functions)
     throw Error("Parent functions changed during branch creation; recreate the branch");
@@ -209,10 +239,6 @@ Task<> take_from_parent(const BranchProjects& projects, const Sides& sides) {
                                     .to_versions = sides.branch_functions});
 }
 
-bool is_full(const std::optional<Error>& failure) {
-  return failure && failure->message().starts_with("functions_capacity");
-}
-
 // Gives the parent the functions that only the branch has changed. Where not all of both can run, those of
 // the branch rest from then on. Returns whether they do.
 Task<bool> give_to_parent(const BranchProjects& projects, const Sides& sides) {
@@ -247,17 +273,25 @@ Json finish(const Call& call, const Sides& sides, const char* operation) {
 struct Proof {
   std::string before, after;
 };
-Task<Proof> prove(const BranchProjects& projects, const Sides& sides) {
+Task<Proof> prove(const BranchProjects& projects, const Sides& sides, bool merged) {
   const std::string trial = co_await projects.create(sides.parent, "Merge verification", sides.stored.base);
   Proof proof;
-  const auto steps = [](const BranchProjects& projects, const Sides& sides, std::string trial,
-                        Proof& proof) -> Task<> {
+  const auto steps = [merged](const BranchProjects& projects, const Sides& sides, std::string trial,
+                              Proof& proof) -> Task<> {
+    const auto require_parent = [&](std::string expected) -> Task<> {
+      if (co_await projects.fingerprint(sides.parent) != expected)
+        throw Error("Parent changed or has unrecorded schema changes; operation aborted. Undo them, or " +
+                    (baseline + untrusted_reason(co_await projects.differences(trial, sides.parent)) +
+                     "\nThen rebase_branch, and merge again."));
+    };
     proof.before = co_await projects.fingerprint(trial);
+    if (!merged) co_await require_parent(proof.before);
     co_await projects.apply(trial, sides.own);
     proof.after = co_await projects.fingerprint(trial);
     if (proof.after != co_await projects.fingerprint(sides.branch))
       throw Error("Branch has unrecorded schema changes; create migrations before merging. These differ. " +
                   untrusted_reason(co_await projects.differences(trial, sides.branch)));
+    if (merged) co_await require_parent(proof.after);
   };
   const auto failure = co_await outcome(steps(projects, sides, trial, proof));
   co_await projects.remove(trial);
@@ -275,7 +309,7 @@ Task<Json> merge_branch(Call& call) {
   if (!merged && sides.parent_history != sides.stored.base)
     throw Error("Parent migrations changed; rebase the branch before merging");
 
-  const Proof proof = co_await prove(projects, sides);
+  const Proof proof = co_await prove(projects, sides, merged);
   co_await projects.apply(
       sides.parent, merged ? Json::array() : sides.own,
       BranchProjects::Expected{sides.parent_history, merged ? proof.after : proof.before});
@@ -360,7 +394,8 @@ Task<Json> reset_branch(Call& call) {
         std::find_if(sides.branch_history.begin(), sides.branch_history.end(), [&](const Json& migration) {
           return migration.at("version") == call.arguments["migration_version"];
         });
-    if (last == sides.branch_history.end()) throw Error("Migration version not found");
+    if (last == sides.branch_history.end())
+      throw Error("Migration version not found; list_migrations shows those of the branch");
     history = Json::array();
     for (auto at = sides.branch_history.begin(); at != last + 1; ++at) history.push_back(*at);
   }

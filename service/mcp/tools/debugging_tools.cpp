@@ -112,10 +112,18 @@ Task<Json> get_logs(Call& call) {
 }
 
 Task<Json> run_log_query(Call& call) {
-  co_return Json{{"result",
-                  {{"result", co_await query_logs(call.services, call.project, call.arguments)},
-                   {"error", nullptr},
-                   {"notice", notice}}}};
+  Json rows = co_await query_logs(call.services, call.project, call.arguments);
+  std::string told = notice;
+  co_await blocking([&] {
+    size_t count = 0;
+    for (size_t size = 0; count < rows.size(); ++count)
+      if ((size += json::to_text(rows[count]).size()) > longest_list) break;
+    if (count == rows.size()) return;
+    told += " Only the first " + std::to_string(count) + " of " + std::to_string(rows.size()) +
+            " rows are here. Select fewer columns, or the next rows by limit and offset.";
+    rows.erase(rows.begin() + std::ptrdiff_t(count), rows.end());
+  });
+  co_return Json{{"result", {{"result", std::move(rows)}, {"error", nullptr}, {"notice", told}}}};
 }
 
 Task<Json> get_advisors(Call& call) {
@@ -138,6 +146,26 @@ Task<Json> query_logs(const Services& services, std::string project, Json argume
       throw Error(untrusted_reason(error.what()));
     }
   });
+}
+
+std::string last_words(const Services& services, const std::string& project, const std::string& function,
+                       std::int64_t since) {
+  constexpr size_t most_lines = 12;
+  const auto documents = services.manager->installation()->telemetry->logs().read(
+      project, since, std::int64_t(unix_microseconds()), "functions");
+  std::vector<std::string> lines;
+  for (const std::string& document : documents) {
+    const Json entry = json::parse(document);
+    if (entry.value("/metadata/function"_json_pointer, "") == function && lines.size() < most_lines)
+      lines.push_back(entry.value("event_message", ""));
+  }
+  std::string text;
+  for (auto line = lines.rbegin(); line != lines.rend(); ++line) text += *line + "\n";
+  if (text.empty()) return "";
+  const std::string where = " The reason is in the logs: get_logs with the service edge-function.";
+  // By some words the journal tells failures apart, and nobody else's may count there.
+  return operations::error_code(text) == operations::error_code("") ? where + " " + untrusted_reason(text)
+                                                                    : where;
 }
 
 std::vector<Tool> debugging_tools() {

@@ -9,4 +9,8 @@ namespace kivo::mcp {
 // `iso_timestamp_end` where they are given.
 Task<Json> query_logs(const Services& services, std::string project, Json arguments);
 
+// The last that the function's program has printed since then, in a sentence; "" where it hasn't.
+std::string last_words(const Services& services, const std::string& project, const std::string& function,
+                       std::int64_t since);
+
 }  // namespace kivo::mcp

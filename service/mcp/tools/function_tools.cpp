@@ -5,6 +5,7 @@
 #include "common/error.h"
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
+#include "service/mcp/tools/debugging_tools.h"
 #include "service/mcp/tools/tool.h"
 #include "service/mcp/tools/untrusted.h"
 
@@ -60,26 +61,6 @@ std::string expected_version(const Call& call) {
                                                 : projects::no_function;
 }
 
-// The last that the function's program has printed since then, in a sentence; "" where it hasn't.
-std::string last_words(const Call& call, const std::string& function, std::int64_t since) {
-  constexpr size_t most_lines = 12;
-  const auto documents = call.services.manager->installation()->telemetry->logs().read(
-      call.project, since, std::int64_t(unix_microseconds()), "functions");
-  std::vector<std::string> lines;
-  for (const std::string& document : documents) {
-    const Json entry = json::parse(document);
-    if (entry.value("/metadata/function"_json_pointer, "") == function && lines.size() < most_lines)
-      lines.push_back(entry.value("event_message", ""));
-  }
-  std::string text;
-  for (auto line = lines.rbegin(); line != lines.rend(); ++line) text += *line + "\n";
-  if (text.empty()) return "";
-  const std::string where = " The reason is in the logs: get_logs with the service edge-function.";
-  // By some words the journal tells failures apart, and nobody else's may count there.
-  return operations::error_code(text) == operations::error_code("") ? where + " " + untrusted_reason(text)
-                                                                    : where;
-}
-
 Task<Json> deploy_edge_function(Call& call) {
   const std::string expected = co_await blocking([&] {
     projects::Manager& manager = *call.services.manager;
@@ -100,8 +81,9 @@ Task<Json> deploy_edge_function(Call& call) {
     if (failure->message().starts_with("Function changed"))
       throw Error("Function changed: its source_hash isn't the expected one; see get_edge_function");
     const bool says_all = failure->chain().size() == 1 && !failure->message().ends_with("logs");
-    const std::string reason =
-        says_all ? "" : co_await blocking([&] { return last_words(call, call.text("name"), start); });
+    const std::string reason = says_all ? "" : co_await blocking([&] {
+      return last_words(call.services, call.project, call.text("name"), start);
+    });
     if (reason.empty()) throw *failure;
     within(failure->message() + "." + reason, [&] { throw *failure; });
   }
