@@ -145,6 +145,8 @@ TEST_F(Studio, ReadersChangeNothing) {
       {"select set_config('role', 'postgres', false)", "42501: "},
       {"select set_config('session_authorization', 'postgres', false)", "42501: "},
       {"select pg_read_file('postgresql.conf')", "42501: "},
+      {"select passwd from pg_shadow", "42501: "},
+      {"select umoptions from pg_user_mapping", "42501: "},
       {"select pg_reload_conf()", "42501: "},
       {"select pg_terminate_backend(pid) from pg_stat_activity where usename = 'postgres'", "42501: "},
       // Where a backslash hid the quote, the first would be one statement, and the second several.

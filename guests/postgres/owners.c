@@ -16,6 +16,7 @@
 #include "access/xact.h"
 #include "catalog/pg_class.h"
 #include "catalog/pg_language.h"
+#include "catalog/pg_namespace.h"
 #include "catalog/pg_proc.h"
 #include "catalog/pg_type.h"
 #include "nodes/execnodes.h"
@@ -231,6 +232,16 @@ check_trigger(Relation table, const char *name, Node *condition)
 				refuse("the condition of trigger", name, "Take the right to make triggers on this table from others.");
 	}
 	ReleaseSysCache(tuple);
+}
+
+/*
+ * Assistants that may only read all data could do more with what the system's own tables keep from everybody: passwords
+ * of foreign servers, and by what those of this one can be guessed.
+ */
+bool
+is_kept_from(Oid role, Oid relation)
+{
+	return get_rel_namespace(relation) == PG_CATALOG_NAMESPACE && is_among(role, ",kivo_mcp_reader,");
 }
 
 /*
