@@ -145,14 +145,15 @@ TEST_F(Compute, HostileAppsEndInTimeAndLeaveNothing) {
     }
 }
 
-// A network of our own, where a public address and a private one are this machine.
+// A network of our own, where all addresses lead here that begin with 93, and a private one. The machine
+// itself is 93.0.0.1.
 void enter_test_network(const fs::path& hosts) {
   if (unshare(CLONE_NEWNET | CLONE_NEWNS) < 0 ||
       mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) < 0 ||
       mount(hosts.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) < 0)
     throw Error::system("no network for the test");
   const Fd any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  for (auto [name, text] : {std::pair{"lo", "127.0.0.1"}, {"lo:1", "93.184.216.34"}, {"lo:2", "10.9.9.9"}}) {
+  for (auto [name, text] : {std::pair{"lo", "127.0.0.1"}, {"lo:1", "93.0.0.1"}, {"lo:2", "10.9.9.9"}}) {
     ifreq device{};
     std::strcpy(device.ifr_name, name);
     std::memcpy(&device.ifr_addr, &host::Address::parse_host(text)->v4, sizeof(sockaddr_in));
@@ -166,7 +167,7 @@ TEST_F(Compute, PublicAddressesArePublicOnes) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can make the network";
   files::atomic_write(folder / "hosts",
                       "127.0.0.1 localhost\n93.184.216.34 public.test\n10.9.9.9 private.test\n"
-                      "10.9.9.9 mixed.test\n93.184.216.34 mixed.test\n");
+                      "10.9.9.9 mixed.test\n93.184.216.34 mixed.test\n93.0.0.1 own.test\n");
   fs::permissions(folder / "hosts", fs::perms(0644));
   Thread("network", [&] {
     enter_test_network(folder / "hosts");
@@ -185,7 +186,7 @@ TEST_F(Compute, PublicAddressesArePublicOnes) {
     };
     for (const char* name : {"public.test", "mixed.test", "93.184.216.34"})
       EXPECT_EQ(dial(name, there), "outside") << name;
-    for (const char* name : {"private.test", "10.9.9.9", "127.0.0.1", "localhost"})
+    for (const char* name : {"private.test", "10.9.9.9", "own.test", "93.0.0.1", "127.0.0.1", "localhost"})
       EXPECT_THAT(dial(name, there), AnyOf("ENOTFOUND", "ECONNRESET", "EPIPE")) << name;
     EXPECT_EQ(dial("public.test", there + 1), "ECONNREFUSED");
   }).join();

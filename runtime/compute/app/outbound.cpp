@@ -1,6 +1,7 @@
 #include "runtime/compute/app/outbound.h"
 
 #include <arpa/inet.h>
+#include <ifaddrs.h>
 
 #include <algorithm>
 #include <charconv>
@@ -48,6 +49,22 @@ bool is_public_v4(std::uint32_t address) {
                       [&](const auto& range) { return (address ^ range.start) >> (32 - range.bits) == 0; });
 }
 
+// This machine may have public addresses itself. With IPv6 all of its network does, behind one firewall.
+bool is_near(const host::Address& address) {
+  ifaddrs* own = nullptr;
+  if (getifaddrs(&own) < 0) return true;
+  bool near = false;
+  for (const ifaddrs* one = own; one && !near; one = one->ifa_next) {
+    if (!one->ifa_addr || one->ifa_addr->sa_family != address.any.sa_family) continue;
+    host::Address other;
+    std::memcpy(&other.any, one->ifa_addr, address.size());
+    near = address.is_v4() ? other.v4.sin_addr.s_addr == address.v4.sin_addr.s_addr
+                           : !std::memcmp(&other.v6.sin6_addr, &address.v6.sin6_addr, 8);
+  }
+  freeifaddrs(own);
+  return near;
+}
+
 }  // namespace
 
 std::string to_text(const std::vector<Outbound>& ways) {
@@ -83,18 +100,18 @@ Fd socket_for(const Outbound& way, const host::Address& to) {
 }
 
 bool is_public(const host::Address& address) {
-  if (address.is_v4()) return is_public_v4(ntohl(address.v4.sin_addr.s_addr));
+  if (address.is_v4()) return is_public_v4(ntohl(address.v4.sin_addr.s_addr)) && !is_near(address);
   if (!address.is_v6()) return false;
   const in6_addr& v6 = address.v6.sin6_addr;
   if (IN6_IS_ADDR_V4MAPPED(&v6)) {
-    std::uint32_t v4;
-    std::memcpy(&v4, v6.s6_addr + 12, sizeof v4);
-    return is_public_v4(ntohl(v4));
+    host::Address plain = host::Address::loopback(0);
+    std::memcpy(&plain.v4.sin_addr, v6.s6_addr + 12, sizeof plain.v4.sin_addr);
+    return is_public(plain);
   }
   const unsigned first = v6.s6_addr[0] << 8 | v6.s6_addr[1], second = v6.s6_addr[2] << 8 | v6.s6_addr[3];
   const bool tunnel = first == 0x2002, protocols = first == 0x2001 && second < 0x200,
              examples = (first == 0x2001 && second == 0xdb8) || (first == 0x3fff && second < 0x1000);
-  return first >= 0x2000 && first <= 0x3fff && !tunnel && !protocols && !examples;
+  return first >= 0x2000 && first <= 0x3fff && !tunnel && !protocols && !examples && !is_near(address);
 }
 
 std::optional<host::Address> find_public(const std::string& name, std::uint16_t port) {
