@@ -16,7 +16,8 @@ namespace {
 
 using http::Request;
 
-constexpr std::string_view render_prefix = "/storage/v1/render/image/", s3_path = "/storage/v1/s3",
+constexpr std::string_view render_prefix = "/storage/v1/render/image/",
+                           signed_prefix = "/storage/v1/object/sign/", s3_path = "/storage/v1/s3",
                            functions_prefix = "/functions/v1/";
 
 bool is_below(std::string_view path, std::string_view folder) {
@@ -28,8 +29,11 @@ bool is_below(std::string_view path, std::string_view folder) {
 // Of a signed address the token alone says how the image is transformed.
 std::map<std::string, std::string> signed_parameters(std::string_view query) {
   std::string token;
-  for (auto& [name, value] : http::form_values(query))
-    if (name == "token") token = std::move(value);
+  for (auto& [name, value] : http::form_values(query)) {
+    if (name != "token") continue;
+    if (!token.empty()) throw Refusal{400, "repeated_token"};  // the service might believe the other one
+    token = std::move(value);
+  }
   const size_t first = token.find('.');
   if (first == token.npos) return {};
   const auto text = crypto::from_base64url(token.substr(first + 1, token.find('.', first + 1) - first - 1));
@@ -66,6 +70,9 @@ std::map<std::string, std::string> query_parameters(std::string_view query) {
 
 std::optional<Rendering> rendering(const Request& request, const Route& route) {
   std::string_view path = request.path();
+  // Whoever got a link to a preview doesn't get the image itself by it.
+  if (path.starts_with(signed_prefix) && !signed_parameters(request.query().value_or("")).empty())
+    throw Refusal{400, "link_to_transformed_image"};
   if (!path.starts_with(render_prefix)) return std::nullopt;
   if (!route.image_enabled) throw Refusal{404, "image_transformation_disabled"};
   if (request.method != "GET" && request.method != "HEAD") throw Refusal{405, "invalid_render_method"};

@@ -130,7 +130,9 @@ TEST(Routes, AreClosedToFunctionsOfOtherProjects) {
 TEST_F(GatewayTest, LetsInOnlyWhoMayPass) {
   route.image_enabled = false;
   const std::string port = ":" + std::to_string(address.port);
-  const std::string other_token = secrets::make_secrets("q").anon_key, key = secrets.anon_key;
+  const std::string other_token = secrets::make_secrets("q").anon_key, key = secrets.anon_key,
+                    to_preview = "/storage/v1/object/sign/b/o?token=a." +
+                                 crypto::to_base64url(R"({"transformations":"width:9"})") + ".c";
   struct {
     const char* method;
     std::string target;
@@ -157,6 +159,9 @@ TEST_F(GatewayTest, LetsInOnlyWhoMayPass) {
       {"GET", "/storage/v1/object/public/b/o", {}, "200"},
       {"GET", "/storage/v1/object/public/../b/o", {}, "400 invalid_path"},
       {"GET", "/storage/v1/object/public/%2e%2E/b/o", {}, "400 invalid_path"},
+      {"GET", "/storage/v1/object/sign/b/o?token=a.b.c", {}, "200"},
+      {"GET", to_preview, {}, "400 link_to_transformed_image"},
+      {"GET", to_preview + "&token=a.b.c", {}, "400 repeated_token"},
       {"GET", "/compute/v1/f", with_key, "404 not_found"},
       {"GET", "/compute/v1", with_key, "404 not_found"},
       {"GET", "/functions/v1/f", with_key,
