@@ -189,6 +189,8 @@ class Files(unittest.TestCase):
         for wish in {}, {"x_upsert": "true"}, {"If_None_Match": "*"}, {"If_Match": "*"}:  # nor tells what is there
             there, none = (ask("PUT" if wish else "POST", "/object/docs/" + name, b"x", key=guest, **text, **wish) for name in ("d.txt", "none"))
             self.assertEqual((there[0], there), (403, none), wish)
+        there, none = (ask("POST", "/object/move", {**ways, "sourceKey": name}, key=guest) for name in ("d.txt", "none"))
+        self.assertEqual((there[0], there), (404, none))
         self.project.sql("create policy look on storage.buckets for select using (id = 'docs');"
                          "create policy look on storage.objects for select using (bucket_id = 'docs')")
         self.assertEqual([ask("POST", "/bucket/%s/empty" % name, key=guest)[0] for name in ("docs", "none")], [403, 404])

@@ -108,12 +108,13 @@ Task<> move_object(Call& call) {
       "       or type = split_part(o.metadata ->> 'mimetype', '/', 1) || '/*'))))",
       {ways->bucket, ways->from, ways->other});
   if (bucket.failed()) co_return call.refuse(bucket);
-  if (!bucket.count())
-    co_return call.refuse(404, "not_found", "Object not found, or the other bucket doesn't take it");
+  const char* missing = "Object not found, or the other bucket doesn't take it";
+  if (!bucket.count()) co_return call.refuse(404, "not_found", missing);
   std::optional<std::string> version;  // any, or the one for which the conditions hold
   if (call.conditions) {
     call.caller.presence = nullptr;  // who leaves has it moved all the same
     const Found found = co_await find_object(call.service, call.caller, ways->bucket, ways->from);
+    if (found.refusal.status == 404) co_return call.refuse(404, "not_found", missing);
     if (found.refusal) co_return call.refuse(found.refusal);
     if (call.conditions.judge(found.etag, found.date)) co_return call.refuse(unfit);
     version = found.version;
@@ -125,6 +126,8 @@ Task<> move_object(Call& call) {
       " returning jsonb_build_object("
       "   'message', 'Successfully moved', 'Id', id, 'Key', bucket_id || '/' || name)",
       {ways->bucket, ways->from, ways->other, ways->to, version});
+  // Nobody learns more of what he may not see, such as how large it is by what a bucket takes.
+  if (!moved.failed() && !moved.count()) co_return call.refuse(404, "not_found", missing);
   call.answer(std::move(moved));
 }
 
