@@ -33,7 +33,7 @@ std::string_view next_pattern(std::string_view& list) {
   return pattern;
 }
 
-// Whether the page fits, and its host alone too where the pattern's has a star: else "https://1234#.x.com"
+// Whether the page fits, and its host alone too where the pattern's isn't plain: else "https://1234#.x.com"
 // would lead to machine 1234 where "https://*.x.com" is allowed.
 bool fits_page(std::string_view pattern, std::string_view page) {
   auto up_to_host = [](std::string_view address, const char* ends) {
@@ -42,7 +42,7 @@ bool fits_page(std::string_view pattern, std::string_view page) {
   };
   const std::string_view wanted = up_to_host(pattern, "/"), host = up_to_host(page, "/?#");
   if (host.find('@') != host.npos) return false;
-  return fits(pattern, page) && (wanted.find('*') == wanted.npos || fits(wanted, host));
+  return fits(pattern, page) && (wanted.find_first_of("*?") == wanted.npos || fits(wanted, host));
 }
 
 // Settings can't hold a comma, and have other languages' letters as browsers send them. Programs ask for a

@@ -11,6 +11,7 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
   const Settings settings{.site = "http://app.test:3000/shop",
                           .allowed =
                               R"(my-app://back,https://*.x.test/in\?a,https://y.test/**,,https://a\,b.test/,)"
+                              "https://?????.q.test/**,"
                               "http://localhost:*/**,https://**.z.test/**,https://b.test/zur%C3%BCck%2Ca"};
   const std::pair<const char*, bool> cases[] = {
       {"http://app.test:3000/shop", true},
@@ -42,6 +43,7 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
       // Browsers take a number for an address.
       {"https://3221226219#.x.test/in?a", false},
       {"https://3221226219?.x.test/in?a", false},
+      {"https://1234#.q.test/", false},
       {"http://localhost:x@3221226219/", false},
       {"https://evil.test/.z.test/", false},
       {"https://evil.test#.z.test/", false},
