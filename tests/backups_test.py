@@ -107,9 +107,10 @@ class Backups(unittest.TestCase):
                                                  application.ask("GET", place + "/functions/secrets")["revision"]})
         self.assertEqual(application.function(project), "hi there")
         self.assertEqual(do("POST", place + "/backup", {"passphrase": phrase}), "Stop the project before exporting a backup")
+        self.assertIn("between 12 and 256", do("POST", place + "/backup", {"passphrase": "short", "restart": True}))
+        url = do("POST", place + "/backup", {"passphrase": phrase, "restart": True})["downloadUrl"]
+        self.assertEqual(application.function(project), "hi there")
         do("POST", place + "/stop")
-        self.assertIn("between 12 and 256", do("POST", place + "/backup", {"passphrase": "short"}))
-        url = do("POST", place + "/backup", {"passphrase": phrase})["downloadUrl"]
         status, file = application.call("GET", url)
         self.assertEqual((status, file[:21]), (200, b"age-encryption.org/v1"))
 

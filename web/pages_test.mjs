@@ -144,6 +144,10 @@ test("the way to the allowed origins leads into their field, which no bar covers
     assert(!(await focusIsCovered()), await page.evaluate(() => document.activeElement.outerHTML));
     await page.keyboard.press("Tab");
   }
+  await page.getByLabel("Send email through an SMTP server").check();
+  await press("Save"); // which leads to the server's empty field
+  await page.waitForFunction(() => document.activeElement.name === "smtp.host");
+  assert(!(await focusIsCovered()));
   await press("Discard");
   await page.setViewportSize({ width: 1280, height: 720 });
 });

@@ -10,14 +10,18 @@
 namespace kivo::backups {
 
 // Told what happens now: "waiting_for_project", "encrypting", "validating_archive", "verifying_services",
-// "finishing_restore".
+// "finishing_restore", and where a project runs "stopping" and "starting".
 using Progress = std::function<void(const std::string& phase)>;
 
 // Both end early when the manager closes.
 
-// Writes a stopped project to an empty file. Until then nobody else can change any project.
+// What to do about a project that runs.
+enum class Running { refused, restarted };
+
+// Writes a stopped project to an empty file. Until then nobody else can change any project. One that runs may
+// be stopped for it, and starts again whatever becomes of the backup.
 Task<> export_project(std::shared_ptr<projects::Manager> manager, std::string project, std::string passphrase,
-                      Fd file, Progress progress);
+                      Fd file, Progress progress, Running running = Running::refused);
 
 // For whoever has a turn already, so that nobody starts the project in between.
 Task<> export_project(const projects::Manager::Turn& turn, std::shared_ptr<projects::Manager> manager,

@@ -1,6 +1,7 @@
 #include <openssl/crypto.h>
 
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/beneath.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
@@ -34,13 +35,24 @@ Check while_open(const Manager& manager) {
 }
 
 Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::string passphrase, Fd file,
-                      Progress progress) {
+                      Progress progress, Running running) {
   if (passphrase.size() < 12 || passphrase.size() > 256)
     throw Error("Use a backup passphrase between 12 and 256 bytes");
   progress("waiting_for_project");
   const auto turn = co_await manager->turn();
-  co_await export_project(turn, manager, std::move(id), std::move(passphrase), std::move(file),
-                          std::move(progress));
+  const bool restarts = running == Running::restarted &&
+                        manager->installation()->registry.get(id).state == projects::State::running;
+  if (restarts) {
+    progress("stopping");
+    co_await manager->stop(turn, id);
+  }
+  const auto failure =
+      co_await outcome(export_project(turn, manager, id, std::move(passphrase), std::move(file), progress));
+  if (restarts) {
+    progress("starting");
+    co_await outcome(manager->start(turn, id));  // the project itself says why it doesn't start
+  }
+  if (failure) throw *failure;
 }
 
 Task<> export_project(const Manager::Turn&, std::shared_ptr<Manager> manager, std::string id,

@@ -19,8 +19,11 @@ using operations::Reporter;
 
 struct Export {
   std::string passphrase;
+  bool restart = false;  // a project that runs, which is refused otherwise
+
+  static constexpr record::Rules rules = {.defaulted = {"restart"}};
 };
-BOOST_DESCRIBE_STRUCT(Export, (), (passphrase))
+BOOST_DESCRIBE_STRUCT(Export, (), (passphrase, restart))
 
 struct Import {
   std::optional<std::int64_t> organization_id;
@@ -30,11 +33,13 @@ BOOST_DESCRIBE_STRUCT(Import, (), (organization_id, upload_id, name, passphrase,
 
 const std::string backups = "/api/admin/v1/backups/", download_end = "/download";
 
-Task<Json> run_export(App& app, std::string project, std::string passphrase, Reporter report) {
+Task<Json> run_export(App& app, std::string project, Export asked, Reporter report) {
+  using kivo::backups::Running;
   const Transfers::Permit permit = app.transfers->begin();
   const auto file = app.transfers->make_file();
-  co_await kivo::backups::export_project(app.manager, std::move(project), std::move(passphrase), file->open(),
-                                         report);
+  co_await kivo::backups::export_project(app.manager, std::move(project), std::move(asked.passphrase),
+                                         file->open(), report,
+                                         asked.restart ? Running::restarted : Running::refused);
   co_return Json{
       {"downloadUrl", backups + app.transfers->keep(file, Transfers::Kind::download) + download_end}};
 }
@@ -61,7 +66,7 @@ Task<Response> start_export(App& app, Request& request) {
   const auto asked = record::from_json<Export>(body);
   co_return co_await begin_operation(
       app, request, "export", project, body,
-      [&app, project, asked](Reporter report) { return run_export(app, project, asked.passphrase, report); });
+      [&app, project, asked](Reporter report) { return run_export(app, project, asked, report); });
 }
 
 Task<Response> start_restore(App& app, Request& request) {

@@ -64,7 +64,8 @@ export const browser: Backend = {
   changeSettings: async (changes) => forDesktops(await ask("PATCH", "settings", changes)),
   history: (kind) => ask("GET", "operations" + (kind ? "?kind=" + kind : "")),
   backups: {
-    save: (id, passphrase, report) => run("POST", `projects/${id}/backup`, { passphrase }, report),
+    save: (id, passphrase, report) =>
+      run("POST", `projects/${id}/backup`, { passphrase, restart: true }, report),
     upload: async (file, report) =>
       (await upload<{ uploadId: string }>("/api/admin/v1/backups/upload", file, report)).uploadId,
     restore: (backup, report) => run("POST", "backups/restore", backup, report),

@@ -372,10 +372,10 @@ export function BottomBar({ children }: { children: ReactNode }) {
     };
     const size = new ResizeObserver(uncover);
     size.observe(bar.current!);
-    for (const event of ["keyup", "click"]) addEventListener(event, uncover);
+    for (const event of ["keyup", "click", "focusin"]) addEventListener(event, uncover);
     return () => {
       size.disconnect();
-      for (const event of ["keyup", "click"]) removeEventListener(event, uncover);
+      for (const event of ["keyup", "click", "focusin"]) removeEventListener(event, uncover);
     };
   }, []);
   return (

@@ -7,7 +7,7 @@ import type { Operation, Project } from "../backend/records";
 import { isAbout } from "../parts/failures";
 import { goOn, linkTo } from "../backend/route";
 import { Progress } from "./state";
-import { backend, refresh, show } from "../backend/store";
+import { act, backend, refresh, show } from "../backend/store";
 
 const doing: Record<string, string> = {
   waiting_for_project: "Waiting until nothing else is under way",
@@ -44,8 +44,6 @@ function useBackups(project: Project) {
 
 const downloaded = new Set<string>(); // by this page itself
 
-const stay = (event: Event) => event.preventDefault();
-
 function Ready({ backup }: { backup: Operation }) {
   const { downloadUrl } = backup.result as { downloadUrl: string };
   const link = (
@@ -69,45 +67,28 @@ export function Backup({ project, canMove }: { project: Project; canMove?: boole
   const [passphrase, setPassphrase] = useState("");
   const [again, setAgain] = useState("");
   const [step, setStep] = useState("");
-  const [restarts, setRestarts] = useState(false);
-  const [failure, setFailure] = useState({ title: "", text: "" });
+  const [failure, setFailure] = useState("");
   const { current, ready, reload } = useBackups(project);
   const phase = step || (current && (doing[current.phase] ? current.phase : "encrypting"));
-  const runs = project.state === "running";
-  const fail = (title: string) => (error: Error) => setFailure({ title, text: error.message });
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    const failed = fail("The project wasn’t backed up.");
-    if (again !== passphrase) return failed(new Error("The two passphrases are different."));
-    setFailure({ title: "", text: "" });
-    setRestarts(runs);
-    let stopped = false;
-    if (runs) addEventListener("beforeunload", stay); // else the project stays stopped
+    setFailure("");
+    if (again !== passphrase) return setFailure("The two passphrases are different.");
     try {
-      if (runs) {
-        setStep("stopping");
-        await backend.stop(project.id);
-        stopped = true;
-        void refresh();
-      }
+      setStep("waiting_for_project");
+      setTimeout(refresh, 50); // the project stops
       const { downloadUrl } = await backend.backups!.save(project.id, passphrase, setStep);
       download(downloadUrl);
       downloaded.add(downloadUrl);
       setPassphrase("");
       setAgain("");
     } catch (error) {
-      failed(error as Error);
+      setFailure((error as Error).message);
     }
-    if (stopped) {
-      setStep("starting");
-      await backend.start(project.id).catch(fail("The project didn’t start again."));
-    }
-    removeEventListener("beforeunload", stay);
     await refresh();
     reload();
     setStep("");
-    setRestarts(false);
   };
 
   return (
@@ -134,9 +115,9 @@ export function Backup({ project, canMove }: { project: Project; canMove?: boole
         value={again}
         onChange={setAgain}
       />
-      {failure.text && (
-        <Notice tone="bad" title={failure.title}>
-          <Reason text={failure.text} project={project} />
+      {failure && (
+        <Notice tone="bad" title="The project wasn’t backed up.">
+          <Reason text={failure} project={project} />
         </Notice>
       )}
       {ready && !phase && <Ready backup={ready} />}
@@ -145,7 +126,7 @@ export function Backup({ project, canMove }: { project: Project; canMove?: boole
         <Button className="primary" busy={!!phase}>
           Back up
         </Button>
-        {(runs || restarts) && (
+        {project.state === "running" && (
           <span className="hint">The project stops during the backup, then starts again.</span>
         )}
       </footer>
@@ -186,12 +167,13 @@ export function Restore() {
         setSent(undefined);
       }
       setPhase("waiting_for_project");
-      const { id } = await backend.backups!.restore(
+      const restored = await backend.backups!.restore(
         { uploadId: uploaded.current.id, name, passphrase, databasePassword: password },
         setPhase,
       );
       await refresh();
-      if (input.current) goOn(linkTo(id)); // else the user is elsewhere
+      if (input.current) goOn(linkTo(restored.id)); // else the user is elsewhere
+      void act(restored, backend.start); // as a new project does
     } catch (error) {
       const { message: failure } = error as Error;
       if (isAbout(failure, "uploadGone")) uploaded.current = undefined;
