@@ -61,10 +61,18 @@ std::string expected_version(const Call& call) {
                                                 : projects::no_function;
 }
 
+void require_addon(const Call& call) {
+  if (!call.services.manager->addon().ready())
+    throw Error(
+        "addon_required: the runtime of edge functions isn't installed; ask the user to switch them on in "
+        "the "
+        "project's Studio, under Edge Functions");
+}
+
 Task<Json> deploy_edge_function(Call& call) {
   const std::string expected = co_await blocking([&] {
-    projects::Manager& manager = *call.services.manager;
-    if (manager.addon().ready() && !manager.runs_functions(call.project))
+    require_addon(call);
+    if (!call.services.manager->runs_functions(call.project))
       throw Error("addon_required: enable functions for this project first, by configure_edge_functions");
     return expected_version(call);
   });
@@ -80,12 +88,20 @@ Task<Json> deploy_edge_function(Call& call) {
   if (failure) {
     if (failure->message().starts_with("Function changed"))
       throw Error("Function changed: its source_hash isn't the expected one; see get_edge_function");
+    if (failure->message().starts_with("Function paths"))
+      throw Error(failure->message() +
+                  ": files that functions share lie beside the entrypoint, too, such as _shared/cors.ts");
     const bool says_all = failure->chain().size() == 1 && !failure->message().ends_with("logs");
     const std::string reason = says_all ? "" : co_await blocking([&] {
       return last_words(call.services, call.project, call.text("name"), start);
     });
     if (reason.empty()) throw *failure;
-    within(failure->message() + "." + reason, [&] { throw *failure; });
+    const bool lacks_map =
+        !call.arguments.contains("import_map_path") && reason.find("\" not a dependency") != reason.npos;
+    within(failure->message() + "." + reason +
+               (lacks_map ? "\nName a file with imports by import_map_path, or write npm: before the package."
+                          : ""),
+           [&] { throw *failure; });
   }
   (*function)["operation_id"] = call.operation.id;
   co_return *function;
@@ -123,6 +139,7 @@ Task<Json> get_edge_function_status(Call& call) {
 }
 
 Task<Json> configure_edge_functions(Call& call) {
+  if (call.flag("enabled")) co_await blocking([&] { require_addon(call); });
   co_return record::to_json(co_await projects::save_function_settings(
       call.services.manager, call.project, call.flag("enabled"),
       call.arguments.at("expected_revision").get<std::uint64_t>(), requester_of(call)));
