@@ -19,6 +19,9 @@ std::string renewal(const std::string& channel) {
          std::string(undoing) + "; unlisten *" + (channel.empty() ? "" : "; listen " + quoted_name(channel));
 }
 
+// Of the texts of what is prepared. The database keeps some twenty times as much for them.
+constexpr size_t longest_prepared = 32 << 10, most_prepared = 256 << 10;
+
 std::string name_of(int statement) { return "kivo " + std::to_string(statement); }
 
 // What callers' functions prepare ends with them, and what we have prepared stays ours.
@@ -183,7 +186,7 @@ void Connection::write(Exchange& exchange, std::string& messages) {
     out.end();
   }
   outdated_.clear();
-  if (prepared_.size() > 100) forget();
+  if (prepared_.size() > 100 || prepared_size_ > most_prepared) forget();
 
   const int newest = last_;
   static const Batch around = std::move(Batch().add("begin").add("rollback").add(undoing));
@@ -209,13 +212,13 @@ void Connection::write(Exchange& exchange, std::string& messages) {
 
 // Gives the number under which it is prepared.
 int Connection::write(const Batch::Statement& statement, Exchange& exchange, Writer& out) {
-  // A long one, which few will ask again, would keep megabytes in the database.
-  const bool kept = statement.sql.size() <= Database::longest_known;
+  const bool kept = statement.sql.size() <= longest_prepared;
   int number = last_ + 1;
   if (kept) number = prepared_.try_emplace(statement.sql, number).first->second;
   const std::string name = kept ? name_of(number) : "";
   if (number > last_) {
     if (kept) last_ = number;
+    if (kept) prepared_size_ += statement.sql.size();
     exchange.prepared.push_back(kept ? statement.sql : "");
     out.begin('P');
     out.add_text(name);
@@ -242,6 +245,7 @@ int Connection::write(const Batch::Statement& statement, Exchange& exchange, Wri
 void Connection::forget() {
   for (const auto& [sql, statement] : prepared_) outdated_.push_back(statement);
   prepared_.clear();
+  prepared_size_ = 0;
 }
 
 // Answers -----------------------------------------------------------------------------------

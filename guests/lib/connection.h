@@ -65,6 +65,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const std::function<void()> notified_;
   std::unordered_map<std::string, int> prepared_;  // numbers by SQL
   std::vector<int> outdated_;                      // that the server is to forget
+  size_t prepared_size_ = 0;                       // of their texts
   int last_ = 0;
   std::deque<Exchange*> asked_;  // not answered yet, in this order; null for a renewal
   Signal changed_;
