@@ -343,10 +343,14 @@ class Accounts(unittest.TestCase):
         def stays(who, place):
             body = {"email": who, "password": "secret1"}
             key = ask("POST", "/signup", body, **home)[1]["access_token"]
+            # As if he had just come from a provider, too
+            self.open.sql("insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge) select id, 'oauth',"
+                          " encode(sha256('%s'), 'hex'), repeat('k', 43) from auth.users where email = '%s'" % (who, who))
             link = ask("POST", "/admin/generate_link", {"type": "magiclink", "email": who}, service)[1]
             self.assertEqual(ask("POST", "/verify", {"type": "magiclink", "token_hash": link["hashed_token"]}, **place)[0], 200)
-            return ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **home)[0]
-        self.assertEqual((stays("trust1@x.test", phone), stays("trust2@x.test", home)), ((403, 400), (200, 200)))
+            return (ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **home)[0],
+                    ask("POST", "/token?grant_type=pkce", {"auth_code": who, "code_verifier": "k" * 43}, **home)[0])
+        self.assertEqual((stays("trust1@x.test", phone), stays("trust2@x.test", home)), ((403, 400, 404), (200, 200, 200)))
 
     def test_a_link_sent_again_confirms_nobody_elses_password(self):
         project = Project(**self.settings, AUTHD_SMTP_MAX_FREQUENCY="0")

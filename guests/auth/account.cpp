@@ -92,6 +92,7 @@ Task<bool> change_password(Call& call, std::string password, bool asked_for_addr
   batch.add(
       "delete from auth.one_time_tokens where user_id = $1 and (token_type <> 'email_change' or not $2::bool)",
       {call.account.id, asked_for_address});
+  batch.add("delete from auth.flow_state where user_id = $1", {call.account.id});
   batch.add("delete from auth.sessions where user_id = $1 and id <> $2",
             {call.account.id, call.account.session});
   const auto results = co_await call.service.database.run(std::move(batch));

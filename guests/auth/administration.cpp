@@ -77,6 +77,7 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
       "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null),"
       // Who had the old password or address is out.
       "  ended as (delete from auth.sessions s using changed c where s.user_id = c.id and $3 is not null),"
+      "  begun as (delete from auth.flow_state f using changed c where f.user_id = c.id and $3 is not null),"
       "  unsent as (delete from auth.one_time_tokens t using changed c where t.user_id = c.id"
       "    and ($2 is not null or $3 is not null))"
       // Here the table has the row as it was before.

@@ -103,6 +103,8 @@ void prove_person(Batch& batch, const std::string& account, const std::string& p
       "    and identity_data ? 'unproved' and not exists (select from auth.known_places k"
       "      where k.user_id = i.user_id and k.place = $2)),"
       "  sessions as (delete from auth.sessions s using trusted t where s.user_id = t.id),"
+      "  codes as (delete from auth.flow_state f using trusted t where f.user_id = t.id),"
+      "  places as (delete from auth.known_places k using trusted t where k.user_id = t.id),"
       "  identities as (delete from auth.identities i using trusted t where i.user_id = t.id"
       "    and i.provider <> 'email' and identity_data ? 'unproved')"
       " update auth.users u set encrypted_password = null from trusted t where u.id = t.id",
