@@ -190,6 +190,13 @@ test("rows are found by filters and sorted", async () => {
   await press("Delete");
   await see("8 rows");
   assert.deepEqual([await cell("Film 77").count(), await cell("Film 779").count()], [0, 1]);
+  await cell("Film 779").dblclick();
+  await field("title").fill("Elsewhere");
+  await press("Save");
+  await open("Show it"); // as the filter doesn't
+  await cell("Elsewhere").waitFor();
+  await page.goBack();
+  await see("7 rows");
   await press("Remove filter");
 
   // A foreign key leads to its row, and the way back is open.

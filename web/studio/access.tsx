@@ -159,7 +159,7 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
           value={owner}
           options={[...found.map(({ name }): [string, string] => [name, name]), ["", `A new one, ${added}`]]}
           onChange={setOwner}
-          hint={!owner && "New rows belong to who adds them, and those that are there to nobody yet."}
+          hint={!owner && "New rows belong to whoever adds them. Existing rows belong to nobody yet."}
         />
       )}
       {policies.length > 0 && (

@@ -41,7 +41,7 @@ function Pages({ project }: { project: Project }) {
   return (
     <Whole.Provider value={project.name}>
       <header className="bar">
-        <a href={"/" + linkTo(project.id)} title="Connection details and settings">
+        <a href={"/" + linkTo(project.id)} title="Connection details">
           <Logo />
           {project.name}
         </a>
@@ -56,6 +56,7 @@ function Pages({ project }: { project: Project }) {
               {title}
             </a>
           ))}
+          <a href={"/" + linkTo(project.id, "settings")}>Settings and backups</a>
         </nav>
       </header>
       <main>

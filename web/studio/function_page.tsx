@@ -276,6 +276,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
           onChange={(name) => edit({ name })}
           pattern="[a-z]([a-z0-9\-]*[a-z0-9])?"
           maxLength={63}
+          autoFocus
         />
       ) : (
         <div className="tools">

@@ -191,7 +191,7 @@ interface RowEditorProps {
   table: Table;
   row: Row | null; // null: a new one
   column: number; // to begin with
-  onClose: (changed: boolean) => void;
+  onClose: (changed: boolean, key?: Row) => void; // of the row that was written
 }
 
 export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
@@ -209,13 +209,12 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
     const value = valueOf(index);
     return value === undefined || value === before(index) ? [] : [[name, value]];
   });
-  const run = async (action: () => Promise<unknown>) => {
+  const run = async (action: () => Promise<Row | undefined>) => {
     setBusy(true);
     setFailure(null);
     setWrong([]);
     try {
-      await action();
-      onClose(true);
+      onClose(true, await action());
     } catch (error) {
       setFailure(error as Refusal);
       setBusy(false);

@@ -175,10 +175,26 @@ function sameRow(table: Table, row: Row) {
   return `${keys.join(" and ")} and md5(row(t.*)::text) = ${literal(row.seen as string)}`;
 }
 
+// Lets a change answer with the row's key as it is then, under the same members as in a page.
+function withKey(table: Table) {
+  const keys = table.columns.flatMap((column, index) =>
+    isKey(table, column) ? [`${at(column)}::text as ${member(index)}`] : [],
+  );
+  return keys.length ? " returning " + keys.join(", ") : "";
+}
+
+// Leads to the row with such a key alone.
+export function addressOfRow({ columns, schema, name }: Table, key: Row) {
+  const filters = columns.flatMap((column, index) =>
+    member(index) in key ? [{ column: column.name, operator: "=", value: String(key[member(index)]) }] : [],
+  );
+  return link("tables", schema, name, ...partOf({ filters }));
+}
+
 async function change(wanted: number, table: Table, sql: string) {
-  const { counts } = await run(sql, undefined, { table: placeOf(table) });
+  const { counts, rows } = await run(sql, undefined, { table: placeOf(table) });
   const done = (counts.UPDATE ?? 0) + (counts.DELETE ?? 0);
-  if (done === wanted) return;
+  if (done === wanted) return rows[0];
   throw new Refusal(
     done
       ? `Only ${done} of ${wanted} rows were deleted, because the others have been changed elsewhere.`
@@ -189,7 +205,8 @@ async function change(wanted: number, table: Table, sql: string) {
 
 export const updateRow = (table: Table, row: Row, values: Values) => {
   const changes = values.map(([column, value]) => `${name(column)} = ${literal(value)}`);
-  return change(1, table, `update ${nameOf(table)} t set ${changes.join(", ")} where ${sameRow(table, row)}`);
+  const sql = `update ${nameOf(table)} t set ${changes.join(", ")} where ${sameRow(table, row)}`;
+  return change(1, table, sql + withKey(table));
 };
 
 export const deleteRows = (table: Table, rows: Row[]) => {
@@ -197,12 +214,13 @@ export const deleteRows = (table: Table, rows: Row[]) => {
   return change(rows.length, table, `delete from ${nameOf(table)} t where ${same.join(" or ")}`);
 };
 
-export const insertRow = (table: Table, values: Values) => {
+export const insertRow = async (table: Table, values: Values) => {
   const content = values.length
     ? `(${values.map(([column]) => name(column)).join(", ")}) ` +
       `values (${values.map(([, value]) => literal(value)).join(", ")})`
     : "default values";
-  return run(`insert into ${nameOf(table)} ${content}`, undefined, { table: placeOf(table) });
+  const sql = `insert into ${nameOf(table)} as t ${content}${withKey(table)}`;
+  return (await run(sql, undefined, { table: placeOf(table) })).rows[0];
 };
 
 // The columns that a refusal is about, which the database mostly names by a constraint, or not at all.

@@ -151,6 +151,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
         {saved && isChanged(query) && <button onClick={() => discard(id)}>Discard changes</button>}
         {saved && <button onClick={() => setDialog("save")}>Rename or move…</button>}
         {(saved || query.text.trim()) && <button onClick={() => setDialog("delete")}>Delete…</button>}
+        {!running && <span className="hint">Ctrl+Enter runs</span>}
       </div>
       <Failure text={failure} onClose={forget} />
       {running && <Progress text="Running." />}

@@ -101,7 +101,10 @@ export function Structure({ table }: { table: Table }) {
       : [key.source_schema, key.source_table_name, key.source_columns, key.target_columns];
     return [
       here.join(", "),
-      <a href={link("tables", schema, name)}>{`${name} (${there.join(", ")})`}</a>,
+      <a href={link("tables", schema, name)}>
+        {schema !== table.schema && schema + "."}
+        {name} ({there.join(", ")})
+      </a>,
       key.constraint_name,
     ];
   };

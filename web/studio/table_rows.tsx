@@ -11,6 +11,7 @@ import { link, replace } from "./place";
 import { RowEditor } from "./row_editor";
 import {
   addressOf,
+  addressOfRow,
   deleteRows,
   isText,
   member,
@@ -103,6 +104,8 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
   const [leaving, setLeaving] = useState<Row[] | null>(null); // once somebody agrees
   const [deleted, setDeleted] = useState(0);
   const { filters, order } = wanted;
+  const [written, setWritten] = useState<{ key: Row; before: unknown }>(); // and what was shown then
+  useEffect(() => setWritten(undefined), [wanted]);
   const [viewer, setViewer] = useState(""); // who sees them, if it isn't the user himself
   const {
     value: latest,
@@ -155,6 +158,10 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
     setLeaving(null);
     reload(); // rows that can't be deleted have been changed elsewhere
   };
+  const elsewhere =
+    written &&
+    latest !== written.before &&
+    !value?.rows.some((row) => Object.entries(written.key).every(([member, text]) => row[member] === text));
   const last = value ? value.first + value.rows.length : 0;
   const selected = value?.rows.slice(from, to + 1) ?? [];
 
@@ -221,6 +228,11 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
         onChange={(filters) => want({ ...wanted, filters, starts: [0] })}
       />
       <Exposure table={table} viewer={viewer} onView={setViewer} onChange={reload} />
+      {elsewhere && (
+        <p className="hint" role="status">
+          The row was saved, but isn’t among these. <a href={addressOfRow(table, written.key)}>Show it</a>
+        </p>
+      )}
       <Failure text={loading ? "" : failure} />
       {value && (
         <Grid
@@ -258,8 +270,9 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
           table={table}
           row={edited.row}
           column={edited.column < 0 ? first : edited.column}
-          onClose={(changed) => {
+          onClose={(changed, key) => {
             edit(null);
+            setWritten(key && { key, before: latest });
             if (changed) reload();
           }}
         />

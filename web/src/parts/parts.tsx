@@ -174,6 +174,7 @@ export function Dialog({ title, unsaved, onClose, children }: DialogProps) {
     if (!shown) return; // it would lie over what is shown in the page's place
     const { current } = dialog;
     current!.showModal();
+    if (document.activeElement!.matches("a")) current!.querySelector("input")?.focus(); // to type at once
     return () => current!.close();
   }, [shown]);
   useEffect(() => {
