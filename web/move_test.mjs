@@ -65,6 +65,10 @@ test("a project moves, stops halfway, and goes on after the application has ende
   await see("Kivo Desktop was closed");
   await press("Resume");
   await see("is complete");
+  await open("History");
+  await page.locator(".history li", { hasText: /^Move/ }).getByText("Done").waitFor();
+  await open("Move");
+  await see("is complete");
   assert.equal(await page.getByRole("button", { name: "Remove", exact: true }).count(), 1);
   await press("Remove");
   await see("Start the project first."); // for the next one

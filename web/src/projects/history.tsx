@@ -2,6 +2,7 @@
 import { Notice, Reason, dateOf } from "../parts/parts";
 import type { Operation, Project } from "../backend/records";
 import { backend } from "../backend/store";
+import { moves } from "../moves/hosted_api";
 import { useLoaded } from "../parts/tasks";
 
 const kinds: Record<string, string> = {
@@ -15,6 +16,7 @@ const kinds: Record<string, string> = {
   restore: "Restore from a backup",
   transfer: "Change the organization",
   "migration.plan": "Review a move",
+  move: "Move",
   "functions.configure": "Turn edge functions on or off",
   "functions.deploy": "Deploy an edge function",
   "functions.delete": "Delete an edge function",
@@ -22,18 +24,19 @@ const kinds: Record<string, string> = {
 };
 
 // An assistant's calls are known by the names of its tools: "mcp:list_tables".
-function nameOf({ kind, result }: Operation) {
+function nameOf({ kind, result }: Pick<Operation, "kind" | "result">) {
   if (kind === "functions.configure" && result)
     return (result as { enabled: boolean }).enabled ? "Turn on edge functions" : "Turn off edge functions";
   return kinds[kind] ?? kind.replace("mcp:", "Assistant: ").replaceAll("_", " ").replace("sql", "SQL");
 }
 
-const ends: Record<Operation["status"], string> = {
+const ends: Record<string, string> = {
   pending: "Waiting",
   running: "In progress",
   complete: "Done",
   failed: "Failed",
   interrupted: "Interrupted",
+  cancelled: "Cancelled",
 };
 
 const concerns = (project: Project) => (operation: Operation) =>
@@ -43,10 +46,18 @@ const concerns = (project: Project) => (operation: Operation) =>
 export const useHistory = (project: Project, kind?: string) =>
   useLoaded(async () => (await backend.history!(kind)).filter(concerns(project)), [project]);
 
+// Moves that have begun, which the application records apart.
+const movesOf = async (project: Project) =>
+  (await moves(project.id))
+    .filter(({ status }) => status in ends)
+    .map((move) => ({ ...move, kind: "move", createdAt: move.capturedAt ?? move.updatedAt }));
+
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 export function History({ project }: { project: Project }) {
-  const { value: operations, failure } = useHistory(project);
+  const { value, failure } = useHistory(project);
+  const { value: moved = [] } = useLoaded(() => movesOf(project), [project]);
+  const operations = value && [...value, ...moved].sort((one, other) => other.createdAt - one.createdAt);
   if (failure)
     return (
       <Notice tone="bad">
