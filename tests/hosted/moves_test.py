@@ -80,6 +80,7 @@ class Moves(unittest.TestCase):
         spy = Spy(mover, [destination.password, urllib.parse.quote(destination.password, ""), stand_in.service, stand_in.secret,
                           *local_secrets.values()])
         for call, end in (("POST .*v1/bucket", 500), ("POST .*/secrets", 500), ("POST .*deploy", "lose")): platform.trouble(call, end)
+        platform.trouble("POST .*v1/object/photos/", "stray", "stray")
         platform.trouble("PATCH .*/resumable/", 0, "late")
         mover.ask("POST", "migrations/%s/execute" % run["id"], {"reviewHash": run["reviewHash"]})
         impatient = True

@@ -93,6 +93,7 @@ class Platform:
         self.settings = self.folder + "/settings"  # for a data directory
         os.mkdir(self.settings)
         self.lock, self.projects, self.sign_ins, self.troubles = threading.Lock(), {}, {}, []
+        self.strays = {}
         self.calls, self.done = [], []  # what was asked for, and what has come about, with a digest of what was sent
         self.tokens = {own_token: time.time() + 86400}  # access tokens, and when they end
         self.refresh_tokens, self.token_lifetime = set(), 3600
@@ -152,7 +153,8 @@ class Platform:
     def trouble(self, call, *ends):
         """How the next calls end that look like this ("PATCH .*config/auth"). A number is a status; "close": without an
         answer, and nothing is done; "hang": likewise, after a long time; "lose": done, but nobody hears of it; "late": done,
-        and heard of after a long time. 0 is no trouble."""
+        and heard of after a long time; "stray": to a project, closed and done only when the same call comes again, just
+        before that. 0 is no trouble."""
         with self.lock: self.troubles.append((re.compile(call), iter(ends)))
 
     def next_trouble(self, call):
@@ -232,6 +234,8 @@ class Client(http.server.BaseHTTPRequestHandler):
         self.content = self.rfile.read(int(self.headers["Content-Length"] or 0))
         self.call = "%s https://%s%s" % (self.command, self.headers["Host"], self.path)
         end = platform.next_trouble(self.call)
+        if stray := platform.strays.pop(self.call, None): stray.ask_project()
+        if end == "stray": platform.strays[self.call], end = self, "close"
         while platform.network == "silent" or end == "hang" and platform.network == "up": time.sleep(0.05)
         self.end = end
         if platform.network == "cut" or end in ("close", "hang"): self.close_connection = True
@@ -257,7 +261,7 @@ class Client(http.server.BaseHTTPRequestHandler):
 
     def find_answer(self, platform):
         host = self.headers["Host"].split(":")[0]
-        if host.endswith(".projects.test"): return self.pass_on(platform.projects.get(host.split(".")[0]))
+        if host.endswith(".projects.test"): return self.pass_on()
         for pattern, answer in calls:
             if found := re.fullmatch(pattern, self.command + " " + host + self.path): break
         else: return self.answer({"message": "unknown"}, 404)
@@ -271,17 +275,23 @@ class Client(http.server.BaseHTTPRequestHandler):
         result = answer(self, platform, *about)
         if result is not None: self.answer(result)
 
-    def pass_on(self, project):
-        """To the project itself."""
-        if not project or not project.project: return self.answer({"message": "no such project"}, 404)
+    def ask_project(self):
+        """Which the call is for. Nothing where there is none."""
+        project = self.server.platform.projects.get(self.headers["Host"].split(".")[0])
+        if not project or not project.project: return None, b""
         connection = http.client.HTTPConnection("127.0.0.1", project.project.port, timeout=600)
         connection.request(self.command, self.path, self.content, dict(self.headers.items()))
         answer = connection.getresponse()
         content = answer.read()
+        connection.close()
+        return answer, content
+
+    def pass_on(self):
+        answer, content = self.ask_project()
+        if not answer: return self.answer({"message": "no such project"}, 404)
         kept = {name: text for name, text in answer.getheaders() if name.lower() not in ("transfer-encoding", "connection")}
         if "Location" in kept: kept["Location"] = "https://%s:443%s" % (self.headers["Host"], kept["Location"])  # as some write it
         self.answer(content, answer.status, {"Content-Length": str(len(content)), **kept})
-        connection.close()
 
 
 if __name__ == "__main__":

@@ -66,8 +66,9 @@ Task<Storage> Copies::reach_target() {
 Task<> Copies::copy(const Object& object, Storage to) {
   installation::Installation& installation = *move.manager->installation();
   const auto name = std::pair(object.bucket, object.name);
+  const auto unsure = []() -> Task<bool> { co_return false; };  // each attempt has a look itself
   if (const auto known = arrived.find(name); known != arrived.end()) {
-    co_await move.promptly(verify_file(to, object, known->second));
+    co_await move.promptly(take_step([&] { return verify_file(to, object, known->second); }, unsure));
     co_return;
   }
   // One whose end was never seen may have arrived all the same.
@@ -87,8 +88,7 @@ Task<> Copies::copy(const Object& object, Storage to) {
     else
       receipt = co_await copy_file(source, to, object, copying);
   };
-  const auto trouble =
-      co_await outcome(move.promptly(take_step(attempt, []() -> Task<bool> { co_return false; })));
+  const auto trouble = co_await outcome(move.promptly(take_step(attempt, unsure)));
   if (receipt) announced[name] = *receipt;
   if (trouble) throw *trouble;
   co_await blocking([&] { add_receipt(installation, move.run.id, *receipt); });

@@ -73,7 +73,7 @@ Task<https::Answer> send(const Storage& storage, https::Request request, std::st
 void check(const https::Answer& answer) {
   if (answer.status < 200 || answer.status > 299)
     throw Error("Storage request failed (" + std::to_string(answer.status) + ")",
-                answer.status >= 500 || answer.status == 429 ? "unanswered" : "");
+                answer.status >= 500 || answer.status == 429 || answer.status == 423 ? "unanswered" : "");
 }
 
 std::uint64_t number(const https::Answer& answer, const char* header) {
@@ -124,6 +124,15 @@ std::string read_piece(const Fd& file, std::uint64_t offset, std::uint64_t size)
   return bytes;
 }
 
+// What is in the way may be the same request, which was given up or lost its connection and still arrived.
+Task<https::Answer> send_content(const Storage& storage, https::Request request, std::string token,
+                                 const char* interrupted) {
+  https::Answer answer = co_await send(storage, std::move(request), std::move(token), interrupted);
+  if (answer.status == 409) throw Error(interrupted, "unanswered");
+  check(answer);
+  co_return answer;
+}
+
 Task<> upload_at_once(const Storage& storage, const Object& object, const Fd& file) {
   https::Request request = {.method = "POST", .url = url_of(storage, object)};
   request.body = co_await blocking([&] { return read_piece(file, 0, object.size); });
@@ -132,8 +141,8 @@ Task<> upload_at_once(const Storage& storage, const Object& object, const Fd& fi
   request.headers.set("x-upsert", "false");
   request.headers.set("content-type", object.content_type);
   request.headers.set("cache-control", object.cache_control);
-  check(co_await send(storage, std::move(request), token_for(storage, object.owner_id.value_or("")),
-                      "File upload interrupted; reconcile its outcome before retrying"));
+  co_await send_content(storage, std::move(request), token_for(storage, object.owner_id.value_or("")),
+                        "File upload interrupted; reconcile its outcome before retrying");
 }
 
 https::Request upload_request(std::string method, std::string url) {
@@ -232,9 +241,8 @@ Task<> upload_in_pieces(const Storage& storage, const Object& object, const Rece
     request.headers.set("content-type", "application/offset+octet-stream");
     request.body = co_await blocking([&] { return read_piece(file, *offset, size); });
     const https::Answer answer =
-        co_await send(storage, std::move(request), token(),
-                      "Resumable file upload interrupted; resume from its confirmed offset");
-    check(answer);
+        co_await send_content(storage, std::move(request), token(),
+                              "Resumable file upload interrupted; resume from its confirmed offset");
     *offset += size;
     if (number(answer, "upload-offset") != *offset) throw Error("Unexpected resumable upload offset");
   }
