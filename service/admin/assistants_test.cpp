@@ -1,4 +1,6 @@
 // Assistants as they meet the application: over HTTP, with what a person allowed them in the pages.
+#include <thread>
+
 #include "common/http/url.h"
 #include "common/ids.h"
 #include "core/records/rules.h"
@@ -151,7 +153,16 @@ TEST_F(AssistantsTest, MovesWithItsSettings) {
   const std::uint16_t before = port;
   switch_on();
   EXPECT_EQ(request(token, "ping")["result"], Json::object());
-  http::Listener({"127.0.0.1", before});  // free again
+  const auto is_free = [&] {
+    try {
+      http::Listener({"127.0.0.1", before});
+      return true;
+    } catch (const Error&) {
+      return false;
+    }
+  };
+  for (int i = 0; i < 100 && !is_free(); ++i) std::this_thread::sleep_for(100ms);
+  EXPECT_TRUE(is_free());  // once what was asked there has ended
   EXPECT_EQ(ask("PUT", api_path, json::to_text({{"enabled", false}, {"port", port}})).json()["url"], nullptr);
   EXPECT_EQ(change(port).status, 200);  // at once
   EXPECT_EQ(request(token, "ping")["result"], Json::object());
