@@ -36,12 +36,14 @@ Task<> set_status(Branches& branches, Branch& branch, const char* status) {
   co_await blocking([&] { branches.save(branch); });
 }
 
-// How a project comes to have migrations for all that is in it.
-constexpr const char* baseline =
-    "give apply_migration, for the parent, the SQL for everything that was made otherwise, so that it "
-    "changes nothing here: "
-    "create table if not exists, create or replace function, drop policy if exists before create policy. "
-    "These differ. ";
+// How a project comes to have migrations for all that is in it; what lacks them follows.
+std::string baseline(const std::string& project, const std::string& differences) {
+  return "give apply_migration, for the " + project +
+         ", the SQL for everything that was made otherwise, so that it changes nothing here: create table "
+         "if not exists, create or replace function, drop policy if exists before create policy. These "
+         "differ. " +
+         untrusted_reason(differences);
+}
 
 bool is_full(const std::optional<Error>& failure) {
   return failure && failure->message().starts_with("functions_capacity");
@@ -92,7 +94,7 @@ Task<Json> create_branch(Call& call) {
       throw Error(
           "Parent schema differs from its migrations or changed during branching. Record a complete "
           "migration baseline and retry. For that, " +
-          (baseline + untrusted_reason(differences)));
+          baseline("parent", differences));
     }
   };
   if (const auto failure = co_await outcome(same(projects, id, parent, history, schema))) {
@@ -281,16 +283,16 @@ Task<Proof> prove(const BranchProjects& projects, const Sides& sides, bool merge
     const auto require_parent = [&](std::string expected) -> Task<> {
       if (co_await projects.fingerprint(sides.parent) != expected)
         throw Error("Parent changed or has unrecorded schema changes; operation aborted. Undo them, or " +
-                    (baseline + untrusted_reason(co_await projects.differences(trial, sides.parent)) +
-                     "\nThen rebase_branch, and merge again."));
+                    baseline("parent", co_await projects.differences(trial, sides.parent)) +
+                    "\nThen rebase_branch, and merge again.");
     };
     proof.before = co_await projects.fingerprint(trial);
     if (!merged) co_await require_parent(proof.before);
     co_await projects.apply(trial, sides.own);
     proof.after = co_await projects.fingerprint(trial);
     if (proof.after != co_await projects.fingerprint(sides.branch))
-      throw Error("Branch has unrecorded schema changes; create migrations before merging. These differ. " +
-                  untrusted_reason(co_await projects.differences(trial, sides.branch)));
+      throw Error("Branch has unrecorded schema changes; create migrations before merging. For that, " +
+                  baseline("branch", co_await projects.differences(trial, sides.branch)));
     if (merged) co_await require_parent(proof.after);
   };
   const auto failure = co_await outcome(steps(projects, sides, trial, proof));

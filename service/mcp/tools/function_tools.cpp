@@ -65,8 +65,7 @@ void require_addon(const Call& call) {
   if (!call.services.manager->addon().ready())
     throw Error(
         "addon_required: the runtime of edge functions isn't installed; ask the user to switch them on in "
-        "the "
-        "project's Studio, under Edge Functions");
+        "the project's Studio, under Edge Functions");
 }
 
 Task<Json> deploy_edge_function(Call& call) {
