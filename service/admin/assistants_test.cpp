@@ -373,12 +373,14 @@ TEST_F(AssistantsTest, ANotebookIsAPageWithoutLife) {
   const Json cell = {{"type", "markdown"}, {"text", "</pre><script>alert(1)</script>"}};
   EXPECT_EQ(call(token, "create_notebook", {{"name", " A "}, {"content", {{"cells", Json::array({cell})}}}}),
             "");
-  const Json unfinished = {{"type", "database"}, {"sql", "select 1"}}, unknown = {{"type", "x"}, {"sql", ""}};
+  const Json unfinished = {{"type", "database"}}, unknown = {{"type", "x"}, {"sql", ""}};
   EXPECT_EQ(call(token, "create_notebook",
                  {{"name", "B"}, {"content", {{"cells", Json::array({cell, unfinished})}}}}),
-            "Invalid tool arguments: `content.cells[1].row_limit` is missing");
-  EXPECT_EQ(call(token, "create_notebook", {{"name", "B"}, {"content", {{"cells", Json::array({unknown})}}}}),
-            "Invalid tool arguments: `content.cells[0]` is of no known type");
+            "Invalid tool arguments: `content.cells[1].sql`, `content.cells[1].row_limit` are missing");
+  EXPECT_EQ(
+      call(token, "create_notebook", {{"name", "B"}, {"content", {{"cells", Json::array({unknown})}}}}),
+      "Invalid tool arguments: `content.cells[0]` is of no known type; there is {\"type\":\"markdown\"}, "
+      "{\"type\":\"database\"}, {\"type\":\"log\"}");
   const std::string address = found["url"];
   const Answer page = ask("GET", address.substr(origin.size()));
   EXPECT_EQ(page.headers.get("content-type"), "text/html; charset=utf-8");

@@ -29,8 +29,11 @@ Violation check(const Json& schema, const Json& value, const std::string& path);
 
 Violation check_object(const Json& schema, const Json& value, const std::string& path) {
   const std::string prefix = path.empty() ? "" : path + ".";
-  for (const auto& name : schema.value("required", Json::array()))
-    if (!value.contains(name)) return at(prefix + name.get<std::string>()) + " is missing";
+  std::string missing;
+  size_t count = 0;
+  for (const std::string name : schema.value("required", Json::array()))
+    if (!value.contains(name)) missing += (count++ ? ", " : "") + at(prefix + name);
+  if (count) return missing + (count == 1 ? " is missing" : " are missing");
   const auto known = schema.find("properties");
   for (const auto& [name, member] : value.items()) {
     if (known == schema.end()) break;
@@ -45,24 +48,33 @@ Violation check_object(const Json& schema, const Json& value, const std::string&
   return std::nullopt;
 }
 
-// Whether an object is of the kind that the schema describes, by the members that have one value only.
-bool is_of_kind(const Json& schema, const Json& value) {
+// By which objects of one kind are told from others: the members that have one value only.
+Json kind_of(const Json& schema) {
+  Json kind = Json::object();
   const Json members = schema.value("properties", Json::object());
-  for (const auto& [name, member] : members.items()) {
-    const Json choices = member.value("enum", Json::array());
-    if (choices.size() == 1 && (!value.is_object() || value.value(name, Json()) != choices[0])) return false;
-  }
-  return true;
+  for (const auto& [name, member] : members.items())
+    if (const Json choices = member.value("enum", Json::array()); choices.size() == 1)
+      kind[name] = choices[0];
+  return kind;
+}
+
+bool is_of_kind(const Json& kind, const Json& value) {
+  return std::ranges::all_of(kind.items(), [&](const auto& member) {
+    return value.is_object() && value.value(member.key(), Json()) == member.value();
+  });
 }
 
 Violation check_any(const Json& schemas, const Json& value, const std::string& path) {
   Violation meant;
+  std::string kinds;
   for (const Json& schema : schemas) {
     const Violation wrong = check(schema, value, path);
     if (!wrong) return std::nullopt;
-    if (schema.value("type", "") != "null" && is_of_kind(schema, value)) meant = wrong;
+    const Json kind = kind_of(schema);
+    if (schema.value("type", "") != "null" && is_of_kind(kind, value)) meant = wrong;
+    if (!kind.empty()) kinds += (kinds.empty() ? "; there is " : ", ") + json::to_text(kind);
   }
-  return meant ? meant : at(path) + " is of no known type";
+  return meant ? meant : at(path) + " is of no known type" + kinds;
 }
 
 Violation check(const Json& schema, const Json& value, const std::string& path) {
