@@ -444,9 +444,10 @@ std::vector<Tool> branch_tools() {
        .title = "Create branch",
        .group = "branching",
        .scope = Scope::branches_write,
-       .description = "Create a development copy of a local project from its migrations, without its data. "
-                      "Use the returned project_ref to work on it: as project_id, or as project_ref in the "
-                      "address of a connection whose tools take none. It costs nothing.",
+       .description = "Create a development copy of a local project from its migrations and edge functions, "
+                      "without its data and secrets. Use the returned project_ref to work on it: as "
+                      "project_id, or as project_ref in the address of a connection whose tools take none. "
+                      "It costs nothing.",
        .input = schema::object(
            {{"name?", schema::text()}, {"confirm_cost_id?", schema::text("What confirm_cost gave.")}}),
        .output = document,
