@@ -68,27 +68,32 @@ std::map<std::string, std::string> query_parameters(std::string_view query) {
   return parameters;
 }
 
+// What the storage service is asked for, by the address of its transformed image.
+std::string_view rendered_object(std::string_view path) {
+  path.remove_prefix(render_prefix.size());
+  if (constexpr std::string_view with_key = "authenticated/"; path.starts_with(with_key))
+    path.remove_prefix(with_key.size());
+  return path;
+}
+
 std::optional<Rendering> rendering(const Request& request, const Route& route) {
-  std::string_view path = request.path();
+  const std::string_view path = request.path();
   // Whoever got a link to a preview doesn't get the image itself by it.
   if (path.starts_with(signed_prefix) && !signed_parameters(request.query().value_or("")).empty())
     throw Refusal{400, "link_to_transformed_image"};
   if (!path.starts_with(render_prefix)) return std::nullopt;
   if (!route.image_enabled) throw Refusal{404, "image_transformation_disabled"};
   if (request.method != "GET" && request.method != "HEAD") throw Refusal{405, "invalid_render_method"};
-  path.remove_prefix(render_prefix.size());
   const std::string_view query = request.query().value_or("");
   const std::string_view accept = request.headers.get("accept");
-  return Rendering{path.starts_with("sign/") ? signed_parameters(query) : query_parameters(query),
+  const bool is_signed = rendered_object(path).starts_with("sign/");
+  return Rendering{is_signed ? signed_parameters(query) : query_parameters(query),
                    std::string(http::is_visible(accept) ? accept : "")};
 }
 
 // The stored image itself, whole and uncompressed. The rest of the query would mean nothing to its service.
 void ask_for_source(Request& request) {
-  std::string_view object = request.path().substr(render_prefix.size());
-  if (constexpr std::string_view with_key = "authenticated/"; object.starts_with(with_key))
-    object.remove_prefix(with_key.size());
-  std::string target = "/storage/v1/object/" + std::string(object);
+  std::string target = "/storage/v1/object/" + std::string(rendered_object(request.path()));
   char before = '?';
   for (const auto& [name, value] : http::form_values(request.query().value_or("")))
     if (name == "token" || name == "download")

@@ -279,6 +279,9 @@ TEST_F(GatewayTest, AsksForTheStoredImageToRenderIt) {
   }
   EXPECT_EQ(outcome("GET", "/storage/v1/render/image/public/b/o?width=9"),
             "400 invalid_image_transformation");
+  for (const std::string key : {"", "authenticated/"})  // the service takes both for a signed link
+    EXPECT_EQ(outcome("GET", "/storage/v1/render/image/" + key + "sign/b/o?token=a&token=b", with_key),
+              "400 repeated_token");
   EXPECT_EQ(outcome("DELETE", "/storage/v1/render/image/public/b/o"), "405 invalid_render_method");
   EXPECT_EQ(outcome("GET", "/storage/v1/render/image/authenticated/b/o"), "401 invalid_api_key");
 }
