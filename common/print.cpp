@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <string>
 
@@ -12,8 +13,8 @@ namespace kivo {
 
 void print_line(std::string_view line) {
   std::string text(line);
-  for (char& letter : text)
-    if (letter == '\n' || letter == '\r') letter = ' ';
+  std::replace(text.begin(), text.end(), '\n', ' ');
+  tame(text);
   text += '\n';
 
   static Mutex one_at_a_time;
@@ -24,6 +25,15 @@ void print_line(std::string_view line) {
       done += count;
     else if (errno != EINTR)
       return;
+  }
+}
+
+void tame(std::string& text) {
+  for (size_t at = 0; at < text.size(); ++at) {
+    const auto byte = static_cast<unsigned char>(text[at]);
+    const bool second = at > 0 && text[at - 1] == '\xc2' && byte >= 0x80 && byte < 0xa0;
+    if ((byte < ' ' && byte != '\n' && byte != '\t') || byte == 0x7f) text[at] = ' ';
+    if (second) text[at] = '\xa0';  // which is a space, too
   }
 }
 

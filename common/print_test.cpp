@@ -24,6 +24,9 @@ TEST(Print, WritesOneLineAndNeverFails) {
   print_line("nobody reads this");
   dup2(kept.get(), 2);
   EXPECT_EQ(line, "cannot start: first second\n");
+  std::string text = "\r\x1b[31m\u009b2J\x07\t\u00e9\n";
+  tame(text);
+  EXPECT_EQ(text, "  [31m\u00a02J \t\u00e9\n");
 }
 
 }  // namespace

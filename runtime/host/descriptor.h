@@ -121,6 +121,7 @@ class DescriptorTable {
 // What a guest finds when it starts. `name` is the path under which it sees a directory.
 class Image;
 std::shared_ptr<Descriptor> standard_stream(int host);  // 0, 1 or 2, never closed
+std::shared_ptr<Descriptor> log_stream();               // 2, for what commands no terminal
 std::shared_ptr<Descriptor> host_directory(Fd directory, std::string name, bool writable);
 std::shared_ptr<Descriptor> mapped_file(Fd directory, std::string file_name, std::string name);
 std::shared_ptr<Descriptor> image_directory(std::shared_ptr<const Image> image, std::string name);

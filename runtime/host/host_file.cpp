@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <limits>
 
+#include "common/print.h"
 #include "runtime/host/channel.h"
 #include "runtime/host/flushes.h"
 
@@ -46,7 +47,7 @@ Wait wait_for(int host) {
 
 // Belongs to the process, which may have closed it: such a stream is empty and swallows
 // what is written.
-class StandardStream final : public Descriptor {
+class StandardStream : public Descriptor {
  public:
   explicit StandardStream(int host) : Descriptor(host == 0, host != 0), host_(host) {}
 
@@ -80,9 +81,22 @@ class StandardStream final : public Descriptor {
   const int host_;
 };
 
+struct LogStream final : StandardStream {
+  LogStream() : StandardStream(2) {}
+  size_t write(Call& call, std::span<const iovec> places) override {
+    std::string text;
+    for (const iovec& place : places) text.append(static_cast<const char*>(place.iov_base), place.iov_len);
+    tame(text);
+    const iovec tamed{text.data(), text.size()};
+    return StandardStream::write(call, {&tamed, 1});
+  }
+};
+
 }  // namespace
 
 std::shared_ptr<Descriptor> standard_stream(int host) { return std::make_shared<StandardStream>(host); }
+
+std::shared_ptr<Descriptor> log_stream() { return std::make_shared<LogStream>(); }
 
 FileType HostFile::type() {
   struct stat status;

@@ -101,7 +101,7 @@ cluster::Launch Package::launch(std::shared_ptr<host::Tree> data, std::vector<st
   launch.arguments.insert(launch.arguments.end(), arguments.begin(), arguments.end());
   launch.descriptors.insert(std::make_shared<host::HostFile>(std::move(input), true, false));
   launch.descriptors.insert(std::make_shared<host::HostFile>(open("/dev/null", O_WRONLY), false, true));
-  launch.descriptors.insert(host::standard_stream(2));
+  launch.descriptors.insert(host::log_stream());
   launch.descriptors.insert(installed_);
   launch.descriptors.insert(std::move(data));
   // Here the server hands each new process its parameters: people can still come and make room on a full
