@@ -60,7 +60,9 @@ Task<std::string> copy_all_functions(const Call& call, const BranchProjects& pro
                                                                    .names = {{name}},
                                                                    .from_versions = versions,
                                                                    .to_versions = Json::object()}));
-    if (is_full(failure)) co_return reasons + "\nFrom " + name + " on: " + failure->message();
+    if (is_full(failure))
+      co_return reasons + "\nFrom " + name + " on: " + failure->message() +
+          ". Migrations can be tried and merged without them.";
     if (!failure) continue;
     reasons += "\n" + name + ": " + failure->message() + "." +
                co_await blocking([&] { return last_words(call.services, branch, name, start); });
