@@ -21,11 +21,9 @@ void check(int result, const std::string& path) {
   if (result < 0) throw Error::system(path);
 }
 
-Error refusal(const std::string& path, int number) { return Error::system(path, number); }
-
 // Stays beneath the directory; `resolve` says what else holds for the way.
 Fd open_beneath(int root, const std::string& path, int flags, unsigned resolve) {
-  if (path.find('\0') != path.npos) throw refusal("a path", EINVAL);
+  if (path.find('\0') != path.npos) throw Error::system("a path", EINVAL);
   open_how how{};
   how.flags = flags | O_CLOEXEC | (flags & O_PATH ? 0 : O_NOCTTY);
   how.mode = flags & O_CREAT ? 0666 : 0;
@@ -36,8 +34,9 @@ Fd open_beneath(int root, const std::string& path, int flags, unsigned resolve) 
     if (opened) return opened;
     if (errno != EAGAIN) break;
   }
-  if (errno == ELOOP && resolve & RESOLVE_NO_SYMLINKS) throw refusal(path + " leads through a link", EPERM);
-  throw refusal(path, errno == EXDEV ? EPERM : errno);
+  if (errno == ELOOP && resolve & RESOLVE_NO_SYMLINKS)
+    throw Error::system(path + " leads through a link", EPERM);
+  throw Error::system(path, errno == EXDEV ? EPERM : errno);
 }
 
 // ------------------------------------------------------------------------------------------ Guests' paths
@@ -57,10 +56,10 @@ struct Place {
 
 Place find_place(int root, const std::string& path) {
   size_t last = path.find_last_not_of('/');
-  if (last == path.npos) throw refusal(path, path.empty() ? ENOENT : EPERM);
+  if (last == path.npos) throw Error::system(path, path.empty() ? ENOENT : EPERM);
   size_t start = path.rfind('/', last) + 1;
   Place place{root, path.substr(start)};
-  if (path.find('\0') != path.npos) throw refusal("a path", EINVAL);
+  if (path.find('\0') != path.npos) throw Error::system("a path", EINVAL);
   if (path.compare(start, last + 1 - start, "..") == 0)
     open(root, path, O_PATH);  // throws if that is outside
   if (start > 0) {
@@ -90,7 +89,7 @@ Fd open_own(const Fd& folder, const std::string& path) {
   Fd opened = open_beneath(folder.get(), path, O_RDONLY | O_NONBLOCK, RESOLVE_NO_SYMLINKS);
   struct stat about;
   check(fstat(opened.get(), &about), path);
-  if (!S_ISREG(about.st_mode)) throw refusal(path + " is no file", EINVAL);
+  if (!S_ISREG(about.st_mode)) throw Error::system(path + " is no file", EINVAL);
   return opened;
 }
 
@@ -259,14 +258,14 @@ void link(int root, const std::string& path, int new_root, const std::string& ne
   Place from = find_place(root, path), to = find_place(new_root, new_path);
   if (from.name.ends_with('/')) {  // would be followed, were it a link
     open(root, path, O_PATH | O_DIRECTORY);
-    throw refusal(path, EPERM);  // as no directory can have a second name
+    throw Error::system(path, EPERM);  // as no directory can have a second name
   }
   check(linkat(from.directory, from.name.c_str(), to.directory, to.name.c_str(), 0), path);
 }
 
 void make_link(const std::string& content, int root, const std::string& path) {
-  if (leads_up(content)) throw refusal(content, EPERM);
-  if (content.find('\0') != content.npos) throw refusal("a link", EINVAL);
+  if (leads_up(content)) throw Error::system(content, EPERM);
+  if (content.find('\0') != content.npos) throw Error::system("a link", EINVAL);
   Place place = find_place(root, path);
   check(symlinkat(content.c_str(), place.directory, place.name.c_str()), path);
 }
@@ -275,9 +274,9 @@ std::string read_link(int root, const std::string& path) {
   Fd found = open(root, path, O_PATH | O_NOFOLLOW);
   char content[PATH_MAX];
   ssize_t size = readlinkat(found.get(), "", content, sizeof content);
-  if (size < 0 && errno == ENOENT) throw refusal(path, EINVAL);  // found, but no link
+  if (size < 0 && errno == ENOENT) throw Error::system(path, EINVAL);  // found, but no link
   check(int(size), path);
-  if (content[0] == '/') throw refusal(path, EPERM);
+  if (content[0] == '/') throw Error::system(path, EPERM);
   return {content, size_t(size)};
 }
 
