@@ -76,6 +76,16 @@ bool is_utf8(std::string_view text) {
   return true;
 }
 
+void add_utf8(std::string& text, std::uint32_t code) {
+  if (code < 0x80) {
+    text += char(code);
+    return;
+  }
+  int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
+  text += char(0xf0 << (3 - more) | code >> 6 * more);
+  while (more--) text += char(0x80 | (code >> 6 * more & 0x3f));
+}
+
 int escaped_byte(std::string_view text) {
   const int high = text.size() < 3 ? -1 : hex_digit(text[1]), low = high < 0 ? -1 : hex_digit(text[2]);
   return low < 0 ? -1 : high << 4 | low;

@@ -2,6 +2,7 @@
 // white space and of letters: see utf8.h.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,6 +25,9 @@ std::string lower_ascii(std::string_view text);
 
 // Whether the text is well-formed UTF-8: no cut or overlong sequence, no surrogate.
 bool is_utf8(std::string_view text);
+
+// Appends the character that has this number.
+void add_utf8(std::string& text, std::uint32_t code);
 
 // The byte that the text's first "%XX" stands for; -1 where two hexadecimal digits don't follow.
 int escaped_byte(std::string_view text);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "common/crypto.h"
+#include "common/text.h"
 #include "common/utf8.h"
 
 namespace kivo::supervision {
@@ -18,15 +19,6 @@ std::optional<unsigned> hexadecimal(std::string_view text, size_t at, size_t dig
   const char* last = text.data() + at + digits;
   const auto [end, error] = std::from_chars(text.data() + at, last, value, 16);
   return error == std::errc() && end == last ? std::optional(value) : std::nullopt;
-}
-
-std::string utf8(unsigned code) {
-  if (code < 0x80) return {char(code)};
-  if (code < 0x800) return {char(0xc0 | code >> 6), char(0x80 | (code & 63))};
-  if (code < 0x10000)
-    return {char(0xe0 | code >> 12), char(0x80 | (code >> 6 & 63)), char(0x80 | (code & 63))};
-  return {char(0xf0 | code >> 18), char(0x80 | (code >> 12 & 63)), char(0x80 | (code >> 6 & 63)),
-          char(0x80 | (code & 63))};
 }
 
 // How many bytes of a text print the beginning of a secret, and of how many bytes.
@@ -51,7 +43,8 @@ Step escaped(std::string_view text, std::string_view secret) {
     code = 0x10000 + ((*code & 0x3ff) << 10) + (*low & 0x3ff);
     printed = next + 5;
   }
-  const std::string character = utf8(*code);
+  std::string character;
+  add_utf8(character, *code);
   return secret.starts_with(character) ? Step{printed, character.size()} : Step{};
 }
 

@@ -89,16 +89,6 @@ std::uint32_t code_unit(std::string_view digits) {
   return unit;
 }
 
-void add_character(std::string& text, std::uint32_t code) {
-  if (code < 0x80) {
-    text += char(code);
-    return;
-  }
-  int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-  text += char(0xf0 << (3 - more) | code >> 6 * more);
-  while (more--) text += char(0x80 | (code >> 6 * more & 0x3f));
-}
-
 // What a well formed string stands for.
 std::optional<std::string> unquoted(std::string_view source) {
   source = source.substr(1, source.size() - 2);
@@ -126,7 +116,7 @@ std::optional<std::string> unquoted(std::string_view source) {
     } else if (!code || code >> 10 == 0xdc00 >> 10) {
       return {};
     }
-    add_character(text, code);
+    add_utf8(text, code);
   }
   return text;
 }

@@ -11,19 +11,6 @@ struct Entity {
 };
 constexpr Entity entities[] = {{"amp", '&'}, {"lt", '<'}, {"gt", '>'}, {"quot", '"'}, {"apos", '\''}};
 
-void add_letter(std::string& text, std::uint32_t code) {
-  if (code < 0x80) {
-    text += char(code);
-  } else if (code < 0x800) {
-    text += {char(0xc0 | code >> 6), char(0x80 | (code & 63))};
-  } else if (code < 0x10000) {
-    text += {char(0xe0 | code >> 12), char(0x80 | (code >> 6 & 63)), char(0x80 | (code & 63))};
-  } else {
-    text += {char(0xf0 | code >> 18), char(0x80 | (code >> 12 & 63)), char(0x80 | (code >> 6 & 63)),
-             char(0x80 | (code & 63))};
-  }
-}
-
 std::optional<std::string> plain(std::string_view source) {
   std::string text;
   while (!source.empty()) {
@@ -41,7 +28,7 @@ std::optional<std::string> plain(std::string_view source) {
       char* end;
       const unsigned long code = std::strtoul(name.c_str() + (hex ? 2 : 1), &end, hex ? 16 : 10);
       if (*end || !code || code > 0x10ffff) return {};
-      add_letter(text, std::uint32_t(code));
+      add_utf8(text, std::uint32_t(code));
       continue;
     }
     bool known = false;
