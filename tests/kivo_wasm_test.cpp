@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <future>
-#include <memory>
 
 #include "common/async/loops.h"
 #include "common/files.h"

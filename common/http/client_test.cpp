@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
-#include <set>
 
 #include "common/error.h"
 #include "common/http/files.h"

@@ -1,7 +1,6 @@
 // New projects on the hosted platform.
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "common/record.h"

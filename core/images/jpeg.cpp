@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <csetjmp>
-#include <optional>
 
 #include "common/error.h"
 #include "core/images/codecs.h"

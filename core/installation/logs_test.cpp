@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "common/files.h"
 #include "common/sqlite.h"
 #include "common/temporary.h"

@@ -1,7 +1,6 @@
 // Those who vouch for people: where they are asked, and how their answers are read.
 #pragma once
 
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>

@@ -1,6 +1,7 @@
 #include "guests/realtime/hub.h"
 
 #include <algorithm>
+#include <map>
 
 #include "guests/lib/crypto.h"
 

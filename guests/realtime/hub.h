@@ -1,7 +1,6 @@
 // Who is where: clients, the topics that they have joined, and who shows himself there.
 #pragma once
 
-#include <map>
 #include <memory>
 #include <unordered_map>
 #include <vector>

@@ -4,8 +4,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <memory>
-
 namespace kivo::guests::storage {
 namespace {
 

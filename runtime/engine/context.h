@@ -24,7 +24,6 @@
 #include <functional>
 #include <map>
 #include <optional>
-#include <vector>
 
 #include "runtime/engine/engine.h"
 

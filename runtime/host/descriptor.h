@@ -5,9 +5,7 @@
 
 #include <sys/uio.h>
 
-#include <atomic>
 #include <memory>
-#include <optional>
 #include <span>
 #include <string>
 #include <variant>

@@ -1,6 +1,8 @@
 // Directories that a guest has open, on whatever tree they lie.
 #pragma once
 
+#include <optional>
+
 #include "common/mutex.h"
 #include "runtime/host/descriptor.h"
 

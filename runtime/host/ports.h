@@ -4,7 +4,6 @@
 #include <atomic>
 #include <memory>
 #include <variant>
-#include <vector>
 
 #include "common/fd.h"
 #include "runtime/host/address.h"

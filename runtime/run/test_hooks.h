@@ -2,7 +2,6 @@
 // "fail-wake=1,stop-delay-ms=500".
 #pragma once
 
-#include <memory>
 #include <string_view>
 
 #include "runtime/postgres/tier.h"

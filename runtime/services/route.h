@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "common/http/address.h"
 #include "runtime/services/state.h"

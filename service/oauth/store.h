@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <type_traits>
 
 #include "common/mutex.h"

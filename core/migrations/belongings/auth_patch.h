@@ -4,7 +4,6 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "common/record.h"
 #include "core/migrations/inspection/plan.h"

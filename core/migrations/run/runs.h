@@ -4,7 +4,6 @@
 #pragma once
 
 #include <map>
-#include <memory>
 
 #include "core/installation/installation.h"
 #include "core/migrations/inspection/plan.h"

@@ -1,8 +1,5 @@
 #include "runtime/compute/app/layer_content.h"
 
-#include <map>
-#include <set>
-
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"

@@ -1,7 +1,6 @@
 // Modules that can lie anywhere in a memory and in a table, and so many times in one.
 #pragma once
 
-#include <optional>
 #include <set>
 
 #include "common/fd.h"

@@ -1,7 +1,5 @@
 #include "runtime/postgres/cluster/segments.h"
 
-#include <algorithm>
-
 #include "runtime/host/errors.h"
 
 namespace kivo::cluster {
