@@ -62,8 +62,8 @@ Task<> fetch(Ask ask, fs::path version) {
 }  // namespace
 
 Registries chosen_registries() {
-  Registries chosen = {.environment = {{"NO_COLOR", "1"}},
-                       .outbound = {}};  // what they print is kept as text
+  Registries chosen;
+  chosen.environment["NO_COLOR"] = "1";  // what they print is kept as text
   for (const char* name : {"NPM_CONFIG_REGISTRY", "JSR_URL"}) {
     const char* value = std::getenv(name);
     if (!value || !*value) continue;
