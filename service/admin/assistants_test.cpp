@@ -317,11 +317,9 @@ TEST_F(AssistantsTest, KeepsProjectsAndOrganizations) {
   EXPECT_EQ(call(token, "create_project", project), "");
   EXPECT_EQ(found["status"], "ACTIVE_HEALTHY");
   const std::string id = found["id"];
-  const Json storage = {
-      {"project_id", id},
-      {"config",
-       {{"fileSizeLimit", 5},
-        {"features", {{"imageTransformation", {{"enabled", true}}}, {"s3Protocol", {{"enabled", false}}}}}}}};
+  EXPECT_EQ(call(token, "get_storage_config", {{"project_id", id}}), "");
+  Json storage = {{"project_id", id}, {"config", found}};
+  storage["config"]["fileSizeLimit"] = 5;
   EXPECT_EQ(call(token, "update_storage_config", storage), "");
   EXPECT_EQ(call(token, "get_storage_config", {{"project_id", id}}), "");
   EXPECT_EQ(found["fileSizeLimit"], 5);
