@@ -22,7 +22,7 @@ struct StorageFeatures {
 };
 BOOST_DESCRIBE_STRUCT(StorageFeatures, (), (image_transformation, s3_protocol))
 
-// A member that files from before don't have needs `record::Rules` by which it may be absent.
+// New members come last, and need `record::Rules` by which they may be absent, as in older files.
 struct StorageSettings {
   std::uint64_t file_size_limit = 50 << 20;  // bytes
   StorageFeatures features;
