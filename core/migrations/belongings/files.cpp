@@ -90,7 +90,8 @@ Task<> Copies::copy(const Object& object, Storage to) {
   };
   const auto trouble = co_await outcome(move.promptly(take_step(attempt, unsure)));
   if (receipt) announced[name] = *receipt;
-  if (trouble) throw *trouble;
+  if (trouble) check_stop();  // which says so if that was the reason
+  if (trouble) throw Error(trouble->message() + ": " + object.bucket + "/" + object.name, trouble->code());
   co_await blocking([&] { add_receipt(installation, move.run.id, *receipt); });
 }
 
