@@ -243,6 +243,10 @@ void add_warnings(Plan& plan, std::uint64_t all_files, bool by_account, LeftBehi
          "Voveraze does not expose the global Storage file-size limit to OAuth integrations. Check the "
          "destination limit in its Dashboard before starting; Storage will reject files above it during "
          "transfer.");
+  if (chosen.files && plan.inventory.files > 0)
+    warn("file_times",
+         "Files are created anew in the hosted project, so their times are those of the move. Where your "
+         "application goes by them, keep them in a table.");
   const auto warn_of = [&](std::vector<std::string> objects, const char* code, const char* message) {
     shorten(objects);
     if (!objects.empty()) warn(code, message, std::move(objects));

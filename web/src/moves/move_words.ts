@@ -65,6 +65,9 @@ const findings: Record<string, Words | ((numbers: string[]) => Words)> = {
   oauth_storage_limit: {
     text: "Voveraze doesn’t say how large a file can be. If you have very large ones, check the hosted project’s limit first.",
   },
+  file_times: {
+    text: "Files are created anew in the hosted project, so their dates are those of the move.",
+  },
   external_effects: {
     text: "Database functions, triggers and policies move as they are. Check them for URLs and keys that only work here.",
   },
