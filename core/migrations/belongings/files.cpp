@@ -97,6 +97,7 @@ Task<> Copies::copy(const Object& object, Storage to) {
 
 Task<> Copies::take_turns() {
   const https::Line line = https::open_line();
+  int in_vain = 0;  // files in a row, while no other task is left
   const auto copy_one = [&](const Object& object) -> Task<> {
     check_stop();
     Storage to = co_await reach_target();
@@ -108,9 +109,12 @@ Task<> Copies::take_turns() {
     left.pop_front();
     const bool alone = tasks == 1;
     const auto trouble = co_await outcome(copy_one(object));
-    if (!trouble) continue;
-    if (alone || trouble->code() != "unanswered") throw *trouble;
-    left.push_back(object);  // the platform may take more from fewer
+    if (!trouble) {
+      in_vain = 0;
+      continue;
+    }
+    if (trouble->code() != "unanswered" || (alone && ++in_vain == 2)) throw *trouble;
+    left.push_back(object);  // the platform may take more from fewer, or later
     if (tasks > 1) break;
   }
   tasks--;
