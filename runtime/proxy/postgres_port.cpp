@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "common/async/loops.h"
+#include "common/async/outcome.h"
 #include "common/async/permits.h"
 #include "common/error.h"
 #include "common/http/owner.h"
@@ -44,7 +45,7 @@ using TlsStream = asio::ssl::stream<tcp::socket&>;
 enum Request : uint32_t { Cancel = 80877102, Tls = 80877103, Gss = 80877104 };
 
 constexpr uint32_t longest_start = 10'000;  // bytes, as in PostgreSQL
-constexpr auto start_limit = 60s;
+constexpr auto start_limit = 60s, sign_in_wait = 5s;
 
 // The client's first message that isn't about encryption, as it came.
 struct Start {
@@ -186,7 +187,7 @@ bool on_this_machine(const tcp::socket& client) {
 }
 
 // Whoever begins to sign in has one of the database's sessions, and anybody can leave it at that. So each has
-// only some, and his others wait. On one machine they are told apart by its users.
+// only some, and his others wait a little. On one machine they are told apart by its users.
 class SignIns {
  public:
   struct Place {
@@ -194,7 +195,7 @@ class SignIns {
     Permits::Permit own;
   };
   Task<Place> take(const tcp::socket& client) {
-    constexpr int most = 20;
+    constexpr int most = 60;
     std::erase_if(clients_, [](const auto& one) { return one.second.use_count() == 1; });
     std::shared_ptr<Permits>& known = clients_[name_of(client)];
     if (!known) known = std::make_shared<Permits>(most);
@@ -230,13 +231,17 @@ Task<> serve_session(Stream& client, const tcp::socket& socket, Start start, con
     co_await refuse(client, "57P03", refusal);
     co_return;
   }
-  SignIns::Place sign_in = co_await at_most(start_limit, sign_ins.take(socket));
+  std::optional<SignIns::Place> sign_in;
+  if (co_await outcome(at_most(sign_in_wait, store(sign_ins.take(socket), sign_in)))) {
+    co_await refuse(client, "53300", "sorry, too many clients already");
+    co_return;
+  }
   place.reset();
   tcp::socket server = co_await connect(port.database_port);
   co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
   const auto pass_to_client = [&]() -> Task<> {
     if (!co_await pass_sign_in(server, client)) co_return;
-    sign_in = {};
+    sign_in.reset();
     co_await pass_on(server, client);
   };
   co_await (pass_to_client() || pass_to_server(client, server));

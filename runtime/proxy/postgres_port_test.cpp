@@ -157,9 +157,11 @@ TEST_F(PostgresPortTest, LeavesSessionsToOthersThanBeginners) {
   std::vector<Fd> beginners;
   for (int i = 0; i < 120; ++i) files::write(beginners.emplace_back(connect_to(port_)), start);
   char answer;
-  EXPECT_EQ(read(beginners[0].get(), &answer, 1), 1);
+  EXPECT_EQ(read(beginners.front().get(), &answer, 1), 1);
   const unsigned short directly = postgres::port_of(listener_);
   for (int i = 0; i < 20; ++i) EXPECT_EQ(ask(connect(directly), "select 1"), "1") << i;
+  EXPECT_EQ(read(beginners.back().get(), &answer, 1), 1);
+  EXPECT_EQ(answer, 'E');  // too many
   beginners.clear();
   EXPECT_EQ(ask(connect(port_), "select 1"), "1");
 }
