@@ -23,8 +23,8 @@ class Loop {
     if (signals >= 0) add(end);
     while (!ended) {
       resume(ready);
-      for (const Time until = clock() + 3; !later.empty() && !ended && clock() < until; resume(ready))
-        resume_one(later);
+      const Time until = later.empty() ? 0 : clock() + 3;  // reading the clock takes a while
+      for (; !later.empty() && !ended && clock() < until; resume(ready)) resume_one(later);
       if (ended || (waits.empty() && later.empty())) break;
       Time next = later.empty() ? never : now;
       for (const Wait* wait : waits) next = std::min(next, wait->until_);

@@ -464,8 +464,7 @@ std::vector<Tool> branch_tools() {
        .run = list_branches},
       changes("delete_branch", "Delete branch",
               "Delete a branch with its database. Whole projects are deleted by the user, on the project's "
-              "page under "
-              "Settings.",
+              "page under Settings.",
               delete_branch),
       changes("merge_branch", "Merge branch",
               "Apply a branch's new migrations to its parent, and take its changed edge functions over.",

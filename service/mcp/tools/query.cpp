@@ -7,7 +7,6 @@
 #include "service/studio/sql_parser.h"
 
 namespace kivo::mcp {
-
 namespace {
 
 bool begins_character(std::string_view text, size_t at) {
@@ -20,22 +19,6 @@ std::string_view piece(std::string_view text, size_t begin, size_t end) {
   while (!begins_character(text, end)) ++end;
   return text.substr(begin, end - begin);
 }
-
-}  // namespace
-
-std::string line_at(std::string_view sql, size_t position) {
-  constexpr size_t around = 100;
-  if (position == 0 || (sql.size() <= 2 * around && sql.find('\n') == sql.npos)) return "";
-  size_t at = 0;
-  for (size_t count = 0; at < sql.size(); ++at)
-    if (begins_character(sql, at) && ++count == position) break;
-  const size_t begin = at == 0 ? 0 : sql.rfind('\n', at - 1) + 1,
-               end = std::min(sql.find('\n', at), sql.size());
-  return "\nIn this line: " +
-         std::string(piece(sql, at - std::min(at - begin, around), std::min(end, at + around)));
-}
-
-namespace {
 
 // What the database says of a refusal, and where it was: a function that a trigger has called stands nowhere
 // in the text.
@@ -56,6 +39,18 @@ std::string reason_of(const projects::DatabaseError& error, std::string_view sql
 }
 
 }  // namespace
+
+std::string line_at(std::string_view sql, size_t position) {
+  constexpr size_t around = 100;
+  if (position == 0 || (sql.size() <= 2 * around && sql.find('\n') == sql.npos)) return "";
+  size_t at = 0;
+  for (size_t count = 0; at < sql.size(); ++at)
+    if (begins_character(sql, at) && ++count == position) break;
+  const size_t begin = at == 0 ? 0 : sql.rfind('\n', at - 1) + 1,
+               end = std::min(sql.find('\n', at), sql.size());
+  return "\nIn this line: " +
+         std::string(piece(sql, at - std::min(at - begin, around), std::min(end, at + around)));
+}
 
 Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access,
                             std::optional<studio::TableName> table) {
