@@ -1,5 +1,6 @@
 #include "guests/lib/database.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "guests/lib/connection.h"
@@ -95,15 +96,17 @@ struct Database::Turn {
 };
 
 // Of those who may have a session, it's for whoever has the fewest, and then for who has waited longest. Some
-// are left to others by each address, some to what is known to be quick, and more by what is slow.
+// are left to others by each address, some to what is known to be quick, and most by what is slow: together
+// it would take all processors.
 Database::Turn* Database::next() {
   Turn* best = nullptr;
   const size_t most = options_.most - options_.most / 4;
+  const size_t most_slow = std::max<size_t>(options_.most / 4, 2);
   const size_t slow = paces_[size_t(Pace::slow)], doubtful = slow + paces_[size_t(Pace::unknown)];
   size_t fewest = most;
   for (Turn* turn : waiting_) {
     if (turn->pace != Pace::quick && doubtful >= most) continue;
-    if (turn->pace == Pace::slow && slow >= (options_.most + 1) / 2) continue;
+    if (turn->pace == Pace::slow && slow >= most_slow) continue;
     const auto served = served_.find(turn->address);
     const size_t sessions = served == served_.end() ? 0 : served->second;
     if (sessions >= fewest) continue;

@@ -118,7 +118,7 @@ int until(Clock::time_point deadline) {
 // begins by looking again and again, for as long as a short one lasts. Others may have the processor
 // meanwhile.
 int poll_soon(std::vector<pollfd>& entries, int timeout) {
-  constexpr std::chrono::microseconds short_wait(100);
+  constexpr std::chrono::microseconds short_wait(300);
   static thread_local bool soon = false;
   if (!timeout) return poll(entries.data(), entries.size(), 0);
   const Clock::time_point begin = Clock::now();
