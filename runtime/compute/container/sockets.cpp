@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 #include <vector>
 
 namespace kivo::compute {
@@ -132,7 +133,14 @@ std::uint64_t Sockets::memory(std::uint64_t unexplained) {
   const std::uint64_t counted = near.counted + far.counted, possible = near.possible + far.possible,
                       known = unexplained_before_ + counted;
   if (possible < 1 << 20) unexplained_before_ = unexplained;
-  return counted + std::min(possible, unexplained - std::min(unexplained, known));
+  // Other programs' memory comes and goes. What sockets keep is there each time.
+  const std::uint64_t hidden = std::min(possible, unexplained - std::min(unexplained, known));
+  lately_ = std::min(lately_, hidden);
+  if (Clock::now() >= next_second_) {
+    next_second_ = Clock::now() + std::chrono::seconds(1);
+    before_ = std::exchange(lately_, hidden);
+  }
+  return counted + std::min(lately_, before_);
 }
 
 }  // namespace kivo::compute

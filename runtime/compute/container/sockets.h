@@ -1,6 +1,7 @@
 // How much memory a container's sockets have taken. For memory.cpp.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 #include "common/fd.h"
@@ -20,11 +21,14 @@ class Sockets {
   struct Held {
     std::uint64_t counted = 0, possible = 0;  // by the kernel, and in such pages
   };
+  using Clock = std::chrono::steady_clock;
   Held local();
   Held network();
 
-  Fd link_;                               // tells about all of them
-  std::uint64_t unexplained_before_ = 0;  // while there were no such pages
+  Fd link_;                                // tells about all of them
+  std::uint64_t unexplained_before_ = 0;   // while there were no such pages
+  std::uint64_t lately_ = 0, before_ = 0;  // the least that they took in this second and the last
+  Clock::time_point next_second_{};
 };
 
 }  // namespace kivo::compute
