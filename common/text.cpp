@@ -14,6 +14,8 @@ int hex_digit(char digit) {
   return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
+bool goes_on(char byte) { return (byte & 0xc0) == 0x80; }  // what a byte before began, in UTF-8
+
 bool is_plain(char byte) {
   return (lower(byte) >= 'a' && lower(byte) <= 'z') || (byte >= '0' && byte <= '9');
 }
@@ -66,14 +68,22 @@ bool is_utf8(std::string_view text) {
     if (first < 0xc2 || first > 0xf4 || text.size() - at < size_t(more)) return false;
     std::uint32_t code = first & (0x3f >> more);
     for (int i = 0; i < more; ++i) {
-      const unsigned char next = text[at++];
-      if ((next & 0xc0) != 0x80) return false;
+      const char next = text[at++];
+      if (!goes_on(next)) return false;
       code = code << 6 | (next & 0x3f);
     }
     static constexpr std::uint32_t least[] = {0, 0x80, 0x800, 0x10000};
     if (code < least[more] || code > 0x10ffff || (code >= 0xd800 && code < 0xe000)) return false;
   }
   return true;
+}
+
+bool starts_character(std::string_view text, size_t at) {
+  return at == 0 || at >= text.size() || !goes_on(text[at]);
+}
+
+size_t count_characters(std::string_view text) {
+  return text.size() - size_t(std::ranges::count_if(text, goes_on));
 }
 
 void add_utf8(std::string& text, std::uint32_t code) {

@@ -26,6 +26,10 @@ std::string lower_ascii(std::string_view text);
 // Whether the text is well-formed UTF-8: no cut or overlong sequence, no surrogate.
 bool is_utf8(std::string_view text);
 
+// Of well-formed UTF-8: whether it can be cut at `at` without breaking a character, and how many it has.
+bool starts_character(std::string_view text, size_t at);
+size_t count_characters(std::string_view text);
+
 // Appends the character that has this number.
 void add_utf8(std::string& text, std::uint32_t code);
 

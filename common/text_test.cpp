@@ -40,5 +40,14 @@ TEST(Text, IsWellFormed) {
     EXPECT_FALSE(is_utf8(bad)) << bad;
 }
 
+TEST(Text, IsCutBetweenCharacters) {
+  const std::string_view text = "a\u4f60\u00fc";
+  std::vector<size_t> places;
+  for (size_t at = 0; at <= text.size(); ++at)
+    if (starts_character(text, at)) places.push_back(at);
+  EXPECT_THAT(places, ElementsAre(0, 1, 4, 6));
+  EXPECT_EQ(count_characters(text), 3u);
+}
+
 }  // namespace
 }  // namespace kivo

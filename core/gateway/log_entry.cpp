@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/error.h"
+#include "common/text.h"
 
 namespace kivo::gateway {
 namespace {
@@ -14,7 +15,7 @@ constexpr std::string_view start_of_token = "eyJ";
 std::string shown(std::string_view text, size_t most, std::initializer_list<std::string_view> marks) {
   size_t end = std::min(text.size(), most);
   for (const std::string_view mark : marks) end = std::min(end, text.find(mark));
-  while (end > 0 && end < text.size() && (text[end] & 0xc0) == 0x80) --end;  // no half of a character
+  while (!starts_character(text, end)) --end;
   std::string result(text.substr(0, end));
   std::ranges::replace_if(
       result, [](unsigned char c) { return c < ' '; }, ' ');

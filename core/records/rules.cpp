@@ -13,10 +13,6 @@
 namespace kivo::records {
 namespace {
 
-size_t count_characters(std::string_view utf8) {
-  return std::ranges::count_if(utf8, [](char byte) { return (byte & 0xc0) != 0x80; });
-}
-
 // A URL's parts in the form that browsers give them: lower-case host, no usual port.
 struct Address {
   std::string origin;

@@ -23,7 +23,7 @@ std::string header_text(std::string_view text) {
   std::string packed;
   while (!text.empty()) {  // in pieces of whole letters, as lines have a limit
     size_t size = std::min<size_t>(text.size(), 39);
-    while (size < text.size() && size > 30 && (text[size] & 0xc0) == 0x80) --size;
+    while (size > 30 && !starts_character(text, size)) --size;
     packed += (packed.empty() ? "=?UTF-8?B?" : "\r\n =?UTF-8?B?") + to_base64(text.substr(0, size)) + "?=";
     text.remove_prefix(size);
   }

@@ -104,10 +104,10 @@ void Image::check_tree() const {
 
 void Image::check_entry(uint32_t index) const {
   const char* not_a_root = "the root must be a directory with an empty path";
-  auto starts_character = [&](uint64_t at) { return at == names_.size() || (names_[at] & 0xc0) != 0x80; };
   Record record = record_at(index_, index);
   uint64_t name_end = uint64_t{record.name_offset} + record.name_length;
-  require(name_end <= names_.size() && starts_character(record.name_offset) && starts_character(name_end),
+  require(name_end <= names_.size() && starts_character(names_, record.name_offset) &&
+              starts_character(names_, name_end),
           "path outside the names");
   if (record.kind == directory_kind) {
     require(record.descendants < count_ - index, "subtree beyond the last entry");

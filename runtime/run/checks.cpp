@@ -8,6 +8,7 @@
 #include "common/error.h"
 #include "common/http/url.h"
 #include "common/password.h"
+#include "common/text.h"
 #include "runtime/postgres/data_dir.h"
 #include "runtime/run/paths.h"
 
@@ -22,9 +23,7 @@ bool is_origin(const std::string& text) {
 }
 
 void check_jwt_secret(const std::string& secret) {
-  auto starts_character = [](char byte) { return (byte & 0xc0) != 0x80; };
-  if (std::count_if(secret.begin(), secret.end(), starts_character) < 32)
-    throw Error("--jwt-secret must be at least 32 characters");
+  if (count_characters(secret) < 32) throw Error("--jwt-secret must be at least 32 characters");
   if (secret.find_first_of(std::string_view("\0\r\n", 3)) != secret.npos)
     throw Error("--jwt-secret must not hold a zero byte or a line break");
 }

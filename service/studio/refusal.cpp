@@ -1,21 +1,18 @@
 #include "service/studio/refusal.h"
 
-#include <algorithm>
 #include <cstdlib>
+
+#include "common/text.h"
 
 namespace kivo::studio {
 namespace {
-
-std::size_t characters(std::string_view text) {
-  return std::count_if(text.begin(), text.end(), [](unsigned char c) { return (c & 0xC0) != 0x80; });
-}
 
 // The line that holds the character with this number, and a "^" below that.
 std::string marked_line(std::string_view sql, std::size_t position) {
   std::size_t left = position ? position - 1 : 0;
   for (int number = 1;; number++) {
     const std::string_view line = sql.substr(0, sql.find('\n'));
-    const std::size_t length = characters(line);
+    const std::size_t length = count_characters(line);
     if (left <= length) {
       const std::string label = "LINE " + std::to_string(number) + ": ";
       return label + std::string(line) + "\n" + std::string(label.size() + left, ' ') + "^\n";

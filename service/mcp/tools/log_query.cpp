@@ -91,17 +91,15 @@ struct Trim {
 };
 constexpr Trim trims[] = {{"trim", true, true}, {"ltrim", true, false}, {"rtrim", false, true}};
 
-bool continues(char byte) { return (byte & 0xc0) == 0x80; }
-
 size_t first_character(std::string_view text) {
   size_t size = 1;
-  while (size < text.size() && continues(text[size])) ++size;
+  while (!starts_character(text, size)) ++size;
   return size;
 }
 
 size_t last_character(std::string_view text) {
   size_t at = text.size() - 1;
-  while (at > 0 && continues(text[at])) --at;
+  while (!starts_character(text, at)) --at;
   return text.size() - at;
 }
 

@@ -2,6 +2,7 @@
 
 #include "common/error.h"
 #include "common/numbers.h"
+#include "common/text.h"
 #include "core/projects/database.h"
 #include "service/mcp/tools/untrusted.h"
 #include "service/studio/sql_parser.h"
@@ -9,14 +10,10 @@
 namespace kivo::mcp {
 namespace {
 
-bool begins_character(std::string_view text, size_t at) {
-  return at >= text.size() || (text[at] & 0xc0) != 0x80;
-}
-
 // The text's bytes from `begin` to `end`, and what else belongs to their first and last character.
 std::string_view piece(std::string_view text, size_t begin, size_t end) {
-  while (!begins_character(text, begin)) --begin;
-  while (!begins_character(text, end)) ++end;
+  while (!starts_character(text, begin)) --begin;
+  while (!starts_character(text, end)) ++end;
   return text.substr(begin, end - begin);
 }
 
@@ -45,7 +42,7 @@ std::string line_at(std::string_view sql, size_t position) {
   if (position == 0 || (sql.size() <= 2 * around && sql.find('\n') == sql.npos)) return "";
   size_t at = 0;
   for (size_t count = 0; at < sql.size(); ++at)
-    if (begins_character(sql, at) && ++count == position) break;
+    if (starts_character(sql, at) && ++count == position) break;
   const size_t begin = at == 0 ? 0 : sql.rfind('\n', at - 1) + 1,
                end = std::min(sql.find('\n', at), sql.size());
   return "\nIn this line: " +
