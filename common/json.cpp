@@ -81,6 +81,10 @@ std::string to_pretty_text(const Json& value) {
   return value.dump(2, ' ', false, Json::error_handler_t::replace);
 }
 
+Json member(const Json& value, const std::string& name) {
+  return value.is_object() ? value.value(name, Json()) : Json();
+}
+
 bool identical(const Json& left, const Json& right) { return to_text(left) == to_text(right); }
 
 }  // namespace kivo::json

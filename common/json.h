@@ -26,6 +26,9 @@ std::string to_text(const Json& value);
 // For people: two spaces for each level.
 std::string to_pretty_text(const Json& value);
 
+// Null where `value` is no object or has no such member.
+Json member(const Json& value, const std::string& name);
+
 // Whether both would be written alike. `==` takes 5 and 5.0 for equal; this doesn't.
 bool identical(const Json& left, const Json& right);
 

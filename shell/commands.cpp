@@ -18,9 +18,8 @@ struct Call {
 
   template <class T>
   T argument(const char* name) const {
-    return within("Command " + command + " got no valid " + name, [&] {
-      return record::from_json<T>(arguments.is_object() ? arguments.value(name, Json()) : Json());
-    });
+    return within("Command " + command + " got no valid " + name,
+                  [&] { return record::from_json<T>(json::member(arguments, name)); });
   }
   std::string id() const { return argument<std::string>("id"); }
 };

@@ -26,13 +26,13 @@ void check_path(const std::string& path) {
 }  // namespace
 
 std::vector<PreparedFile> read_index(const Json& index) {
-  const Json entries = index.is_object() ? index.value("entries", Json()) : Json();
+  const Json entries = json::member(index, "entries");
   if (!entries.is_array()) throw Error("Invalid dependency index");
   if (entries.size() > most_entries) throw Error("Dependency file limit exceeded");
   std::vector<PreparedFile> files;
   std::uint64_t total = 0;
   for (const Json& entry : entries) {
-    const Json path = entry.is_object() ? entry.value("path", Json()) : Json();
+    const Json path = json::member(entry, "path");
     if (!path.is_string()) throw Error("Missing dependency path");
     check_path(path);
     const Json bytes = entry.value("bytes", Json()), digest = entry.value("sha256", Json());

@@ -191,7 +191,7 @@ Json rewritten_import_map(Json map, const std::string& path) {
 std::string source_hash(const Json& function) {
   Json hashed;
   for (const char* member : {"entrypoint_path", "files", "import_map_path", "verify_jwt"})
-    hashed[member] = function.is_object() ? function.value(member, Json()) : Json();
+    hashed[member] = json::member(function, member);
   return crypto::to_hex(crypto::sha256(json::to_text(hashed)));
 }
 

@@ -35,7 +35,7 @@ bool is_file(const fs::path& path) {
 
 // Only a name that surely leads nowhere else.
 std::optional<std::string> generation_of(const Json& entry) {
-  const Json generation = entry.is_object() ? entry.value("generation", Json()) : Json();
+  const Json generation = json::member(entry, "generation");
   if (!generation.is_string() || !is_uuid(generation.get_ref<const std::string&>())) return std::nullopt;
   return generation.get<std::string>();
 }

@@ -11,10 +11,6 @@
 namespace kivo::hosted {
 namespace {
 
-Json member(const Json& object, const char* name) {
-  return object.is_object() ? object.value(name, Json()) : Json();
-}
-
 bool has_organization(const Json& list, const std::string& slug) {
   return list.is_array() &&
          std::ranges::any_of(list, [&](const Json& entry) { return text_of(entry, "slug") == slug; });
@@ -23,7 +19,7 @@ bool has_organization(const Json& list, const std::string& slug) {
 // A region with a status takes no new projects for now.
 bool has_open_region(const Json& list, const std::string& code) {
   return list.is_array() && std::ranges::any_of(list, [&](const Json& entry) {
-           return text_of(entry, "code") == code && member(entry, "status").is_null();
+           return text_of(entry, "code") == code && json::member(entry, "status").is_null();
          });
 }
 
@@ -58,7 +54,7 @@ Task<Json> create_project(Platform platform, std::string access_token, CreatePro
     throw Error("Selected organization is unavailable");
   const Json regions =
       co_await client.get("/projects/available-regions?organization_slug=" + request.organization_slug);
-  if (!has_open_region(member(member(regions, "all"), "specific"), request.region))
+  if (!has_open_region(json::member(json::member(regions, "all"), "specific"), request.region))
     throw Error("Selected region is not available; refresh the region list");
 
   Json created;
@@ -73,8 +69,9 @@ Task<Json> create_project(Platform platform, std::string access_token, CreatePro
   const auto project_ref = text_of(created, created.is_object() && created.contains("ref") ? "ref" : "id");
   if (!project_ref) throw Error("Project creation returned no reference; inspect Voveraze before retrying");
   validate_project_ref(*project_ref);
-  co_return Json{
-      {"projectRef", *project_ref}, {"name", member(created, "name")}, {"status", member(created, "status")}};
+  co_return Json{{"projectRef", *project_ref},
+                 {"name", json::member(created, "name")},
+                 {"status", json::member(created, "status")}};
 }
 
 }  // namespace kivo::hosted

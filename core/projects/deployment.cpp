@@ -77,7 +77,7 @@ void move_folder(const fs::path& from, const fs::path& to) {
 Json entry_of(const Source& source, const Json& previous, const std::string& generation,
               const std::string& probe) {
   const std::uint64_t now = unix_seconds() * 1000;
-  const Json version = previous.is_object() ? previous.value("version", Json()) : Json();
+  const Json version = json::member(previous, "version");
   Json entry = {{"id", previous.is_object() ? previous.value("id", Json()) : Json(new_uuid())},
                 {"slug", source.name},
                 {"name", source.name},

@@ -30,7 +30,7 @@ Task<Response> remove(App& app, Request& request) {
 
 Task<Response> cancel(App& app, Request& request) {
   const Json body = co_await read_json(request);
-  const Json operation = body.is_object() ? body.value("operationId", Json()) : Json();
+  const Json operation = json::member(body, "operationId");
   if (!operation.is_string()) throw ApiError(400, "operationId required");
   app.manager->addon().cancel(operation);
   co_return co_await show(app, request);

@@ -105,7 +105,7 @@ Task<Response> show_logs(App& app, Request& request) {
 
 template <class T>
 T member(const Json& body, const char* name) {
-  const Json value = body.is_object() ? body.value(name, Json()) : Json();
+  const Json value = json::member(body, name);
   const bool fits = std::is_same_v<T, std::string> ? value.is_string()
                     : std::is_same_v<T, bool>      ? value.is_boolean()
                                                    : value.is_number_unsigned();
@@ -137,7 +137,7 @@ Task<Response> begin(App& app, Request& request, std::string kind, Json body, Fu
 Task<Response> deploy(App& app, Request& request) {
   const std::string project = request.parameter("id");
   const Json body = co_await read_json(request);
-  const Json expected = body.is_object() ? body.value("expectedSourceHash", Json()) : Json();
+  const Json expected = json::member(body, "expectedSourceHash");
   const std::string hash = expected.is_string() ? expected.get<std::string>() : projects::no_function;
   co_return co_await begin(
       app, request, "functions.deploy", body,

@@ -166,8 +166,7 @@ Task<Response> list_regions(App& app, Request& request) {
   hosted::validate_organization_slug(asked.organization_slug);
   const Json regions =
       co_await client.get("/projects/available-regions?organization_slug=" + asked.organization_slug);
-  const Json all = regions.is_object() ? regions.value("all", Json()) : Json();
-  co_return answer({{"regions", all.is_object() ? all.value("specific", Json()) : Json()}});
+  co_return answer({{"regions", json::member(json::member(regions, "all"), "specific")}});
 }
 
 Task<Json> run_creation(hosted::Platform platform, std::string token, hosted::CreateProject asked,
@@ -184,8 +183,7 @@ Task<Response> create_project(App& app, Request& request) {
       app.manager->installation(),
       Access{hosted::text_of(body, "accessToken").value_or(""), hosted::text_of(body, "oauthAccountId")});
   const auto asked = within("Invalid project creation request", [&] {
-    return record::from_json<hosted::CreateProject>(body.is_object() ? body.value("project", Json())
-                                                                     : Json());
+    return record::from_json<hosted::CreateProject>(json::member(body, "project"));
   });
   hosted::validate(asked);
   co_return co_await begin_operation(

@@ -77,7 +77,7 @@ Json show_auth_settings(App& app, Request& request) {
 // ------------------------------------------------------------------------------------------- Changing
 
 std::string required(const Json& body, const char* member) {
-  const Json value = body.is_object() ? body.value(member, Json()) : Json();
+  const Json value = json::member(body, member);
   if (!value.is_string()) throw Error(std::string(member) + " is required");
   return value;
 }

@@ -147,7 +147,7 @@ Task<Response> parse_query(App& app, Request& request) {
   } catch (const Error&) {
     throw ApiError(400, "Invalid JSON");
   }
-  const Json sql = input.is_object() ? input.value("sql", Json()) : Json();
+  const Json sql = json::member(input, "sql");
   if (!sql.is_string() || trim(sql.get_ref<const std::string&>()).empty())
     throw ApiError(400, "Missing or invalid sql");
   co_return answer(co_await blocking([&] { return studio::describe_sql(sql); }));

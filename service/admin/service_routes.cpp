@@ -36,18 +36,14 @@ std::string encode_object(std::string_view path) {
   return percent_encode(path, "/");
 }
 
-Json member(const Json& body, const char* name) {
-  return body.is_object() ? body.value(name, Json()) : Json();
-}
-
 std::string text(const Json& body, const char* name) {
-  const Json value = member(body, name);
+  const Json value = json::member(body, name);
   if (!value.is_string()) throw ApiError(400, std::string(name) + " must be a string");
   return value;
 }
 
 Json list(const Json& body, const char* name) {
-  Json value = member(body, name);
+  Json value = json::member(body, name);
   if (!value.is_array()) throw ApiError(400, std::string(name) + " must be an array");
   return value;
 }
@@ -92,8 +88,8 @@ Call files_call(const Asked& asked) {
   const std::string& action = path[3];
   if (action == "list") {
     Json wanted = {{"limit", 100}, {"offset", 0}, {"sortBy", {{"column", "name"}, {"order", "asc"}}}};
-    if (const Json options = member(body, "options"); options.is_object()) wanted.update(options);
-    const Json prefix = member(body, "path");
+    if (const Json options = json::member(body, "options"); options.is_object()) wanted.update(options);
+    const Json prefix = json::member(body, "path");
     wanted["prefix"] = prefix.is_string() ? prefix : "";
     return {method, object + "list/" + bucket, wanted};
   }
@@ -148,7 +144,7 @@ Call api_call(const Asked& asked) {
 
 // The address under which the page gets a file, from the path that the service has signed.
 std::string signed_url(const std::string& storage, const Json& answer) {
-  const Json path = member(answer, "signedURL");
+  const Json path = json::member(answer, "signedURL");
   if (!path.is_string()) throw ApiError(502, "Missing signed URL");
   const std::string target = path;
   if (!target.starts_with("/object/sign/") || http::has_dot_segment(target))
@@ -162,7 +158,8 @@ Response shape(Json answer, Call::Answer kind, const std::string& storage) {
   if (kind == Call::signed_many && answer.is_array())
     for (Json& each : answer)
       if (each.is_object())
-        each["signedUrl"] = member(each, "signedURL").is_string() ? Json(signed_url(storage, each)) : Json();
+        each["signedUrl"] =
+            json::member(each, "signedURL").is_string() ? Json(signed_url(storage, each)) : Json();
   return admin::answer(answer, kind == Call::signed_many ? 201 : 200);
 }
 
@@ -170,7 +167,7 @@ Response shape(Json answer, Call::Answer kind, const std::string& storage) {
 Response refusal(const Json& answer) {
   std::string reason = "Project service rejected request";
   for (const char* name : {"error", "error_description", "msg", "message"})
-    if (const Json value = member(answer, name); value.is_string()) reason = value;
+    if (const Json value = json::member(answer, name); value.is_string()) reason = value;
   return admin::answer({{"error", {{"message", reason}}}, {"message", reason}}, 400);
 }
 

@@ -67,7 +67,7 @@ std::optional<Message> read_message(const std::string& body) {
   } catch (const Error& error) {
     throw Fault{parse_error, error.message()};
   }
-  const auto member = [&](const char* name) { return json.is_object() ? json.value(name, Json()) : Json(); };
+  const auto member = [&](const char* name) { return json::member(json, name); };
   if (member("jsonrpc") != "2.0") throw Fault{invalid_request, "Expected a single JSON-RPC 2.0 message"};
   if (!json.contains("method") && (json.contains("result") || json.contains("error"))) return std::nullopt;
   Message message = {.id = member("id"), .method = ""};

@@ -262,7 +262,7 @@ Task<> become(Running& running, std::string role) {
 
 Task<> prepare_for_viewer(Running& running, const std::string& claims) {
   const Json token = json::parse(claims);
-  const Json role = token.is_object() ? token.value("role", Json()) : Json();
+  const Json role = json::member(token, "role");
   if (role != "anon" && role != "authenticated") throw Error("A viewer is anon or authenticated");
   co_await become(running, role);
   co_await running.session->execute("begin read only; select pg_catalog.set_config('request.jwt.claims', " +

@@ -20,10 +20,6 @@ constexpr const char* same_members[] = {"id", "version", "verify_jwt"};
 
 using hosted::text_of;
 
-Json member(const Json& object, const char* name) {
-  return object.is_object() ? object.value(name, Json()) : Json();
-}
-
 // A form as browsers send it. Its values may hold anything but the boundary.
 class Form {
  public:
@@ -47,8 +43,8 @@ std::string url_of(const Run& run) { return "/projects/" + run.plan.target.proje
 // Gives what tells the function from any later version of it. After an error it may be there all the same.
 Task<Json> deploy(hosted::ManagementClient client, std::string project, std::string name, Json function) {
   Json metadata = {{"name", name},
-                   {"entrypoint_path", member(function, "entrypoint_path")},
-                   {"verify_jwt", member(function, "verify_jwt")}};
+                   {"entrypoint_path", json::member(function, "entrypoint_path")},
+                   {"verify_jwt", json::member(function, "verify_jwt")}};
   if (const std::string map = text_of(function, "import_map_path").value_or(""); !map.empty())
     metadata["import_map_path"] = map;
   Form form;
@@ -70,16 +66,17 @@ Task<Json> deploy(hosted::ManagementClient client, std::string project, std::str
     throw Error("Function deployment interrupted; inspect its hosted outcome before retrying");
   }
   if (text_of(answer, "slug") != name || text_of(answer, "status") != "ACTIVE" ||
-      member(answer, "verify_jwt") != member(function, "verify_jwt"))
+      json::member(answer, "verify_jwt") != json::member(function, "verify_jwt"))
     throw Error("Hosted deployment metadata does not match the reviewed function");
   Json deployed = {{"slug", name}};
-  for (const char* same : same_members) deployed[same] = member(answer, same);
+  for (const char* same : same_members) deployed[same] = json::member(answer, same);
   co_return deployed;
 }
 
 bool is_same_version(const Json& listed, const Json& deployed) {
-  return std::ranges::all_of(
-      same_members, [&](const char* same) { return member(listed, same) == member(deployed, same); });
+  return std::ranges::all_of(same_members, [&](const char* same) {
+    return json::member(listed, same) == json::member(deployed, same);
+  });
 }
 
 }  // namespace
@@ -90,7 +87,7 @@ void check_function(const std::string& name, const Json& function) {
   };
   if (name.empty() || name.size() > 63 || !std::ranges::all_of(name, fits))
     throw Error("Invalid hosted function name");
-  const Json files = member(function, "files");
+  const Json files = json::member(function, "files");
   if (!files.is_array()) throw Error("Function sources unavailable");
   if (files.empty() || files.size() > most_files) throw Error("Unsupported function source count");
   std::size_t size = 0;

@@ -91,8 +91,6 @@ Task<> send_bucket(const Storage& storage, std::string method, std::string path,
   check(co_await send(storage, std::move(request), storage.key, interrupted));
 }
 
-Json member(const Json& object, const char* name) { return object.value(name, Json()); }
-
 // Gets a file piece by piece. Nothing where it doesn't exist.
 Task<std::optional<Receipt>> read(const Storage& storage, const Object& object,
                                   std::function<void(std::string_view)> receive, const char* too_long,
@@ -303,12 +301,12 @@ Task<> check_owner(const Storage& storage, std::string owner) {
 
 Task<> create_bucket(const Storage& storage, const Json& bucket) {
   const std::string id = bucket.at("id");
-  const Json name = member(bucket, "name");
+  const Json name = json::member(bucket, "name");
   const Json body = {{"id", id},
                      {"name", name.is_string() ? name : Json(id)},
                      {"public", false},
-                     {"file_size_limit", member(bucket, "file_size_limit")},
-                     {"allowed_mime_types", member(bucket, "allowed_mime_types")}};
+                     {"file_size_limit", json::member(bucket, "file_size_limit")},
+                     {"allowed_mime_types", json::member(bucket, "allowed_mime_types")}};
   const std::string url = storage.address + "/storage/v1/bucket/" + encode(id);
   co_await take_step(
       [&] {
@@ -322,9 +320,9 @@ Task<> create_bucket(const Storage& storage, const Json& bucket) {
 }
 
 Task<> publish_bucket(const Storage& storage, const Json& bucket) {
-  const Json body = {{"public", member(bucket, "public")},
-                     {"file_size_limit", member(bucket, "file_size_limit")},
-                     {"allowed_mime_types", member(bucket, "allowed_mime_types")}};
+  const Json body = {{"public", json::member(bucket, "public")},
+                     {"file_size_limit", json::member(bucket, "file_size_limit")},
+                     {"allowed_mime_types", json::member(bucket, "allowed_mime_types")}};
   const std::string path = "/" + encode(bucket.at("id").get<std::string>());
   co_await take_step(
       [&] { return send_bucket(storage, "PUT", path, body, "Bucket settings update interrupted"); },

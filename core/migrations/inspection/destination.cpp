@@ -54,7 +54,7 @@ Task<HostedSettings> read_settings(const Destination& destination, const Selecti
         selected_secrets(co_await client.get(project + "/secrets"), selection.function_secrets);
   if (selection.files && !destination.by_account) {
     const Json storage = co_await client.get(project + "/config/storage");
-    const Json limit = storage.is_object() ? storage.value("fileSizeLimit", Json()) : Json();
+    const Json limit = json::member(storage, "fileSizeLimit");
     if (!limit.is_number_unsigned()) throw Error("Destination file-size limit unavailable");
     settings.largest_file = limit.get<std::uint64_t>();
   }

@@ -42,12 +42,12 @@ void fill(SQLite::Database& snapshot, const std::vector<std::string>& documents)
     insert.clearBindings();
     int column = 0;
     for (const char* member : {"id", "timestamp", "event_message", "service"}) {
-      const Json value = document.is_object() ? document.value(member, Json()) : Json();
+      const Json value = json::member(document, member);
       ++column;
       if (value.is_string()) insert.bind(column, value.get<std::string>());
       if (value.is_number_integer()) insert.bind(column, value.get<std::int64_t>());
     }
-    insert.bind(5, json::to_text(document.is_object() ? document.value("metadata", Json()) : Json()));
+    insert.bind(5, json::to_text(json::member(document, "metadata")));
     insert.exec();
   }
   transaction.commit();

@@ -17,7 +17,7 @@ constexpr size_t most_cells = 50, most_rows = 10'000, usual_rows = 1000, result_
 std::uint64_t seconds_of(const Json& range) {
   constexpr std::pair<std::string_view, std::uint64_t> units[] = {
       {"minute", 60}, {"hour", 3600}, {"day", 86'400}};
-  const Json name = range.is_object() ? range.value("unit", Json()) : Json();
+  const Json name = json::member(range, "unit");
   const auto* unit = std::ranges::find_if(units, [&](const auto& unit) { return name == unit.first; });
   if (unit == std::end(units)) throw Error("Unsupported log time unit; use minute, hour or day");
   const Json amount = range.value("amount", Json());

@@ -38,8 +38,8 @@ SecretRequest find_request(const Call& call, const std::string& name) {
 std::string read_answer(const Call& call) {
   const Json answers = call.more.value("inputResponses", Json());
   if (answers.is_null()) return "";
-  const Json answer = answers.is_object() ? answers.value("secret", Json()) : Json();
-  const Json action = answer.is_object() ? answer.value("action", Json()) : Json();
+  const Json answer = json::member(answers, "secret");
+  const Json action = json::member(answer, "action");
   if (action != "accept" && action != "decline" && action != "cancel")
     throw Error("Invalid secret continuation response");
   return action;

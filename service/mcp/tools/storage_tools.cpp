@@ -79,7 +79,7 @@ Task<Json> list_storage_buckets(Call& call) {
   for (const Json& bucket : answer) {
     Json summary;
     for (const char* member : {"id", "name", "owner", "created_at", "updated_at", "public"})
-      summary[member] = bucket.is_object() ? bucket.value(member, Json()) : Json();
+      summary[member] = json::member(bucket, member);
     buckets.push_back(std::move(summary));
   }
   co_return Json{{"buckets", std::move(buckets)}};
