@@ -10,6 +10,7 @@
 #include <set>
 
 #include "common/desktop_protocol.h"
+#include "common/text.h"
 #include "common/utf8.h"
 #include "core/supervision/failures.h"
 
@@ -37,7 +38,32 @@ bool tells_failed_start(std::string_view line) {
          std::ranges::any_of(words, [&](std::string_view word) { return line.find(word) != line.npos; });
 }
 
-// `parted` has the functions whose last line was perhaps a piece of a longer one.
+// What earlier lines have to do with later ones.
+struct Heard {
+  std::set<std::string> parted;  // functions whose last line was perhaps a piece of a longer one
+  std::string message, end;      // what the database said last, and why it ended
+};
+
+// That a file contains errors is told behind the last of them.
+void hear_database(const std::string& line, Heard& heard) {
+  const size_t level = line.find(":  ");
+  if (!line.starts_with("postgres: ") || level == line.npos || !is_utf8(line)) return;
+  const std::string message = line.substr(level + 3);
+  const std::string_view before = std::string_view(line).substr(0, level);
+  if (before.ends_with("FATAL") || before.ends_with("PANIC"))
+    heard.end = (message.ends_with(" contains errors") ? heard.message + "; " : "") + message;
+  heard.message = message;
+}
+
+void hear_failed_start(const std::string& line, const Capture& capture, Heard& heard) {
+  hear_database(line, heard);
+  if (!tells_failed_start(line)) return;
+  const bool of_database =
+      line.starts_with("kivo-wasm: postgres: ") || line.starts_with("kivo-wasm: postgres did not start: ");
+  const std::string whole = of_database && !heard.end.empty() ? line + ": " + heard.end : line;
+  capture.last_failure->set_own_words(redact_token(capture.secrets.apply(whole, 0, {})));
+}
+
 void record_function(const std::string& line, const Capture& capture, std::set<std::string>& parted) {
   const size_t end = line.find(']');
   const std::string name = line.substr(app_mark.size(), end - app_mark.size());
@@ -54,11 +80,10 @@ void record_function(const std::string& line, const Capture& capture, std::set<s
        {"version", version == capture.function_versions.end() ? Json() : Json(version->second)}});
 }
 
-void record_line(const std::string& line, const Capture& capture, std::set<std::string>& parted) {
-  if (tells_failed_start(line) && !capture.last_failure->serves)
-    capture.last_failure->set_own_words(redact_token(capture.secrets.apply(line, 0, {})));
+void record_line(const std::string& line, const Capture& capture, Heard& heard) {
+  if (!capture.last_failure->serves) hear_failed_start(line, capture, heard);
   installation::Logs& logs = capture.telemetry->logs();
-  if (line.starts_with(app_mark)) record_function(line, capture, parted);
+  if (line.starts_with(app_mark)) record_function(line, capture, heard.parted);
   if (auto failure = failure_category(line)) {
     logs.record(capture.project, "runtime", *failure, {{"source", "runtime_stderr"}, {"sanitized", true}});
     if (!explains_end(line, capture.last_failure->serves)) return;
@@ -74,12 +99,12 @@ Task<> capture_runtime_stderr(Fd output, Capture capture) {
   std::array<char, 8192> buffer;
   std::string line;
   bool too_long = false;  // such a line is dropped whole
-  std::set<std::string> parted;
+  Heard heard;
   while (true) {
     boost::system::error_code error;
     const size_t size = co_await stream.async_read_some(asio::buffer(buffer),
                                                         asio::redirect_error(asio::use_awaitable, error));
-    if (error == asio::error::eof && !line.empty() && !too_long) record_line(line, capture, parted);
+    if (error == asio::error::eof && !line.empty() && !too_long) record_line(line, capture, heard);
     if (error) co_return;
 
     std::string_view rest(buffer.data(), size);
@@ -90,7 +115,7 @@ Task<> capture_runtime_stderr(Fd output, Capture capture) {
       too_long = too_long || line.size() + piece.size() > longest_line;
       if (!too_long) line += piece;
       if (piece.back() != '\n') break;
-      if (!too_long) record_line(std::string(trim_end(line)), capture, parted);
+      if (!too_long) record_line(std::string(trim_end(line)), capture, heard);
       line.clear();
       too_long = false;
     }

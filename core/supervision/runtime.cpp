@@ -27,6 +27,7 @@
 #include "core/records/auth.h"
 #include "core/records/storage_settings.h"
 #include "core/supervision/capture.h"
+#include "core/supervision/failures.h"
 
 namespace kivo::supervision {
 namespace asio = boost::asio;
@@ -188,7 +189,8 @@ struct Runtime::State {
   Tasks capture;
 
   // Lets the capture read what is left, for a moment, and puts the known failure before the
-  // error that is being handled. What the runtime itself said of a failed start stands beside it.
+  // error that is being handled. What the runtime itself said of a failed start stands beside it, and says
+  // more than that a service ended of it.
   Task<std::exception_ptr> explain(std::exception_ptr error) {
     co_await capture.stop(1s);
     const auto failure = last_failure->get();
@@ -199,7 +201,8 @@ struct Runtime::State {
       const Error told = Error::current();
       if (!said.empty())
         co_return std::make_exception_ptr(
-            Error((failure ? *failure + ": " : "") + told.what() + ": " + said, told.code()));
+            Error((failure && names_cause(*failure) ? *failure + ": " : "") + told.what() + ": " + said,
+                  told.code()));
       if (failure) co_return std::make_exception_ptr(Error::because(*failure));
       co_return error;
     }

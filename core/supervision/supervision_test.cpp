@@ -139,6 +139,13 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       outcome(request("read -r line; echo 'kivo-wasm: roles failed, see eyJh.eyJh.x' >&2; echo 'kivo-wasm: "
                       "shutting down' >&2; exit 1"));
   EXPECT_NE(own_words.find(": kivo-wasm: roles failed, see [redacted token]"), own_words.npos) << own_words;
+  const std::string of_database = outcome(request(
+      "read -r line; echo 'postgres: 1 LOG:  error in line 7' >&2; echo 'postgres: 1 FATAL:  a.conf contains "
+      "errors' >&2; echo 'kivo-wasm: postgres did not start: exit(1)' >&2; echo 'kivo-wasm: postgres exited "
+      "with code 1 during shutdown' >&2; exit 1"));
+  EXPECT_TRUE(of_database.starts_with("Runtime exited") &&
+              of_database.ends_with("did not start: exit(1): error in line 7; a.conf contains errors"))
+      << of_database;
   Launch frozen = request("sleep 99");
   frozen.secrets.functions["LARGE"] = std::string(200'000, 'x');  // more than the pipe holds
   frozen.ready_time = 300ms;
