@@ -38,6 +38,7 @@ test("a launch link signs in once, and leads nowhere else", async () => {
     "/\\example.com/",
     "/\t/example.com",
     "https://example.com/",
+    "/api/admin/v1/projects",
     "/projects",
   ]) {
     await page.goto(base + "sign-in?returnTo=" + encodeURIComponent(target));

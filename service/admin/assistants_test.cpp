@@ -384,6 +384,11 @@ TEST_F(AssistantsTest, ANotebookIsAPageWithoutLife) {
   EXPECT_EQ(page.headers.get("content-type"), "text/html; charset=utf-8");
   EXPECT_NE(page.text.find("&lt;/pre&gt;&lt;script&gt;"), std::string::npos);
   EXPECT_EQ(page.text.find("<script>"), std::string::npos);
+  Fields stranger = {{"cookie", ""}};
+  EXPECT_EQ(ask("GET", address.substr(origin.size()), "", stranger).status, 401);
+  stranger["sec-fetch-dest"] = "document";
+  EXPECT_EQ(ask("GET", address.substr(origin.size()), "", stranger).headers.get("location"),
+            "/sign-in?returnTo=" + http::form_encode(address.substr(origin.size())));
   EXPECT_EQ(call(token, "delete_notebook", {{"notebook_id", found["id"]}}), "");
   EXPECT_EQ(ask("GET", address.substr(origin.size())).error(), "Notebook not found");
 }

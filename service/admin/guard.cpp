@@ -22,8 +22,11 @@ bool needs_session(std::string_view path) {
 
 bool only_reads(const Request& request) { return request.method == "GET" || request.method == "HEAD"; }
 
-// Only a page that a person looks at leads to the sign-in.
+bool is_visit(const Request& request) { return request.headers.get("sec-fetch-dest") == "document"; }
+
+// Only a page that a person looks at leads to the sign-in. Assistants hand out links to notebooks.
 bool is_page(const Request& request, std::string_view path) {
+  if (path.starts_with("/api/admin/v1/mcp/notebooks/")) return request.method == "GET" && is_visit(request);
   return request.method == "GET" && !path.starts_with("/api/") && !path.starts_with("/_serverFn/");
 }
 
@@ -44,7 +47,7 @@ std::optional<Response> refusal(const Request& request, const Origin& origin, co
   // A page on another port of this machine asks with the session, too, and its pictures have no origin. They
   // could call a project's functions. It may lead a person here, but not to a project's services.
   const std::string_view site = headers.get("sec-fetch-site");
-  const bool leads = headers.get("sec-fetch-dest") == "document" && path.find("/gateway/") == path.npos;
+  const bool leads = is_visit(request) && path.find("/gateway/") == path.npos;
   if ((site == "same-site" || site == "cross-site") && !leads)
     return refuse(403, "Administration origin rejected");
 

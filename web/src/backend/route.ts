@@ -44,9 +44,11 @@ const subscribe = (reader: () => void) => {
 };
 export const useRoute = () => parse(useSyncExternalStore(subscribe, () => location.hash));
 
-// The page to return to after the sign-in, if it is one of this site.
+// The page to return to after the sign-in, if it is one of this site. Another site's link must not lead on to
+// what isn't a page, such as a project's functions.
 export function ownPage(address: string | null) {
   if (!address || !/^\/(?![/\\])/.test(address)) return null;
-  const url = new URL(address, location.origin);
-  return url.origin === location.origin && url.pathname !== "/sign-in" ? url.href : null;
+  const { origin, pathname, href } = new URL(address, location.origin);
+  const isPage = !/^\/(sign-in$|api\/(?!admin\/v1\/mcp\/notebooks\/))/.test(pathname);
+  return origin === location.origin && isPage ? href : null;
 }
