@@ -196,7 +196,8 @@ TEST_F(GuestDatabase, KeepsEachCallerInHisRole) {
   run([](GuestDatabase& test) -> Task<int> {
     Database database({.login = test.login, .usual = 1, .most = 1});
     for (const char* sql : {"reset role", "reset session authorization", "set role service_role",
-                            "select set_config('kivo.role_stays', 'off', true)", "reset kivo.role_stays"}) {
+                            "select set_config('kivo.role_stays', 'off', true)", "reset kivo.role_stays",
+                            "set kivo.as_before = 7"}) {
       EXPECT_EQ((co_await database.ask({"anon", "{}"}, sql)).code, "42501") << sql;
       EXPECT_NE((co_await database.ask("select current_user")).take(), "anon") << sql;
     }
@@ -221,6 +222,27 @@ TEST_F(GuestDatabase, ServesOthersBesideThoseWhoAskTooMuch) {
       EXPECT_GT(waiting, 2) << many;  // who would all have come first
       while (waiting) co_await sleep_until(now() + 10);
     }
+    co_return 0;
+  }(*this));
+}
+
+TEST_F(GuestDatabase, AnswersSoonWhatTakesLongForOthers) {
+  run([](GuestDatabase& test) -> Task<int> {
+    static Database database({.login = test.login, .usual = 8, .most = 8});
+    static const std::string question = "select 'done' from pg_sleep($1)";
+    static int waiting = 0;
+    const Caller other{"anon", "{}", {}, "192.0.2.9"};
+    EXPECT_EQ((co_await database.ask(other, question, {"0.2"})).take(), "done");
+    for (int i = 0; i < 4; ++i)
+      start([]() -> Task<> {
+        ++waiting;
+        co_await database.ask({"anon", "{}", {}, "192.0.2.1"}, question, {"4"});
+        --waiting;
+      }());
+    const Time begin = now();
+    EXPECT_EQ((co_await database.ask(other, question, {"0"})).take(), "done");
+    EXPECT_LT(now(), begin + 2 * second);
+    while (waiting) co_await sleep_until(now() + 10);
     co_return 0;
   }(*this));
 }

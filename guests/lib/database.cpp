@@ -9,12 +9,13 @@ namespace kivo::guests {
 
 // Batches -----------------------------------------------------------------------------------
 
-Batch::Batch(const Caller& caller) : address_(caller.address) {
-  if (caller.role.empty()) return;  // the service itself
+Batch& Batch::as(const Caller& caller) {
+  address_ = caller.address;
+  if (caller.role.empty()) return *this;  // the service itself
   own_ = false;
   set("role", caller.role);
   set("request.jwt.claims", caller.claims);
-  set("kivo.role_stays", "on");  // whatever somebody's functions do
+  return set("kivo.role_stays", "on");  // whatever somebody's functions do
 }
 
 Batch& Batch::set(std::string_view name, std::string_view value) {
@@ -72,7 +73,7 @@ static void report(const std::string& reason) {
   next = now() + minute;
 }
 
-constexpr Time short_wait = 20, long_wait = 30 * second;
+constexpr Time short_wait = 20, patience = second, long_wait = 30 * second;
 
 // Somebody who waits for a session.
 struct Database::Turn {
@@ -97,18 +98,19 @@ struct Database::Turn {
 
 // Of those who may have a session, it's for whoever has the fewest, and then for who has waited longest. Some
 // are left to others by each address, some to what is known to be quick, and most by what is slow: together
-// it would take all processors.
+// it would take all processors. But who has none and has waited for a while may be slow in name only.
 Database::Turn* Database::next() {
   Turn* best = nullptr;
   const size_t most = options_.most - options_.most / 4;
-  const size_t most_slow = std::max<size_t>(options_.most / 4, 2);
+  const size_t few = std::max<size_t>(options_.most / 4, 2);
   const size_t slow = paces_[size_t(Pace::slow)], doubtful = slow + paces_[size_t(Pace::unknown)];
   size_t fewest = most;
   for (Turn* turn : waiting_) {
     if (turn->pace != Pace::quick && doubtful >= most) continue;
-    if (turn->pace == Pace::slow && slow >= most_slow) continue;
     const auto served = served_.find(turn->address);
     const size_t sessions = served == served_.end() ? 0 : served->second;
+    const bool waits = !sessions && turn->since + patience <= now();
+    if (turn->pace == Pace::slow && slow >= (waits ? (options_.most + 1) / 2 : few)) continue;
     if (sessions >= fewest) continue;
     best = turn;
     fewest = sessions;
@@ -145,7 +147,10 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
   call_next();
   const bool waits = !turn.called;
   while (!turn.called && now() < turn.since + long_wait) {
-    co_await turn.news.wait(turn.since + (now() < turn.since + short_wait ? short_wait : long_wait));
+    const Time waited = now() - turn.since;
+    co_await turn.news.wait(turn.since + (waited < short_wait ? short_wait
+                                          : waited < patience ? patience
+                                                              : long_wait));
     if (!turn.called) call_next();
   }
   if (!turn.called) {

@@ -25,7 +25,10 @@ class Batch {
   using Values = std::initializer_list<Value>;
 
   Batch() = default;  // with the rights of the service itself
-  explicit Batch(const Caller& caller);
+  explicit Batch(const Caller& caller) { as(caller); }
+
+  // With the caller's rights from here on: what only the service itself may set comes before.
+  Batch& as(const Caller& caller);
 
   // Settings that hold for these statements, to be made before them: {"transaction_read_only", "on"}.
   Batch& set(std::string_view name, std::string_view value);

@@ -25,6 +25,7 @@
 #include "utils/array.h"
 #include "utils/builtins.h"
 #include "utils/fmgroids.h"
+#include "utils/guc_hooks.h"
 #include "utils/lsyscache.h"
 #include "utils/rel.h"
 #include "utils/snapshot.h"
@@ -262,4 +263,15 @@ as_asked_for(Snapshot snapshot)
 		snapshot->xmin = one;
 	snapshot->snapXactCompletionCount = 0;	/* the next one is made anew */
 	return snapshot;
+}
+
+/* Only a service may say so, before it takes somebody's role. */
+bool
+check_as_before(int *newval, void **extra, GucSource source)
+{
+	if (*newval == 0 || InitializingParallelWorker)
+		return true;
+	GUC_check_errcode(ERRCODE_INSUFFICIENT_PRIVILEGE);
+	return serves_many && source == PGC_S_SESSION && IsTransactionState() &&
+		GetUserId() == GetAuthenticatedUserId() && is_among(GetUserId(), ",authenticator,");
 }

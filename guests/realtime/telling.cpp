@@ -83,9 +83,11 @@ Batch Telling::question_about_deleted(const Member& member, const Rights& rights
     row += '"';
   }
   const std::string name = quoted_name(known_.table->name);
-  return std::move(Batch(member.caller)
-                       .read_only()
+  return std::move(Batch()
                        .set("kivo.as_before", std::to_string(std::int32_t(change_.transaction)))
+                       .set("max_parallel_workers_per_gather", "0")  // they'd see what is there now
+                       .as(member.caller)
+                       .read_only()
                        .add("select from unnest(array[$1::" + quoted_name(known_.table->schema) + "." + name +
                                 "]) as " + name + " where " + rights.policies,
                             {row + ")"}));
