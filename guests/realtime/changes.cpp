@@ -43,7 +43,7 @@ Task<> Follower::deliver(Change change) {
       members.push_back(member);
   });
   if (members.empty()) co_return;
-  const auto known = co_await tables_.learn(change.table, members);
+  const auto known = co_await tables_.learn(change, members);
   if (!known) co_return;
   Telling telling(change, *known, members);
   co_await telling.run(members_);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "guests/lib/text.h"
+
 namespace kivo::guests::realtime {
 
 bool KnownTable::is_key(size_t column) const { return std::ranges::find(key, column) != key.end(); }
@@ -29,8 +31,9 @@ Task<std::shared_ptr<KnownTable>> Tables::read(std::shared_ptr<const Table> tabl
   co_return known;
 }
 
-Task<std::shared_ptr<const KnownTable>> Tables::learn(std::shared_ptr<const Table> table,
+Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
                                                       const std::vector<MemberPtr>& members) {
+  const std::shared_ptr<const Table> table = change.table;
   std::shared_ptr<KnownTable> known = known_[table->id];
   if (!known || known->table != table) {  // another one is told when something has changed about it
     known = co_await read(table);
@@ -41,22 +44,31 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(std::shared_ptr<const Tabl
   for (const MemberPtr& member : members) {
     const std::string role = member->caller.role;
     const auto before = known->roles.find(role);
-    if (before != known->roles.end() && now() < before->second.read + second) continue;
-    const Rows rows = co_await database_.look_up(
+    if (before != known->roles.end() && before->second.holds_for(change.transaction)) continue;
+    Batch questions;
+    questions.set("search_path", "pg_catalog").read_only().add(is_running, {change.transaction});
+    questions.add(
         "select r.rolsuper or r.rolbypassrls, a.attname, coalesce(("
         "   select '(' || string_agg('(' || condition || ')', ' or ') filter (where polpermissive) || ')'"
         "     || coalesce(string_agg(' and (' || condition || ')', '') filter (where not polpermissive), '')"
         "   from (select polpermissive, coalesce(pg_get_expr(polqual, polrelid), 'true') as condition from pg_policy"
         "     where polrelid = $2 and polcmd in ('r', '*') and (polroles = '{0}'"
         "       or exists (select from unnest(polroles) one where pg_has_role($1::name, one, 'usage')))) policies),"
-        "   'false')"
+        "   'false'), pg_snapshot_xmin(pg_current_snapshot())"
         " from pg_roles r left join pg_attribute a on a.attrelid = $2"
         "   and a.attnum > 0 and not a.attisdropped and has_column_privilege(r.oid, a.attrelid, a.attnum, 'select')"
         "   and has_schema_privilege(r.oid, (select relnamespace from pg_class where oid = $2), 'usage')"
         " where r.rolname = $1",
         {role, table->id});
+    std::vector<Rows> answers;
+    for (const Time until = now() + 10 * second;; co_await sleep_until(now() + 1)) {
+      answers = co_await database_.run(questions);
+      if (answers[0].text(0) != "t" || now() >= until) break;
+    }
+    const Rows& rows = answers[1];
     if (rows.failed()) co_return nullptr;
-    Rights rights{.read = now()};
+    Rights rights{.transaction = change.transaction,
+                  .oldest = std::int64_t(whole_number(rows.text(0, 3)).value_or(0))};
     rights.may_read.resize(table->columns.size());
     for (size_t row = 0; row < rows.count(); ++row) {
       rights.sees_all = rows.text(row) == "t";

@@ -11,8 +11,14 @@ struct Rights {
   bool sees_all = false;         // no policies hold for the role
   std::vector<bool> may_read{};  // by column
   std::string policies{};        // which rows it sees, as a condition
-  Time read = 0;                 // when they were looked up
+
+  // Whether they were looked up behind that transaction, which may have changed them.
+  bool holds_for(std::int64_t one) const { return one == transaction || std::int32_t(oldest - one) > 0; }
+  std::int64_t transaction = 0, oldest = 0;  // for which they were looked up, and that still ran then
 };
+
+// Whether a transaction still runs for others. We may hear of its end a moment before them.
+constexpr char is_running[] = "select exists(select from pg_locks where transactionid = $1)";
 
 struct KnownTable {
   std::shared_ptr<const Table> table;
@@ -30,9 +36,9 @@ class Tables {
  public:
   explicit Tables(Database& database) : database_(database) {}
 
-  // With the rights of all these members' roles. None if the table is gone, or the database can't be asked.
-  Task<std::shared_ptr<const KnownTable>> learn(std::shared_ptr<const Table> table,
-                                                const std::vector<MemberPtr>& members);
+  // With the rights of all these members' roles behind the change. None if the table is gone, or the database
+  // can't be asked.
+  Task<std::shared_ptr<const KnownTable>> learn(const Change& change, const std::vector<MemberPtr>& members);
   void forget() { known_.clear(); }
 
  private:

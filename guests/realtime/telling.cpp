@@ -107,10 +107,8 @@ void Telling::take(View& view, const Rows& answer) const {
 
 Task<> Telling::ask(Database& database) {
   // We may hear of a commit a moment before others see what it did: then all is asked again.
-  const Batch pending = std::move(
-      Batch()
-          .set("search_path", "pg_catalog")
-          .add("select exists(select from pg_locks where transactionid = $1)", {change_.transaction}));
+  const Batch pending =
+      std::move(Batch().set("search_path", "pg_catalog").add(is_running, {change_.transaction}));
   for (const Time until = now() + 10 * second;;) {
     std::vector<Batch> batches = {pending};
     for (auto& [name, view] : views_) {
