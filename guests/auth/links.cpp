@@ -368,7 +368,7 @@ Task<bool> send_link(Call& call, Link link) {
 
 void send_link_later(Call& call, Link link) {
   link.place = place_of(call);
-  start(deliver(call.service, std::move(link), call.redirect()));
+  start_promised(deliver(call.service, std::move(link), call.redirect()));
   call.answer("{}");
 }
 

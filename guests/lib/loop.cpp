@@ -16,20 +16,23 @@ class Loop {
   std::vector<Wait*> waits;
   Time now = 0;
   bool ended = false;
+  int promised = 0;  // tasks
 
   void run() {
     const int signals = sys::signals();
     Wait end(Wait::reading, signals, never);
+    Time last = never;  // for them, once the service is asked to end
     if (signals >= 0) add(end);
     while (!ended) {
       resume(ready);
       const Time until = later.empty() ? 0 : clock() + 3;  // reading the clock takes a while
       for (; !later.empty() && !ended && clock() < until; resume(ready)) resume_one(later);
       if (ended || (waits.empty() && later.empty())) break;
-      Time next = later.empty() ? never : now;
+      if (end.came_ && (!promised || now >= last)) break;
+      Time next = later.empty() ? last : now;
       for (const Wait* wait : waits) next = std::min(next, wait->until_);
       wait(next);
-      if (end.came_) break;
+      if (end.came_ && last == never) last = now + 8 * second;  // it would be killed after 30
     }
   }
 
@@ -141,11 +144,20 @@ int run(Task<int> program, int unfinished) {
 
 void start(Task<> task) { let_go(std::move(task)); }
 
+void start_promised(Task<> task) {
+  start([](Task<> task) -> Task<> {
+    ++loop.promised;
+    co_await task;
+    --loop.promised;
+  }(std::move(task)));
+}
+
 void end_tasks() {
   using Promise = Detached::promise_type;
   while (Promise::newest) std::coroutine_handle<Promise>::from_promise(*Promise::newest).destroy();
   loop.ready.clear();
   loop.later.clear();
+  loop.promised = 0;
 }
 
 void resume_soon(std::coroutine_handle<> waiting) { loop.ready.push_back(waiting); }

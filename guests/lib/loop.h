@@ -22,6 +22,10 @@ int run(Task<int> program, int unfinished = 0);
 // Lets a task go on beside its caller.
 void start(Task<> task);
 
+// The same for what somebody has been promised: a service that is asked to end does that first, for some
+// seconds at most.
+void start_promised(Task<> task);
+
 // After run(): ends the tasks that still wait. For tests, which run one program after another.
 void end_tasks();
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -118,6 +119,28 @@ TEST_F(Service, KeepsRoomForNewClientsBesideAThousandSilentOnes) {
     EXPECT_LT(now() - begin, 3 * second);
     co_return 0;
   });
+}
+
+TEST(Loop, DoesWhatWasPromisedBeforeItEnds) {
+  int asked[2];
+  ASSERT_EQ(pipe(asked), 0);
+  ASSERT_EQ(write(asked[1], "x", 1), 1);
+  setenv("KIVO_SIGNAL_FD", std::to_string(asked[0]).c_str(), 1);
+  bool done = false;
+  start_promised([](bool& done) -> Task<> {
+    co_await sleep_until(now() + 50);
+    done = true;
+  }(done));
+  const Time begin = now();
+  run([]() -> Task<int> {
+    co_await sleep_until(never);
+    co_return 0;
+  }());
+  EXPECT_TRUE(done);
+  EXPECT_LT(now() - begin, 5 * second);  // and no longer
+  end_tasks();
+  unsetenv("KIVO_SIGNAL_FD");
+  for (int end : asked) close(end);
 }
 
 }  // namespace
