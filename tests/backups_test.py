@@ -110,13 +110,24 @@ class Backups(unittest.TestCase):
         self.assertIn("between 12 and 256", do("POST", place + "/backup", {"passphrase": "short", "restart": True}))
         url = do("POST", place + "/backup", {"passphrase": phrase, "restart": True})["downloadUrl"]
         self.assertEqual(application.function(project), "hi there")
-        do("POST", place + "/stop")
         status, file = application.call("GET", url)
         self.assertEqual((status, file[:21]), (200, b"age-encryption.org/v1"))
+        with open(home + "backup", "wb") as out: out.write(file)
+
+        # What people do to their project doesn't keep it from coming back.
+        application.sql(project, """create table visits (session uuid references auth.sessions on delete cascade);
+            insert into visits select id from auth.sessions;
+            insert into auth.refresh_tokens (token_hash, session_id) select 'x', id from auth.sessions;
+            alter database postgres set default_transaction_read_only = on""")
+        do("POST", place + "/stop")
+        settings = home + "data/" + place + "/studio/storage-settings.json"
+        with open(settings, "w") as out: out.write('{"fileSizeLimit":1000')
+        url = do("POST", place + "/backup", {"passphrase": phrase})["downloadUrl"]
+        os.remove(settings)
 
         # Other programs open it, and what they make is taken too.
-        with open(home + "backup", "wb") as out: out.write(file)
-        age("-d", "-o", home + "plain", home + "backup")
+        with open(home + "changed", "wb") as out: out.write(application.call("GET", url)[1])
+        age("-d", "-o", home + "plain", home + "changed")
         os.mkdir(home + "tree")
         subprocess.run(["tar", "-xzf", home + "plain", "-C", home + "tree"], check=True)
         self.assertEqual(json.load(open(home + "tree/manifest.json"))["project"]["name"], "Shop")
@@ -141,7 +152,8 @@ class Backups(unittest.TestCase):
             do("POST", place + "/stop")
             do("POST", "projects/" + restored["id"] + "/start")
             self.assertEqual(application.sql(restored, contents), before)
-            self.assertEqual(application.sql(restored, "select count(*) from auth.sessions"), "0")
+            self.assertEqual(application.sql(restored, "select count(*) from auth.refresh_tokens"), "0")
+            self.assertEqual(application.sql(restored, "select count(*) from auth.sessions"), "0" if name == "backup" else "1")
             self.assertEqual(application.function(restored), "hi there")
             with self.assertRaisesRegex(AssertionError, "password authentication failed"):  # whatever the backup allows
                 application.sql(restored, "select 1", "another%20password", "wrong")
@@ -161,7 +173,7 @@ class Backups(unittest.TestCase):
                 application.end(signal.SIGKILL)
                 application.start()
             self.assertEqual([one["id"] for one in application.ask("GET", "projects")], [one["id"] for one in projects])
-            self.assertEqual(len(os.listdir(home + "data/cache/backup-transfers")), 0 if kill else 2)  # with the export
+            self.assertEqual(len(os.listdir(home + "data/cache/backup-transfers")), 0 if kill else 3)  # with the exports
         self.assertEqual(len(os.listdir(home + "data/projects")), 3)
 
         # Who quits doesn't wait for a large backup, and isn't told that there is one.

@@ -12,6 +12,7 @@
 #include "core/backups/backups.h"
 #include "core/projects/password_check.h"
 #include "core/records/rules.h"
+#include "core/records/storage_settings.h"
 
 namespace kivo::backups {
 namespace fs = std::filesystem;
@@ -53,6 +54,7 @@ Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder, Che
   const fs::path functions = folder / "studio" / "functions";
   if (request.snapshot && fs::is_directory(functions))
     files::atomic_write(functions / "settings.json", R"({"enabled":false,"revision":0})");
+  records::set_aside_damaged_storage_settings(folder);
   return manifest;
 }
 
@@ -89,6 +91,19 @@ secrets::Secrets renewed(const secrets::Secrets& old, const std::string& passwor
   return next;
 }
 
+// Nobody stays signed in. What the project sets for its own work has no say in that, and none of its triggers
+// run. Where one of its tables refers to sessions they stay, as do its rows, but nothing renews them.
+constexpr std::string_view end_sessions = R"(
+begin read write;
+set local session_replication_role = replica;
+do $$
+begin
+  truncate auth.flow_state, auth.refresh_tokens, auth.mfa_amr_claims, auth.sessions;
+exception when feature_not_supported then
+  truncate auth.flow_state, auth.refresh_tokens;
+end $$;
+commit;)";
+
 // Puts everything in its place and proves that it works.
 Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn, Project project,
               secrets::Secrets secrets, const fs::path& content, bool snapshot, const Progress& progress) {
@@ -103,8 +118,7 @@ Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn
   co_await manager->start(turn, project.id, Manager::Purpose::trial);
   if (!snapshot)
     co_await projects::verify_database_password(registry.get(project.id).sql_port, secrets.password,
-                                                "BEGIN; DELETE FROM auth.refresh_tokens; DELETE FROM "
-                                                "auth.sessions; DELETE FROM auth.flow_state; COMMIT;");
+                                                std::string(end_sessions));
   progress("finishing_restore");
   co_await manager->stop(turn, project.id);
   Project proven = registry.get(project.id);

@@ -12,7 +12,9 @@ Task<> verify_database_password(std::uint16_t port, std::string password, std::s
   try {
     session = co_await at_most(
         20s, DatabaseSession::open(
-                 {.port = port, .password = std::move(password), .settings = "-c transaction_timeout=0"}));
+                 {.port = port,
+                  .password = std::move(password),
+                  .settings = "-c transaction_timeout=0 -c statement_timeout=0 -c lock_timeout=0"}));
   } catch (const Error&) {
     throw Error::because("Database password verification failed");
   }

@@ -2,6 +2,7 @@
 
 #include "common/error.h"
 #include "common/files.h"
+#include "common/print.h"
 #include "common/record.h"
 
 namespace kivo::records {
@@ -9,6 +10,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr size_t largest_file = 4095;
+constexpr const char* damaged = "damaged";  // the code of errors that the file itself is to blame for
 
 fs::path settings_file(const fs::path& project_directory) {
   return project_directory / "studio" / "storage-settings.json";
@@ -20,15 +22,27 @@ StorageSettings read_storage_settings(const fs::path& project_directory) {
   fs::path path = settings_file(project_directory);
   if (!fs::exists(path)) return {};
   if (!fs::is_regular_file(fs::symlink_status(path)))
-    throw Error("Invalid storage settings: studio/storage-settings.json isn't a regular file");
+    throw Error("Invalid storage settings: studio/storage-settings.json isn't a regular file", damaged);
   if (fs::file_size(path) > largest_file)
-    throw Error("Invalid storage settings: the file is larger than 4095 bytes");
+    throw Error("Invalid storage settings: the file is larger than 4095 bytes", damaged);
   const std::string text =
       within("Can't read the storage settings", [&] { return files::read(path, largest_file); });
   try {
     return record::from_text<StorageSettings>(text);
   } catch (const Error& error) {
-    throw Error("Invalid storage settings: " + error.message());
+    throw Error("Invalid storage settings: " + error.message(), damaged);
+  }
+}
+
+void set_aside_damaged_storage_settings(const fs::path& project_directory) {
+  try {
+    read_storage_settings(project_directory);
+  } catch (const Error& error) {
+    if (error.code() != damaged) throw;
+    const fs::path path = settings_file(project_directory);
+    const fs::path kept = fs::path(path).replace_extension("damaged");
+    fs::rename(path, kept);
+    print_line(error.message() + "; the file is kept as " + kept.filename().string());
   }
 }
 

@@ -12,6 +12,9 @@ namespace kivo::records {
 // an error, and is left alone.
 StorageSettings read_storage_settings(const std::filesystem::path& project_directory);
 
+// For a project that has to start without anybody to mend the file: it's kept under another name.
+void set_aside_damaged_storage_settings(const std::filesystem::path& project_directory);
+
 // Refuses a file size limit of nothing or of more than 128 MiB.
 void validate_storage_settings(const StorageSettings& settings);
 
