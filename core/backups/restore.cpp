@@ -134,6 +134,7 @@ bool blames_database(const Error& failure) {
   if (is_refusal) return !code.starts_with("53") && !code.starts_with("57");  // too little room, or a stop
   return std::ranges::any_of(failure.chain(), [&](const std::string& message) {
     return message.starts_with("The postgres service ") ||  // whose end was its own
+           (message.starts_with("Runtime ") && message.find(": postgres did not start: ") != message.npos) ||
            (message == "Database password verification failed" && code != "timed_out");
   });
 }

@@ -100,7 +100,10 @@ bool is_damaged(const fs::path& path, Read read, const char* invalid) {
 template <class Read>
 bool set_aside_damaged(const fs::path& path, Read read, const char* invalid) {
   if (!is_damaged(path, read, invalid)) return false;
-  const fs::path kept = fs::path(path).replace_extension(".damaged");
+  fs::path kept = fs::path(path).replace_extension(".damaged");
+  auto is_taken = [&] { return fs::is_directory(kept) || (fs::is_directory(path) && fs::exists(kept)); };
+  for (int number = 2; is_taken(); ++number)  // by what nothing can take the place of
+    kept.replace_extension(".damaged" + std::to_string(number));
   print_line(path.string() + " is damaged; it is kept as " + kept.filename().string());
   fs::rename(path, kept);
   return true;

@@ -148,6 +148,7 @@ class Gateway {
       co_return response;
     } catch (const std::exception& error) {
       const auto* known = dynamic_cast<const Error*>(&error);
+      if (known && known->code() == "body_too_large") throw Refusal{413, "body_too_large"};
       const bool gone = request.gone.raised() || (known && known->code() == "body_ended");
       throw gone ? Refusal{499, "client_gone"}  // for the log alone
                  : Refusal{502, "runtime_unavailable"};

@@ -50,9 +50,11 @@ Document load(const std::filesystem::path& file) {
   if (!S_ISREG(status.st_mode) || std::size_t(status.st_size) > largest_file) refuse("Invalid content store");
   return within("The saved SQL in " + file.string() + " can't be read", [&] {
     auto document = record::from_text<Document>(files::read(file, largest_file));
-    for (const auto* entries : {&document.snippets, &document.folders})
-      for (const auto& [id, entry] : *entries)
+    for (auto* entries : {&document.snippets, &document.folders})
+      for (auto& [id, entry] : *entries) {
         if (!entry.is_object() || text_of(entry, "id") != id) throw Error("an entry makes no sense");
+        if (text_of(entry, "name").empty()) entry["name"] = "Untitled";  // pages go by it
+      }
     return document;
   });
 }
