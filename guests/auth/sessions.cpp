@@ -146,9 +146,10 @@ Task<> raise_session(Call& call, Transaction& change, std::string factor) {
 Task<> renew_session(Call& call) {
   const std::string old = call.text("refresh_token");
   if (old.empty()) co_return call.refuse("validation_failed", "refresh_token is missing");
-  // A page may lose the answer, or ask twice at once: for ten seconds the old token still counts. As each
-  // token leads to one other, it then gives the one that is new by now. So whoever else has it can't go a way
-  // of his own: one of the two comes late in the end, and the session ends for both.
+  // A page may lose the answer, or ask twice at once: for ten seconds the old token still counts, and once
+  // more when the database is back that ended meanwhile. As each token leads to one other, it then gives the
+  // one that is new by now. So whoever else has it can't go a way of his own: one of the two comes late in
+  // the end, and the session ends for both.
   std::vector<std::string> next;
   std::string hashes;
   for (std::string last = old; next.size() < 5; next.push_back(last)) {
@@ -158,7 +159,8 @@ Task<> renew_session(Call& call) {
   Batch batch;
   batch.add(
       "with found as materialized (select r.token_hash, r.session_id,"
-      "    coalesce(r.used_at < now() - interval '10 seconds', false) as stolen"
+      "    coalesce(r.used_at < now() - interval '10 seconds' and not pg_postmaster_start_time() between"
+      "      greatest(r.used_at, now() - interval '30 seconds') and r.used_at + interval '10 minutes', false) as stolen"
       "    from auth.refresh_tokens r join auth.sessions s on s.id = r.session_id"
       "    join auth.users u on u.id = s.user_id where r.token_hash = $1"
       "    and u.deleted_at is null and coalesce(u.banned_until < now(), true) for update of r),"
