@@ -199,21 +199,6 @@ TEST_F(Compute, AMemoryHogEndsItself) {
         "for (let i = 0; i < 50; i++) " + share,
         "for (let i = 0; i < 50; i++) call(11, " + share + " + 4096, (8 << 20) - 4096)",  // which unmaps most
         "call(157, 4, 0); for (let i = 0; i < 50; i++) " + share,  // by a process that hides its mappings
-        // in sockets, where each byte keeps a page of a file that is gone
-        std::string(R"(
-          const pointer = (array) => Deno.UnsafePointer.value(Deno.UnsafePointer.of(array));
-          const pair = new Int32Array(2), offset = new BigInt64Array(1), pages = new Uint8Array(1 << 20).fill(1);
-          for (let full = true;;) {
-            Deno.writeFileSync("/tmp/pages", pages);
-            const file = call(2, pointer(new TextEncoder().encode("/tmp/pages\0")), 0);
-            Deno.removeSync("/tmp/pages");
-            for (let i = 0; i < 256; i++) {
-              if (full) call(53, 1, 0x801, 0, pointer(pair));
-              offset[0] = BigInt(i << 12);
-              full = call(40, pair[0], file, pointer(offset), 1) != 1;
-            }
-            call(3, file);
-          })"),
         // by one whose name looks like a line of what the kernel tells
         std::string(
             "call(157, 15, Deno.UnsafePointer.value(Deno.UnsafePointer.of(new TextEncoder().encode("

@@ -329,7 +329,8 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   EXPECT_EQ(json::parse(app->ask("GET", all).second).size(), 1);
   const fs::path saved =
       app->manager->installation()->registry.project_directory(app->id) / "studio/content.json";
-  const std::string snippet = R"({"content":{"sql":"select 1"},"id":"6f9619ff-8b86-4011-b42d-00cf4fc964ff"})";
+  const std::string snippet =
+      R"({"content":{"sql":"select 1"},"id":"6f9619ff-8b86-4011-b42d-00cf4fc964ff","name":"One"})";
   files::atomic_write(
       saved, R"({"snippets":{"6f9619ff-8b86-4011-b42d-00cf4fc964ff":)" + snippet + R"(},"folders":{}})");
   const std::string companion = "/api/admin/v1/projects/" + app->id + "/migrations/companion";

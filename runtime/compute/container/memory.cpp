@@ -2,10 +2,18 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/inet_diag.h>
 #include <linux/kcmp.h>
+#include <linux/netlink.h>
+#include <linux/netlink_diag.h>
+#include <linux/rtnetlink.h>
+#include <linux/sock_diag.h>
+#include <linux/unix_diag.h>
+#include <netinet/in.h>
 #include <sched.h>
 #include <seccomp.h>
 #include <sys/mman.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/syscall.h>
@@ -23,11 +31,11 @@
 namespace kivo::compute {
 namespace {
 
-// About what the kernel needs for a file besides its content and for a part of a process's memory, and what a
-// pipe can take. Who watches descriptors pays more than they take, as the kernel lets each user watch so
-// many.
-constexpr std::uint64_t size_of_inode = 1024, size_of_mapping = 200, size_of_pipe = 65536,
-                        size_of_watch = 1024;
+// About what the kernel needs for a file besides its content, for a part of a process's memory and for a
+// socket, and what a pipe can take. Who watches descriptors pays more than they take, as the kernel lets each
+// user watch so many.
+constexpr std::uint64_t size_of_inode = 1024, size_of_mapping = 200, size_of_socket = 4096,
+                        size_of_pipe = 65536, size_of_watch = 1024;
 
 constexpr const char* anonymous = "\nRssAnon:";  // whole lines: a process may have any name
 
@@ -126,18 +134,46 @@ std::uint64_t watches(const std::string& thread, std::set<std::string>& pipes) {
   return total;
 }
 
-// What nothing in the kernel's list explains: memory that drivers and sockets have.
-std::uint64_t unexplained_memory() {
-  const std::string all = "\n" + read_all("/proc/meminfo");
-  std::uint64_t explained = 0;
-  for (const char* name : {"\nMemFree:", "\nBuffers:", "\nCached:", "\nSwapCached:", "\nAnonPages:",
-                           "\nSlab:", "\nKernelStack:", "\nPageTables:"})
-    explained += number_after(all, name);
-  const std::uint64_t total = number_after(all, "\nMemTotal:");
-  return (total - std::min(total, explained)) << 10;
+// How the kernel is asked for one kind of sockets, and where its answer has what they hold.
+template <class Question>
+struct Inquiry {
+  nlmsghdr head{sizeof(Inquiry), SOCK_DIAG_BY_FAMILY, NLM_F_REQUEST | NLM_F_DUMP, 0, 0};
+  Question question{};
+};
+
+template <class Answer, class Question>
+std::uint64_t ask(const Fd& sockets, const Question& question, unsigned short memory,
+                  unsigned short unread = 0) {
+  const Inquiry<Question> inquiry{.question = question};
+  if (send(sockets.get(), &inquiry, sizeof inquiry, 0) < 0) return 0;
+  alignas(nlmsghdr) static char answers[32768];
+  std::uint64_t total = 0;
+  for (ssize_t size; (size = recv(sockets.get(), answers, sizeof answers, 0)) > 0;) {
+    auto left = unsigned(size);
+    for (auto* head = reinterpret_cast<nlmsghdr*>(answers); NLMSG_OK(head, left);
+         head = NLMSG_NEXT(head, left)) {
+      if (head->nlmsg_type == NLMSG_DONE || head->nlmsg_type == NLMSG_ERROR) return total;
+      auto* part =
+          reinterpret_cast<rtattr*>(static_cast<char*>(NLMSG_DATA(head)) + NLMSG_ALIGN(sizeof(Answer)));
+      for (unsigned rest = head->nlmsg_len - NLMSG_SPACE(sizeof(Answer)); RTA_OK(part, rest);
+           part = RTA_NEXT(part, rest)) {
+        const auto* numbers = static_cast<std::uint32_t*>(RTA_DATA(part));
+        if (part->rta_type == memory) {
+          for (int kind :
+               {SK_MEMINFO_RMEM_ALLOC, SK_MEMINFO_WMEM_ALLOC, SK_MEMINFO_WMEM_QUEUED, SK_MEMINFO_OPTMEM})
+            total += numbers[kind];
+        } else if (unread && part->rta_type == unread)
+          total += numbers[0];
+      }
+    }
+  }
+  return total;
 }
 
 }  // namespace
+
+MemoryInUse::MemoryInUse(Fd wishes)
+    : wishes_(std::move(wishes)), sockets_(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG)) {}
 
 void MemoryInUse::grant() {
   seccomp_notif* wish = nullptr;
@@ -169,23 +205,53 @@ void MemoryInUse::note_new_area(const std::string& thread, std::uint64_t size) {
   largest_unseen_ = std::max(largest_unseen_, size);
 }
 
+std::uint64_t MemoryInUse::in_unix_sockets() {
+  // Here what was sent counts for the sender. After its end only the receiver tells of it.
+  std::uint64_t total = ask<unix_diag_msg>(
+      sockets_,
+      unix_diag_req{
+          .sdiag_family = AF_UNIX, .udiag_states = ~0U, .udiag_show = UDIAG_SHOW_MEMINFO | UDIAG_SHOW_RQLEN},
+      UNIX_DIAG_MEMINFO, UNIX_DIAG_RQLEN);
+  return total + ask<netlink_diag_msg>(sockets_,
+                                       netlink_diag_req{.sdiag_family = AF_NETLINK,
+                                                        .sdiag_protocol = NDIAG_PROTO_ALL,
+                                                        .ndiag_show = NDIAG_SHOW_MEMINFO},
+                                       NETLINK_DIAG_MEMINFO);
+}
+
+// The kernel goes through the sockets of the whole machine for this. Few hold little.
+std::uint64_t MemoryInUse::in_network() {
+  int used = 0;
+  std::sscanf(read_all("/proc/net/sockstat").c_str(), "sockets: used %d", &used);
+  std::uint64_t total = used * size_of_socket;
+  if (used <= 64) return total;
+  for (unsigned char family : {AF_INET, AF_INET6})
+    for (unsigned char protocol : {IPPROTO_TCP, IPPROTO_UDP})
+      total += ask<inet_diag_msg>(sockets_,
+                                  inet_diag_req_v2{.sdiag_family = family,
+                                                   .sdiag_protocol = protocol,
+                                                   .idiag_ext = 1 << (INET_DIAG_SKMEMINFO - 1),
+                                                   .idiag_states = ~0U},
+                                  INET_DIAG_SKMEMINFO);
+  return total;
+}
+
 bool MemoryInUse::exceeds(std::uint64_t limit) {
-  const std::uint64_t in_kernel = written_files() + sockets_.memory(unexplained_memory()),
-                      most = in_kernel + in_processes(false);
+  const std::uint64_t most = measure(false);
   if (most <= limit || (most <= limit + counted_twice_ && Clock::now() < next_exact_look_)) return false;
-  const std::uint64_t total = in_kernel + in_processes(true);
+  const std::uint64_t total = measure(true);
   counted_twice_ = most - std::min(most, total);
   next_exact_look_ = Clock::now() + std::chrono::seconds(1);
   return total > limit;
 }
 
-std::uint64_t MemoryInUse::in_processes(bool exactly) {
+std::uint64_t MemoryInUse::measure(bool exactly) {
   const bool all = Clock::now() >= next_count_;
   if (all) {
     next_count_ = Clock::now() + std::chrono::seconds(2);
-    rarely_counted_ = 0;
+    rarely_counted_ = in_network();
   }
-  std::uint64_t total = 0;
+  std::uint64_t total = written_files() + in_unix_sockets();
   std::map<std::uint64_t, std::uint64_t> areas;
   std::set<std::string> pipes;
   for (const std::string& process : numbers_in("/proc")) {

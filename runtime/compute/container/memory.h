@@ -5,17 +5,15 @@
 #include <cstdint>
 #include <map>
 #include <string>
-#include <utility>
 
 #include "common/fd.h"
-#include "runtime/compute/container/sockets.h"
 
 namespace kivo::compute {
 
 // Made and used inside the container, by a process that may look at all others there.
 class MemoryInUse {
  public:
-  explicit MemoryInUse(Fd wishes) : wishes_(std::move(wishes)) {}  // as limit_app() gives them
+  explicit MemoryInUse(Fd wishes);  // as limit_app() gives them
 
   // Counts the bytes of all processes, of the files that they wrote, and of what no process may have mapped:
   // shared areas, which count as large as they are, and what waits in sockets and pipes.
@@ -27,11 +25,13 @@ class MemoryInUse {
 
  private:
   using Clock = std::chrono::steady_clock;
-  std::uint64_t in_processes(bool exactly);
+  std::uint64_t measure(bool exactly);
+  std::uint64_t in_unix_sockets();
+  std::uint64_t in_network();
   void note_new_area(const std::string& thread, std::uint64_t size);
 
   Fd wishes_;
-  Sockets sockets_;
+  Fd sockets_;                                    // tells about all of them
   std::map<std::uint64_t, std::uint64_t> areas_;  // sizes by number: a part that nobody maps any more stays
   std::uint64_t largest_unseen_ = 0;              // of those areas that didn't show in time
   std::uint64_t rarely_counted_ = 0;              // what takes milliseconds to find out
