@@ -21,6 +21,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <set>
@@ -32,8 +33,8 @@ namespace kivo::compute {
 namespace {
 
 // About what the kernel needs for a file besides its content, for a part of a process's memory and for a
-// socket, and what a pipe can take. Who watches descriptors pays more than they take, as the kernel lets each
-// user watch so many.
+// socket, and what a pipe can take. Who watches descriptors pays more than they take,
+// as the kernel lets each user watch so many.
 constexpr std::uint64_t size_of_inode = 1024, size_of_mapping = 200, size_of_socket = 4096,
                         size_of_pipe = 65536, size_of_watch = 1024;
 
@@ -236,7 +237,25 @@ std::uint64_t MemoryInUse::in_network() {
   return total;
 }
 
+// The number that the newest process has.
+static std::uint64_t newest_process() {
+  const std::string load = read_all("/proc/loadavg");
+  return std::strtoull(load.c_str() + load.rfind(' ') + 1, nullptr, 10);
+}
+
 bool MemoryInUse::exceeds(std::uint64_t limit) {
+  // Who goes from process to process is none of those that were there a moment ago. So where many are new,
+  // they all stand still for the look.
+  constexpr std::uint64_t many = 20;
+  const std::uint64_t newest = newest_process();
+  const bool still = newest > std::exchange(newest_, newest) + many;
+  if (still) kill(-1, SIGSTOP);
+  const bool exceeded = counts_more_than(limit);
+  if (still) kill(-1, SIGCONT);
+  return exceeded;
+}
+
+bool MemoryInUse::counts_more_than(std::uint64_t limit) {
   const std::uint64_t most = measure(false);
   if (most <= limit || (most <= limit + counted_twice_ && Clock::now() < next_exact_look_)) return false;
   const std::uint64_t total = measure(true);

@@ -25,6 +25,7 @@ class MemoryInUse {
 
  private:
   using Clock = std::chrono::steady_clock;
+  bool counts_more_than(std::uint64_t limit);
   std::uint64_t measure(bool exactly);
   std::uint64_t in_unix_sockets();
   std::uint64_t in_network();
@@ -36,6 +37,7 @@ class MemoryInUse {
   std::uint64_t largest_unseen_ = 0;              // of those areas that didn't show in time
   std::uint64_t rarely_counted_ = 0;              // what takes milliseconds to find out
   Clock::time_point next_count_{};
+  std::uint64_t newest_ = 0;         // process at the last look
   std::uint64_t counted_twice_ = 0;  // as several processes had it, at the last exact look
   Clock::time_point next_exact_look_{};
 };
