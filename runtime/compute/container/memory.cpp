@@ -33,8 +33,8 @@ namespace kivo::compute {
 namespace {
 
 // About what the kernel needs for a file besides its content, for a part of a process's memory and for a
-// socket, and what a pipe can take. Who watches descriptors pays more than they take,
-// as the kernel lets each user watch so many.
+// socket, and what a pipe can take. Who watches descriptors pays more than they take, as the kernel lets each
+// user watch so many.
 constexpr std::uint64_t size_of_inode = 1024, size_of_mapping = 200, size_of_socket = 4096,
                         size_of_pipe = 65536, size_of_watch = 1024;
 
