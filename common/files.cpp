@@ -64,6 +64,15 @@ void atomic_write(const fs::path& path, std::string_view content) {
   replacement.commit();
 }
 
+std::string set_aside(const fs::path& path) {
+  fs::path kept = fs::path(path).replace_extension(".damaged");
+  auto is_taken = [&] { return fs::is_directory(kept) || (fs::is_directory(path) && fs::exists(kept)); };
+  for (int number = 2; is_taken(); ++number)  // by what nothing can take the place of
+    kept.replace_extension(".damaged" + std::to_string(number));
+  fs::rename(path, kept);
+  return kept.filename();
+}
+
 Replacement::Replacement(fs::path path) : path_(std::move(path)) {
   if (!path_.has_parent_path()) throw Error("Missing parent");
   draft_ = path_;

@@ -24,6 +24,9 @@ Fd private_file(const std::filesystem::path& path);
 // content or the new one, never a mixture, and what is new is on the disk when this returns.
 void atomic_write(const std::filesystem::path& path, std::string_view content);
 
+// Keeps what can't be read as NAME.damaged, where it is in nobody's way, and returns that name.
+std::string set_aside(const std::filesystem::path& path);
+
 // The same for content that comes in pieces: write to file(), then commit(). Without
 // commit() the old file stays as it was.
 class Replacement {

@@ -96,16 +96,11 @@ bool is_damaged(const fs::path& path, Read read, const char* invalid) {
   }
 }
 
-// Keeps what can't be read under another name, where it is in nobody's way. False if there is nothing such.
+// False if there is nothing that can't be read.
 template <class Read>
 bool set_aside_damaged(const fs::path& path, Read read, const char* invalid) {
   if (!is_damaged(path, read, invalid)) return false;
-  fs::path kept = fs::path(path).replace_extension(".damaged");
-  auto is_taken = [&] { return fs::is_directory(kept) || (fs::is_directory(path) && fs::exists(kept)); };
-  for (int number = 2; is_taken(); ++number)  // by what nothing can take the place of
-    kept.replace_extension(".damaged" + std::to_string(number));
-  print_line(path.string() + " is damaged; it is kept as " + kept.filename().string());
-  fs::rename(path, kept);
+  print_line(path.string() + " is damaged; it is kept as " + files::set_aside(path));
   return true;
 }
 

@@ -39,10 +39,8 @@ void set_aside_damaged_storage_settings(const fs::path& project_directory) {
     read_storage_settings(project_directory);
   } catch (const Error& error) {
     if (error.code() != damaged) throw;
-    const fs::path path = settings_file(project_directory);
-    const fs::path kept = fs::path(path).replace_extension("damaged");
-    fs::rename(path, kept);
-    print_line(error.message() + "; the file is kept as " + kept.filename().string());
+    print_line(error.message() + "; the file is kept as " +
+               files::set_aside(settings_file(project_directory)));
   }
 }
 
@@ -55,8 +53,7 @@ void write_storage_settings(const fs::path& project_directory, const StorageSett
   validate_storage_settings(settings);
   fs::path path = settings_file(project_directory);
   files::private_dir(path.parent_path());
-  if (fs::is_directory(fs::symlink_status(path)))
-    fs::rename(path, fs::path(path).replace_extension("damaged"));
+  if (fs::is_directory(fs::symlink_status(path))) files::set_aside(path);
   files::atomic_write(path, record::to_text(settings));
 }
 

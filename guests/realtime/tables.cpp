@@ -45,9 +45,10 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
     const std::string role = member->caller.role;
     const auto before = known->roles.find(role);
     if (before != known->roles.end() && before->second.holds_for(change.transaction)) continue;
-    Batch questions;
-    questions.set("search_path", "pg_catalog").read_only().add(is_running, {change.transaction});
-    questions.add(
+    std::vector<Batch> questions(2);
+    for (Batch& question : questions) question.set("search_path", "pg_catalog");
+    questions[0].add("select exists(select from pg_locks where transactionid = $1)", {change.transaction});
+    questions[1].add(
         "select r.rolsuper or r.rolbypassrls, a.attname, coalesce(("
         "   select '(' || string_agg('(' || condition || ')', ' or ') filter (where polpermissive) || ')'"
         "     || coalesce(string_agg(' and (' || condition || ')', '') filter (where not polpermissive), '')"
@@ -60,9 +61,10 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
         "   and has_schema_privilege(r.oid, (select relnamespace from pg_class where oid = $2), 'usage')"
         " where r.rolname = $1",
         {role, table->id});
+    // We may hear of a commit a moment before others see what it did: then all is asked again.
     std::vector<Rows> answers;
     for (const Time until = now() + 10 * second;; co_await sleep_until(now() + 1)) {
-      answers = co_await database_.run(questions);
+      answers = co_await database_.run_each(questions);
       if (answers[0].text(0) != "t" || now() >= until) break;
     }
     const Rows& rows = answers[1];

@@ -17,9 +17,6 @@ struct Rights {
   std::int64_t transaction = 0, oldest = 0;  // for which they were looked up, and that still ran then
 };
 
-// Whether a transaction still runs for others. We may hear of its end a moment before them.
-constexpr char is_running[] = "select exists(select from pg_locks where transactionid = $1)";
-
 struct KnownTable {
   std::shared_ptr<const Table> table;
   std::vector<std::string> types;
@@ -36,8 +33,8 @@ class Tables {
  public:
   explicit Tables(Database& database) : database_(database) {}
 
-  // With the rights of all these members' roles behind the change. None if the table is gone, or the database
-  // can't be asked.
+  // With the rights of all these members' roles behind the change, which others see by then, too. None if the
+  // table is gone, or the database can't be asked.
   Task<std::shared_ptr<const KnownTable>> learn(const Change& change, const std::vector<MemberPtr>& members);
   void forget() { known_.clear(); }
 

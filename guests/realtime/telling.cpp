@@ -106,31 +106,21 @@ void Telling::take(View& view, const Rows& answer) const {
 }
 
 Task<> Telling::ask(Database& database) {
-  // We may hear of a commit a moment before others see what it did: then all is asked again.
-  const Batch pending =
-      std::move(Batch().set("search_path", "pg_catalog").add(is_running, {change_.transaction}));
-  for (const Time until = now() + 10 * second;;) {
-    std::vector<Batch> batches = {pending};
-    for (auto& [name, view] : views_) {
-      if (!view.look) continue;
-      view.place = batches.size();
-      batches.push_back(*view.look);
-    }
-    verdicts_.ask(batches);
-    if (batches.size() == 1) co_return;
-    const std::vector<Rows> answers = co_await database.run_each(std::move(batches));
-    if (answers[0].text(0) == "t" && now() < until) {
-      co_await sleep_until(now() + 1);
-      continue;
-    }
-    const auto failed = std::ranges::find_if(answers, &Rows::failed);
-    if (failed != answers.end())
-      std::fprintf(stderr, "a change isn't told to everyone: %s\n", failed->message.c_str());
-    for (auto& [name, view] : views_)
-      if (std::exchange(view.look, std::nullopt)) take(view, answers[view.place]);
-    verdicts_.take(answers);
-    co_return;
+  std::vector<Batch> batches;
+  for (auto& [name, view] : views_) {
+    if (!view.look) continue;
+    view.place = batches.size();
+    batches.push_back(*view.look);
   }
+  verdicts_.ask(batches);
+  if (batches.empty()) co_return;
+  const std::vector<Rows> answers = co_await database.run_each(std::move(batches));
+  const auto failed = std::ranges::find_if(answers, &Rows::failed);
+  if (failed != answers.end())
+    std::fprintf(stderr, "a change isn't told to everyone: %s\n", failed->message.c_str());
+  for (auto& [name, view] : views_)
+    if (std::exchange(view.look, std::nullopt)) take(view, answers[view.place]);
+  verdicts_.take(answers);
 }
 
 // Filters -----------------------------------------------------------------------------------

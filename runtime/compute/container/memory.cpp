@@ -82,6 +82,12 @@ std::pair<std::string, std::string> find_status(const std::string& process) {
   return {};
 }
 
+// The number that the newest process has.
+std::uint64_t newest_process() {
+  const std::string load = read_all("/proc/loadavg");
+  return std::strtoull(load.c_str() + load.rfind(' ') + 1, nullptr, 10);
+}
+
 std::uint64_t number_after(const std::string& text, const char* name) {
   const char* found = std::strstr(text.c_str(), name);
   return found ? std::strtoull(found + std::strlen(name), nullptr, 10) : 0;
@@ -235,12 +241,6 @@ std::uint64_t MemoryInUse::in_network() {
                                                    .idiag_states = ~0U},
                                   INET_DIAG_SKMEMINFO);
   return total;
-}
-
-// The number that the newest process has.
-static std::uint64_t newest_process() {
-  const std::string load = read_all("/proc/loadavg");
-  return std::strtoull(load.c_str() + load.rfind(' ') + 1, nullptr, 10);
 }
 
 bool MemoryInUse::exceeds(std::uint64_t limit) {
