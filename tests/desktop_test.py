@@ -125,7 +125,7 @@ class Application:
         return output(program, env=self.environment)
 
     def ends(self, *statuses):
-        assert self.process.wait(60) in (statuses or [0]), self.said()
+        assert self.process.wait(60) in (statuses or [0]), f"{self.process.returncode}: {self.said()}"
         assert not self.runtimes(), "left running"
 
     def runtimes(self):
