@@ -117,6 +117,17 @@ TEST(Tasks, StopEndsAllAndErrorsArePrinted) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "look up: no such project\n");
 }
 
+TEST(Tasks, EndWhenTheyWereAbortedBeforeTheyBegan) {
+  Loops loops(2);
+  Tasks tasks;
+  auto start = [&]() -> Task<> {
+    tasks.start(co_await boost::asio::this_coro::executor, "wait", sleep_for(1h));
+    std::thread([&] { tasks.abort(); }).join();  // comes first: this thread goes on when we have ended
+  };
+  loops.run(start());
+  EXPECT_NO_THROW(loops.run(at_most(10s, tasks.join())));
+}
+
 TEST(Signal, EndsWaits) {
   Loops loops(2);
   Signal stop;

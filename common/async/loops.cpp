@@ -84,7 +84,13 @@ void Loops::run_blocking(Task<> task) {
 struct Tasks::State {
   struct Entry {
     Executor where;
-    asio::cancellation_signal abort;
+    asio::cancellation_signal signal;
+    bool aborted = false;  // perhaps before it began; only its own thread looks
+
+    void abort() {
+      aborted = true;
+      signal.emit(asio::cancellation_type::terminal);
+    }
   };
   Mutex mutex;
   Condition ended GUARDED_BY(mutex);
@@ -119,7 +125,8 @@ void Tasks::start(Executor where, std::string name, Task<> task) {
   auto body = State::run(State::place(state_, entry), std::move(name), std::move(task));
   asio::post(where, [where, entry, body = std::move(body)]() mutable {
     asio::co_spawn(where, std::move(body),
-                   asio::bind_cancellation_slot(entry->abort.slot(), [entry](const std::exception_ptr&) {}));
+                   asio::bind_cancellation_slot(entry->signal.slot(), [entry](const std::exception_ptr&) {}));
+    if (entry->aborted) entry->abort();
   });
 }
 
@@ -131,7 +138,7 @@ std::size_t Tasks::running() const {
 void Tasks::abort() {
   Lock lock(state_->mutex);
   for (auto& entry : state_->entries) {
-    asio::post(entry->where, [entry] { entry->abort.emit(asio::cancellation_type::terminal); });
+    asio::post(entry->where, [entry] { entry->abort(); });
   }
 }
 

@@ -313,6 +313,7 @@ Task<bool> Connection::read_head() {
   // After the switch the connection is another's, while the body's reader still waits for it.
   if (!parser_->is_done() && is_websocket_upgrade(request_.headers)) co_return co_await refuse(400);
   if (!refusal_.empty()) co_return co_await refuse(403, refusal_);
+  if (!socket_.is_open()) co_return false;  // it had to give way, with this request already there
   note_holder();
   state_ = State::busy;
   keep_alive_ = parser_->keep_alive() && !shard_->stopping;

@@ -53,7 +53,7 @@ struct Http2::Exchange {
   std::size_t head_size = 0;
   std::string cookies;
   std::optional<std::string> host;  // a field beside :authority
-  bool started = false, working = false, closed = false, malformed = false;
+  bool started = false, closed = false, malformed = false;
   Clock::time_point since;  // when the client's or our side last did something
 
   // The body of the request.
@@ -244,7 +244,7 @@ Task<> Http2::serve() {
   }
   while (writing_ && !ended_) co_await wake_->wait();  // what the client should still hear
   end();
-  while (writing_ || working_ > 0) co_await wake_->wait();
+  while (writing_ || !working_.empty()) co_await wake_->wait();
 }
 
 Task<> Http2::write() {
@@ -302,9 +302,9 @@ void Http2::stop() {
 }
 
 void Http2::abort() {
-  const auto requests = requests_;
+  const auto working = working_;
   end();
-  for (const auto& [stream, exchange] : requests) exchange->abort.emit(asio::cancellation_type::terminal);
+  for (const auto& exchange : working) exchange->abort.emit(asio::cancellation_type::terminal);
 }
 
 // --------------------------------------------------------------------------------------------- The requests
@@ -325,7 +325,7 @@ void Http2::closed(int stream) {
   exchange->closed = true;
   exchange->sending = {};
   nghttp2_session_consume_connection(session_, std::exchange(exchange->received, {}).size());
-  if (exchange->working) exchange->request.gone.raise();
+  if (working_.contains(exchange)) exchange->request.gone.raise();
   // Nothing comes whose sending could show that nobody listens.
   if (exchange->body_awaited)
     asio::post(shard_->thread, [exchange] { exchange->abort.emit(asio::cancellation_type::terminal); });
@@ -341,7 +341,7 @@ void Http2::reset(int stream, unsigned reason) {
 // A stream that was opened and reset counts until its work has ended.
 void Http2::start(const std::shared_ptr<Exchange>& exchange) {
   exchange->started = true;
-  if (working_ >= most_requests) {
+  if (working_.size() >= most_requests) {
     if (++refused_ > most_refused) nghttp2_session_terminate_session(session_, NGHTTP2_ENHANCE_YOUR_CALM);
     return reset(exchange->stream, NGHTTP2_REFUSED_STREAM);
   }
@@ -353,14 +353,12 @@ void Http2::start(const std::shared_ptr<Exchange>& exchange) {
   if (const auto length = request.headers.find("content-length"))
     exchange->length = read_number<std::uint64_t>(*length);
   if (!exchange->complete) request.body = Body(std::make_shared<Upload>(weak_from_this(), exchange));
-  exchange->working = true;
-  ++working_;
+  working_.insert(exchange);
   asio::co_spawn(shard_->thread, answer(exchange),
                  asio::bind_cancellation_slot(exchange->abort.slot(), [self = shared_from_this(),
                                                                        exchange](const std::exception_ptr&) {
-                   exchange->working = false;
+                   self->working_.erase(exchange);
                    exchange->request = {};  // the body may hold this
-                   --self->working_;
                    self->wake_->all();
                  }));
 }

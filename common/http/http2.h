@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "common/http/connection.h"
@@ -52,7 +53,7 @@ class Http2 : public std::enable_shared_from_this<Http2> {
   const std::string refusal_;
   nghttp2_session* session_ = nullptr;
   std::map<int, std::shared_ptr<Exchange>> requests_;  // by their streams
-  std::size_t working_ = 0;                            // also for streams that are gone
+  std::set<std::shared_ptr<Exchange>> working_;        // also for streams that are gone
   std::size_t refused_ = 0;
   bool ended_ = false, writing_ = false;
   Clock::time_point idle_since_, write_since_ = Clock::time_point::max();

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <boost/asio/as_tuple.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/this_coro.hpp>
@@ -106,7 +107,11 @@ struct Server::State : std::enable_shared_from_this<State> {
     };
     for (std::size_t i = 0; i < shards.size(); ++i) {
       const auto& shard = shards[(turn + i) % shards.size()];
-      if (co_await asio::co_spawn(shard->thread, end(shard, holder), asio::use_awaitable)) co_return true;
+      // To abort that from here would touch what its own thread may just have dropped; and it ends at once.
+      if (co_await asio::co_spawn(
+              shard->thread, end(shard, holder),
+              asio::bind_cancellation_slot(asio::cancellation_slot(), asio::use_awaitable)))
+        co_return true;
     }
     co_return false;
   }

@@ -330,21 +330,24 @@ fs::path Registry::project_directory(const std::string& project) const {
 
 std::vector<Project> Registry::list() const {
   std::vector<Project> projects;
-  for (const auto& entry : store_->now()->projects)
+  const auto contents = store_->now();
+  for (const auto& entry : contents->projects)
     if (entry.project) projects.push_back(*entry.project);
   return projects;
 }
 
 std::vector<std::pair<Project, std::int64_t>> Registry::list_with_organizations() const {
   std::vector<std::pair<Project, std::int64_t>> projects;
-  for (const auto& entry : store_->now()->projects)
+  const auto contents = store_->now();
+  for (const auto& entry : contents->projects)
     if (entry.project) projects.emplace_back(*entry.project, entry.organization);
   return projects;
 }
 
 std::vector<DamagedEntry> Registry::damaged() const {
   std::vector<DamagedEntry> entries;
-  for (const auto& entry : store_->now()->projects)
+  const auto contents = store_->now();
+  for (const auto& entry : contents->projects)
     if (!entry.project && records::is_id(entry.id))
       entries.push_back({entry.id, entry.organization, entry.damage});
   return entries;

@@ -88,6 +88,7 @@ Task<> Metrics::apply(MetricsSettings settings) { co_await follow(settings, true
 Task<> Metrics::follow(MetricsSettings settings, bool keep) {
   if (settings.port == 0) throw Error("Metrics port must be between 1 and 65535");
   auto guard = co_await lock_.write();
+  if (stopped_) throw Error("Application is shutting down");
   const bool runs_already = listener_ && settings_.port == settings.port;
   std::optional<http::Listener> socket;
   if (settings.enabled && !runs_already)
@@ -127,6 +128,7 @@ Task<MetricsSettings> Metrics::settings() {
 
 Task<> Metrics::stop() {
   auto guard = co_await lock_.write();
+  stopped_ = true;
   if (!listener_) co_return;
   co_await listener_->server.stop(0s);
   co_await listener_->sampler.stop();

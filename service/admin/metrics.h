@@ -50,7 +50,8 @@ class Metrics {
   std::shared_ptr<operations::Operations> operations_;
   std::shared_ptr<const studio::Bundle> bundle_;  // none where the Studio isn't installed
 
-  ReadWriteLock lock_;  // over all that follows
+  ReadWriteLock lock_;    // over all that follows
+  bool stopped_ = false;  // for good
   MetricsSettings settings_;
   std::unique_ptr<Listener> listener_;
 

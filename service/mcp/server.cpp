@@ -99,6 +99,7 @@ Task<> Server::apply(Settings settings) { co_await follow(std::move(settings), t
 Task<> Server::follow(Settings settings, bool keep) {
   validate(settings, *services_.manager);
   const auto guard = co_await lock_.write();
+  if (stopped_) throw Error("Application is shutting down");
   const std::string origin = local_origin(settings.port);
   const bool runs_already = listener_ && status().url == origin + "/mcp";
   std::optional<http::Listener> socket;
@@ -128,6 +129,7 @@ Task<> Server::follow(Settings settings, bool keep) {
 
 Task<> Server::stop() {
   const auto guard = co_await lock_.write();
+  stopped_ = true;
   if (listener_) co_await listener_->server.stop(10s);
   listener_.reset();
   co_await endings_.join();

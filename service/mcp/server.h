@@ -75,7 +75,8 @@ class Server {
   oauth::Endpoints endpoints_;
   Permits places_{32};
 
-  ReadWriteLock lock_;  // over changes
+  ReadWriteLock lock_;    // over changes
+  bool stopped_ = false;  // for good
   std::unique_ptr<Listener> listener_;
   Tasks endings_;  // of former listeners
 
