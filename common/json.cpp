@@ -1,5 +1,6 @@
 #include "common/json.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "common/error.h"
@@ -12,6 +13,7 @@ Error invalid(const std::string& message) { return Error("Invalid JSON: " + mess
 // Puts the value together while the text is read.
 class Builder : public nlohmann::json_sax<Json> {
  public:
+  explicit Builder(size_t length) : most_values_(std::max<size_t>(1'000'000, length / 8)) {}
   Json take() { return std::move(root_); }
 
   bool null() override { return add(nullptr); }
@@ -41,6 +43,7 @@ class Builder : public nlohmann::json_sax<Json> {
 
  private:
   Json* place(Json value) {
+    if (++values_ > most_values_) throw invalid("too many values");
     if (open_.empty()) return &(root_ = std::move(value));
     if (open_.back()->is_array()) return &open_.back()->emplace_back(std::move(value));
     return &(*member_ = std::move(value));
@@ -62,6 +65,10 @@ class Builder : public nlohmann::json_sax<Json> {
     return true;
   }
 
+  // A value can take 80 bytes where the text has three.
+  const size_t most_values_;
+  size_t values_ = 0;
+
   Json root_;
   std::vector<Json*> open_;  // lists and objects that have not ended, outermost first
   Json* member_ = nullptr;   // of the innermost object, waiting for its value
@@ -70,7 +77,7 @@ class Builder : public nlohmann::json_sax<Json> {
 }  // namespace
 
 Json parse(std::string_view text) {
-  Builder builder;
+  Builder builder(text.size());
   Json::sax_parse(text, &builder);
   return builder.take();
 }

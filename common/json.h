@@ -15,8 +15,8 @@ namespace json {
 // Lists and objects inside one another; a text that goes deeper is refused.
 constexpr size_t max_depth = 128;
 
-// Refuses what is no JSON and objects with repeated members. The error tells why and
-// where, and has the code invalid_json.
+// Refuses what is no JSON, objects with repeated members, and long texts of nothing but tiny values, which
+// would take many times their length. The error tells why and where, and has the code invalid_json.
 Json parse(std::string_view text);
 
 // Without white space; escapes only what has to be escaped. Bytes that are not UTF-8

@@ -21,9 +21,12 @@ TEST(Json, KeepsNumbersExactAndEscapesOnlyWhatItMust) {
 TEST(Json, RefusesWhatCantBeTrusted) {
   auto nested = [](size_t depth) { return std::string(depth, '[') + std::string(depth, ']'); };
   EXPECT_NO_THROW(json::parse(nested(json::max_depth)));
-  for (const std::string& text : {nested(json::max_depth + 1), std::string(1000000, '['),
-                                  std::string(R"({"a":{"b":1,"b":1}})"), std::string(""), std::string("1 2"),
-                                  std::string("[1,]"), std::string("\"\xff\""), std::string("1e999")}) {
+  std::string many = "[{}";
+  for (int i = 0; i < 1'000'000; ++i) many += ",{}";
+  for (const std::string& text :
+       {nested(json::max_depth + 1), std::string(1000000, '['), std::string(R"({"a":{"b":1,"b":1}})"),
+        std::string(""), std::string("1 2"), std::string("[1,]"), std::string("\"\xff\""),
+        std::string("1e999"), many + "]"}) {
     try {
       json::parse(text);
       ADD_FAILURE() << text.substr(0, 50);

@@ -16,7 +16,8 @@ namespace kivo::functions {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr size_t largest_manifest = 1 << 20, largest_settings = 4096, largest_source = 8 << 20;
+constexpr size_t largest_manifest = 1 << 20, largest_note = 16384, largest_settings = 4096,
+                 largest_source = 8 << 20;
 
 constexpr const char* redeploy = "REDEPLOY_REQUIRED";
 
@@ -119,15 +120,15 @@ Json Tree::manifest() const {
 }
 
 Json Tree::noted_manifest() const {
-  Json manifest = Json::object();
+  Json manifest = Json::object();  // a backup may have brought any number of folders
   std::error_code none;
   for (const auto& folder : fs::directory_iterator(folder_, none)) try {
-      const Json entry = json::parse(files::read(folder.path() / note_of_entry, largest_manifest));
+      const Json entry = json::parse(files::read(folder.path() / note_of_entry, largest_note));
       const std::string name = entry.at("slug");
       if (generation_of(entry) != folder.path().filename()) continue;
       const bool newer =
           !manifest.contains(name) || manifest[name].value("version", 0) < entry.value("version", 0);
-      if (newer) manifest[name] = entry;
+      if (newer && (manifest.contains(name) || manifest.size() < most_functions)) manifest[name] = entry;
     } catch (const std::exception&) {  // no version's folder, or damaged as well
     }
   return manifest;

@@ -36,6 +36,8 @@ struct Served {
   std::optional<std::map<std::string, std::string>> probes;  // while a deployment is being tried
 };
 
+inline constexpr size_t most_functions = 32;  // of a project
+
 class Tree {
  public:
   explicit Tree(std::filesystem::path project_directory);

@@ -51,10 +51,12 @@ Task<> sign_in(PGconn* connection) {
   if (PQstatus(connection) == CONNECTION_BAD) throw failure(connection);
   auto next = PGRES_POLLING_WRITING;
   while (next != PGRES_POLLING_OK) {
-    Socket socket(executor, connection);
-    co_await socket.stream.async_wait(
-        next == PGRES_POLLING_READING ? descriptor_base::wait_read : descriptor_base::wait_write,
-        asio::use_awaitable);
+    {  // taken off the event loop before the library may close it
+      Socket socket(executor, connection);
+      co_await socket.stream.async_wait(
+          next == PGRES_POLLING_READING ? descriptor_base::wait_read : descriptor_base::wait_write,
+          asio::use_awaitable);
+    }
     next = PQconnectPoll(connection);
     if (next == PGRES_POLLING_FAILED) throw failure(connection);
   }
@@ -126,13 +128,19 @@ Task<Connection> connect(const DatabaseAccount& account) {
 
 Task<std::unique_ptr<DatabaseSession>> DatabaseSession::open(DatabaseAccount account) {
   std::optional<Connection> connection;
-  if (const auto refusal = co_await outcome(store(connect(account), connection))) {
-    // A trigger that fails at each sign-in, or a library that isn't there, must not shut the owner out.
-    account.settings += " -c event_triggers=off -c session_preload_libraries=";
-    if (co_await outcome(store(connect(account), connection))) throw *refusal;
+  if (account.user == "postgres") {
+    // A trigger that fails or takes its time at each sign-in, or a library that isn't there, must not shut
+    // the owner out.
+    DatabaseAccount owner = account;
+    owner.settings += " -c event_triggers=off -c session_preload_libraries=";
+    co_await outcome(store(connect(owner), connection));
   }
+  const bool without_triggers = connection.has_value();
+  if (!without_triggers) co_await store(connect(account), connection);
   auto state = std::make_unique<State>(co_await asio::this_coro::executor, std::move(*connection));
-  co_return std::unique_ptr<DatabaseSession>(new DatabaseSession(std::move(state)));
+  std::unique_ptr<DatabaseSession> session(new DatabaseSession(std::move(state)));
+  if (without_triggers) co_await session->execute("set event_triggers = on");  // for what it does, they count
+  co_return session;
 }
 
 int DatabaseSession::process_id() const { return PQbackendPID(state_->connection.get()); }

@@ -21,7 +21,6 @@ using functions::Source, functions::Tree;
 using namespace std::chrono_literals;
 namespace {
 
-constexpr size_t most_functions = 32;
 constexpr auto longest_startup = 330s;
 
 // Where a version is made; it goes with its owner.
@@ -169,7 +168,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
     if (expected)
       expect_version(tree, source.name, *expected, "Function changed concurrently; propagation aborted");
     Json manifest = tree.manifest();
-    if (!manifest.contains(source.name) && manifest.size() >= most_functions)
+    if (!manifest.contains(source.name) && manifest.size() >= functions::most_functions)
       throw Error("Project function limit reached");
     Json& entry = manifest[source.name];
     require_capacity(manager->routes(), records::hostname_of(project),

@@ -115,8 +115,12 @@ std::string Redaction::apply(std::string line, size_t begin, Continued continued
       }
     for (size_t at = begin; (at = plain ? line.find(secret, at) : at) < line.size();) {
       const size_t size = printed(std::string_view(line).substr(at), secret, continued.behind);
-      if (size) line.replace(at, size, mark);
-      at += size ? mark.size() : 1;
+      if (size) {
+        line.replace(at, size, mark);
+        at += mark.size();
+      } else {  // of a row of backslashes, the rest says no more than the whole
+        at = std::max(at + 1, line.find_first_not_of('\\', at));
+      }
     }
   }
   return line;
