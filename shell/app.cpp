@@ -109,12 +109,13 @@ void App::watch_sleep() {
 Task<> App::start_projects() {
   try {
     const auto manager = current_manager();
-    const auto turn = co_await manager->turn();
-    for (const auto& project : co_await blocking([&] { return manager->list(); }))
-      if (project.auto_start && !quitting_.raised())
-        co_await outcome(manager->start(turn, project.id));  // which keeps the reason if it fails
+    for (const auto& project : co_await blocking([&] { return manager->list(); })) {
+      if (!project.auto_start || quitting_.raised()) continue;
+      const auto turn = co_await manager->turn();          // for each, so that others come in between
+      co_await outcome(manager->start(turn, project.id));  // which keeps the reason if it fails
+    }
   } catch (const std::exception& error) {
-    print_line("Projects could not be started: " + std::string(error.what()));
+    if (!quitting_.raised()) print_line("Projects could not be started: " + std::string(error.what()));
   }
   co_await keep_tray_current();
 }

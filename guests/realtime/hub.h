@@ -16,6 +16,7 @@ struct Wish {
   std::int64_t id = 0;
   std::string event, schema, table;            // "*", or "INSERT"; the table may be empty: all
   std::string column, operation, value, type;  // of a filter; the column may be empty: none
+  bool made_type = false;                      // somebody's own, whose comparisons may fail
 };
 
 // A client in a topic. Once it has left, it has no socket.

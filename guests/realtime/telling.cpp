@@ -2,10 +2,24 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 
 #include "guests/realtime/values.h"
 
 namespace kivo::guests::realtime {
+
+namespace {
+
+Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
+  if (batches.empty()) co_return std::vector<Rows>();
+  std::vector<Rows> answers = co_await database.run_each(std::move(batches));
+  const auto failed = std::ranges::find_if(answers, &Rows::failed);
+  if (failed != answers.end())
+    std::fprintf(stderr, "a change isn't told to everyone: %s\n", failed->message.c_str());
+  co_return answers;
+}
+
+}  // namespace
 
 Telling::Telling(const Change& change, const KnownTable& known, const std::vector<MemberPtr>& members)
     : change_(change), known_(known) {
@@ -14,10 +28,10 @@ Telling::Telling(const Change& change, const KnownTable& known, const std::vecto
 }
 
 Task<> Telling::run(Database& database) {
-  add_filters();  // most will see the row as it was written
-  co_await ask(database);
-  add_filters();
-  co_await ask(database);
+  co_await judge(database);  // the row as it was written, which most will see
+  drop_unwanted();
+  co_await look(database);
+  co_await judge(database);
   for (const auto& [member, view] : listeners_) {
     const std::string ids = view.seen ? ids_of(*member, view) : "";
     if (ids.empty()) continue;
@@ -105,22 +119,14 @@ void Telling::take(View& view, const Rows& answer) const {
   }
 }
 
-Task<> Telling::ask(Database& database) {
+Task<> Telling::look(Database& database) {
   std::vector<Batch> batches;
-  for (auto& [name, view] : views_) {
-    if (!view.look) continue;
-    view.place = batches.size();
-    batches.push_back(*view.look);
-  }
-  verdicts_.ask(batches);
-  if (batches.empty()) co_return;
-  const std::vector<Rows> answers = co_await database.run_each(std::move(batches));
-  const auto failed = std::ranges::find_if(answers, &Rows::failed);
-  if (failed != answers.end())
-    std::fprintf(stderr, "a change isn't told to everyone: %s\n", failed->message.c_str());
+  for (const auto& [name, view] : views_)
+    if (view.look) batches.push_back(*view.look);
+  const std::vector<Rows> answers = co_await ask(database, std::move(batches));
+  size_t place = 0;
   for (auto& [name, view] : views_)
-    if (std::exchange(view.look, std::nullopt)) take(view, answers[view.place]);
-  verdicts_.take(answers);
+    if (view.look) take(view, answers[place++]);
 }
 
 // Filters -----------------------------------------------------------------------------------
@@ -134,11 +140,31 @@ const std::string* Telling::value_for(const Wish& wish, const View& view) const 
   return nullptr;
 }
 
-void Telling::add_filters() {
+// Finds out which filters the rows fit, as far as they are known.
+Task<> Telling::judge(Database& database) {
   for (const auto& [member, view] : listeners_)
     for (const Wish& wish : member->wishes)
       if (view.seen && !wish.column.empty() && wants(wish, change_))
         if (const std::string* value = value_for(wish, view)) verdicts_.add(member->caller, wish, *value);
+  verdicts_.take(co_await ask(database, verdicts_.open()));
+}
+
+// Who wouldn't hear of the row as it was written needn't look at it: of most changes, that is nearly
+// everybody.
+void Telling::drop_unwanted() {
+  std::set<const View*> wanted;
+  for (const auto& [member, view] : listeners_)
+    for (const Wish& wish : member->wishes) {
+      if (!wants(wish, change_)) continue;
+      const std::string* value = wish.column.empty() ? nullptr : value_for(wish, view);
+      const bool unknown = !value && change_.kind != 'D';  // yet, as with a long text that didn't change
+      if (wish.column.empty() || unknown || (value && verdicts_.fits(wish, *value))) wanted.insert(&view);
+    }
+  for (auto& [name, view] : views_) {
+    if (wanted.contains(&view)) continue;
+    view.seen = false;
+    view.look.reset();
+  }
 }
 
 std::string Telling::ids_of(const Member& member, const View& view) const {

@@ -21,7 +21,6 @@ class Telling {
     bool seen;
     Row row;                    // of a deleted one, what it was
     std::optional<Batch> look;  // what has to be asked first
-    size_t place = 0;           // among the answers
     std::string data = "";      // as it is told
   };
 
@@ -35,8 +34,9 @@ class Telling {
   std::optional<Batch> question(const Member& member, const Rights& rights) const;
   Batch question_about_deleted(const Member& member, const Rights& rights) const;
   const std::string* value_for(const Wish& wish, const View& view) const;
-  void add_filters();
-  Task<> ask(Database& database);
+  Task<> judge(Database& database);
+  void drop_unwanted();
+  Task<> look(Database& database);
   void take(View& view, const Rows& answer) const;
 
   std::string ids_of(const Member& member, const View& view) const;

@@ -40,7 +40,8 @@ Task<std::string> check_wish(Database& database, Database& members, Caller calle
       "select has_schema_privilege($3, n.oid, 'usage') and has_any_column_privilege($3, c.oid, 'select'),"
       "   exists(select from pg_publication_tables where pubname = 'voveraze_realtime' and schemaname = $1"
       "     and tablename = $2), format_type(a.atttypid, a.atttypmod),"
-      "   not c.relrowsecurity or exists(select from pg_index i where i.indrelid = c.oid and i.indisprimary)"
+      "   not c.relrowsecurity or exists(select from pg_index i where i.indrelid = c.oid and i.indisprimary),"
+      "   a.atttypid >= 16384"
       " from pg_class c join pg_namespace n on n.oid = relnamespace"
       " left join pg_attribute a on a.attrelid = c.oid and a.attname = $4 and a.attnum > 0 and not attisdropped"
       "   and has_column_privilege($3, c.oid, a.attnum, 'select')"
@@ -57,11 +58,14 @@ Task<std::string> check_wish(Database& database, Database& members, Caller calle
   if (!row.at(0, 2))
     co_return "There is no column " + wish.column + " in " + name + ", or you may not read it";
   wish.type = row.text(0, 2);
+  wish.made_type = row.text(0, 4) == "t";
   Batch trial(caller);
   trial.add("select $1::" + wish.type + (wish.operation == "in" ? "[]" : ""), {wish.value})
       .add(comparison(wish), {std::nullopt, "[]"});
   const Rows tried = (co_await members.run(std::move(trial))).back();
-  co_return tried.failed() ? "The filter makes no sense: " + tried.message : "";
+  if (!tried.failed()) co_return "";
+  wish.type.clear();  // it would fail for others, too, whose filters are judged with it
+  co_return "The filter makes no sense: " + tried.message;
 }
 
 std::string_view event_of(const Change& change) {
@@ -78,23 +82,25 @@ void Verdicts::add(const Caller& caller, const Wish& wish, const std::string& va
   const auto [found, fresh] = verdicts_.try_emplace(name_of(wish, value));
   if (!fresh) return;
   const std::string sql = comparison(wish);
-  Question& question = questions_[caller.role + caller.claims + '\0' + sql + '\0' + value];
+  const std::string who = caller.role + (wish.made_type ? caller.claims : "");
+  Question& question = questions_[who + '\0' + sql + '\0' + value];
   if (question.verdicts.empty()) question = {.caller = caller, .sql = sql, .value = value};
   question.filters += (question.verdicts.empty() ? "" : ",") + json::quoted(wish.value);
   question.verdicts.push_back(&found->second);
 }
 
-void Verdicts::ask(std::vector<Batch>& batches) {
-  for (auto& [name, question] : questions_) {
-    question.place = batches.size();
+std::vector<Batch> Verdicts::open() const {
+  std::vector<Batch> batches;
+  for (const auto& [name, question] : questions_)
     batches.push_back(
         std::move(Batch(question.caller).add(question.sql, {question.value, "[" + question.filters + "]"})));
-  }
+  return batches;
 }
 
 void Verdicts::take(const std::vector<Rows>& answers) {
+  size_t place = 0;
   for (const auto& [name, question] : questions_) {
-    const std::string digits = answers[question.place].text(0);
+    const std::string digits = answers[place++].text(0);
     for (size_t at = 0; at < std::min(digits.size(), question.verdicts.size()); ++at)
       *question.verdicts[at] = digits[at] == '1';
   }

@@ -14,12 +14,12 @@ std::string_view event_of(const Change& change);     // "INSERT"
 bool wants(const Wish& wish, const Change& change);  // whatever its filter says
 
 // Which values fit which filters. Each pair is asked for once, with the rights of somebody who has such a
-// filter: the types may be anybody's.
+// filter: the types may be anybody's. All of a role are asked for together.
 class Verdicts {
  public:
   void add(const Caller& caller, const Wish& wish, const std::string& value);
-  void ask(std::vector<Batch>& batches);                        // all that is open, behind what is there
-  void take(const std::vector<Rows>& answers);                  // of these batches
+  std::vector<Batch> open() const;                              // what has to be asked
+  void take(const std::vector<Rows>& answers);                  // to all of that
   bool fits(const Wish& wish, const std::string& value) const;  // false where it isn't known
 
  private:
@@ -27,7 +27,6 @@ class Verdicts {
     Caller caller;
     std::string sql, value, filters = "";
     std::vector<bool*> verdicts = {};
-    size_t place = 0;  // among the answers
   };
   std::map<std::string, bool> verdicts_;
   std::map<std::string, Question> questions_;  // which are open

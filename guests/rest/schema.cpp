@@ -82,6 +82,7 @@ void add_views(const Rows& rows, std::vector<ForeignKey>& keys) {
       for (const auto& [name, value] : columns->members())
         view.columns.emplace_back(name, value.text().value_or(""));
     for (size_t k = 0, all = keys.size(); k < all && all < 10'000; ++k) {
+      if (keys[k].from != view.base && keys[k].to != view.base) continue;
       ForeignKey from = keys[k], to = keys[k];
       if (from.from == view.base && (from.columns = shown(view, from.columns)).size() == from.others.size()) {
         from.from = view.table;
@@ -175,25 +176,32 @@ Task<Rows> Knowledge::read() {
   co_return Rows();
 }
 
+Task<> Knowledge::renew() {
+  reading_ = true;
+  outdated_ = false;
+  failure_ = co_await read();
+  reading_ = false;
+  since_ = now();
+  outdated_ |= failure_.failed();
+  done_.raise();
+}
+
 Task<std::shared_ptr<const Schema>> Knowledge::get(Rows& failure, const Schema* missed) {
   // Nobody can make it read all the time by asking for what isn't there: such requests wait for each other.
   if (missed && missed == known_.get()) co_await sleep_until(since_ + 200);
   const bool again = missed && missed == known_.get();
-  while (!known_ || outdated_ || again || since_ + minute < now()) {
+  // A change may not have been told; but nobody waits for that.
+  if (known_ && !outdated_ && !reading_ && since_ + minute < now()) start(renew());
+  while (!known_ || outdated_ || again) {
     if (reading_) {
       co_await done_.wait();
       if (known_ && known_.get() != missed) break;
       continue;
     }
-    reading_ = true;
-    outdated_ = false;
-    failure = co_await read();
-    reading_ = false;
-    since_ = now();
-    outdated_ |= failure.failed();
-    done_.raise();
-    if (failure.failed()) co_return nullptr;
-    break;
+    co_await renew();
+    if (!failure_.failed()) break;
+    failure = failure_;
+    co_return nullptr;
   }
   co_return known_;
 }

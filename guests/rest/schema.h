@@ -63,12 +63,14 @@ class Knowledge {
 
  private:
   Task<Rows> read();
+  Task<> renew();
 
   Database& database_;
   const std::string otherwise_;  // the exposed schemas, where the database has no setting
   std::shared_ptr<const Schema> known_;
   Time since_ = 0;
   bool outdated_ = true, reading_ = false;
+  Rows failure_;  // of the last reading
   Signal done_;
 };
 
