@@ -39,7 +39,7 @@ std::optional<Value> read_types(Json value) {
   return Value(list + "}");
 }
 
-// A bucket's name stands in addresses.
+// What stands for a bucket in addresses.
 bool is_bucket_name(std::string_view name) {
   return !name.empty() && name.size() <= 100 && name != "." && name != ".." &&
          std::ranges::all_of(name, [](char c) {
@@ -90,17 +90,17 @@ Task<> list_buckets(Call& call) {
 
 Task<> create_bucket(Call& call) {
   const std::string name = call.text("name"), id = call.text("id").empty() ? name : call.text("id");
-  if (!is_bucket_name(id) || (!name.empty() && name != id))
-    co_return call.refuse(
-        400, "InvalidRequest",
-        "A bucket's name has up to 100 letters, digits and simple signs, and is its id too");
+  if (!is_bucket_name(id))
+    co_return call.refuse(400, "InvalidRequest",
+                          "A bucket's name has up to 100 letters, digits and simple signs");
   const auto wish = read_wish(call);
   if (!wish) co_return;
   const Rows made = co_await call.service.database.ask(
       call.caller,
       "insert into storage.buckets (id, name, owner_id, public, file_size_limit, allowed_mime_types)"
-      " values ($1, $1, nullif($2, ''), coalesce($3::bool, false), $4::bigint, $5::text[])",
-      {id, owner_of(call.caller), wish->open, wish->limit, wish->types});
+      " values ($1, coalesce(nullif($6, ''), $1), nullif($2, ''), coalesce($3::bool, false),"
+      "   $4::bigint, $5::text[])",
+      {id, owner_of(call.caller), wish->open, wish->limit, wish->types, name});
   if (made.failed()) co_return call.refuse(made);
   call.answer(json::object({{"name", id}}));
 }
@@ -141,8 +141,8 @@ Task<> empty_bucket(Call& call) {
   while (true) {  // in parts, so that none of them takes long
     const Rows rows = co_await call.service.database.ask(
         call.caller,
-        "delete from storage.objects where bucket_id = $1 and name in"
-        " (select name from storage.objects where bucket_id = $1 limit 500) returning version",
+        "delete from storage.objects where ctid = any(array("
+        " select ctid from storage.objects where bucket_id = $1 limit 500)) returning version",
         {call.bucket});
     if (rows.failed()) co_return call.refuse(rows);
     if (!rows.count()) break;

@@ -91,7 +91,7 @@ Task<> sign_many(Call& call) {
   if (!fine) co_return call.refuse(400, "InvalidRequest", "paths is a list of names");
   const Rows rows = co_await call.service.database.read(
       call.caller,
-      "select path, exists(select from storage.objects where bucket_id = $1 and name = path)"
+      "select path, exists(select from storage.objects where bucket_id = $1 and name collate \"C\" = path)"
       " from jsonb_array_elements_text($2::jsonb) with ordinality _(path, number) order by number",
       {call.bucket, paths.source()});
   if (rows.failed()) co_return call.refuse(rows);

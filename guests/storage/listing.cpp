@@ -71,7 +71,7 @@ Task<> show_object(Call& call) {
       "   'size', metadata -> 'size', 'content_type', metadata -> 'mimetype',"
       "   'cache_control', metadata -> 'cacheControl', 'etag', metadata -> 'eTag', 'metadata', user_metadata,"
       "   'last_modified', updated_at, 'created_at', created_at)"
-      " from storage.objects where bucket_id = $1 and name = $2",
+      " from storage.objects where bucket_id = $1 and name collate \"C\" = $2",
       {call.bucket, call.name}));
 }
 
@@ -101,7 +101,8 @@ Task<> move_object(Call& call) {
   if (!ways) co_return;
   // Another bucket may not take what this one has.
   const Rows bucket = co_await call.service.database.ask(
-      "select from storage.buckets b, storage.objects o where b.id = $3 and o.bucket_id = $1 and o.name = $2"
+      "select from storage.buckets b, storage.objects o"
+      " where b.id = $3 and o.bucket_id = $1 and o.name collate \"C\" = $2"
       " and (b.id = $1 or (coalesce((o.metadata ->> 'size')::bigint <= b.file_size_limit, true)"
       "   and (coalesce(b.allowed_mime_types, '{}') = '{}' or exists (select from unnest(allowed_mime_types) type"
       "     where split_part(o.metadata ->> 'mimetype', ';', 1) in (type) or type = '*/*'"
@@ -122,7 +123,8 @@ Task<> move_object(Call& call) {
   Rows moved = co_await call.service.database.ask(
       call.caller,
       "update storage.objects set bucket_id = $3, name = $4, updated_at = now()"
-      " where bucket_id = $1 and name = $2 and coalesce(version, '') = coalesce($5, version, '')"
+      " where bucket_id = $1 and name collate \"C\" = $2"
+      "   and coalesce(version, '') = coalesce($5, version, '')"
       " returning jsonb_build_object("
       "   'message', 'Successfully moved', 'Id', id, 'Key', bucket_id || '/' || name)",
       {ways->bucket, ways->from, ways->other, ways->to, version});

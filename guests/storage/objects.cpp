@@ -26,7 +26,7 @@ void add_row(Batch& batch, const Draft& draft, const std::string& owner, const s
   else
     batch.add("update storage.objects set version = $3, metadata =" + metadata +
                   ", user_metadata = nullif($8::jsonb, 'null'), updated_at = now(), last_accessed_at = now()"
-                  " where bucket_id = $1 and name = $2",
+                  " where bucket_id = $1 and name collate \"C\" = $2",
               {draft.bucket, draft.name, draft.version, draft.etag, draft.size, draft.type,
                draft.cache_control, kept});
 }
@@ -35,7 +35,7 @@ void add_search(Batch& batch, const std::string& bucket, const std::string& name
   batch.add(
       "select version, metadata ->> 'mimetype', metadata ->> 'cacheControl', metadata ->> 'eTag',"
       " to_char(updated_at at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'), user_metadata"
-      " from storage.objects where bucket_id = $1 and name = $2",
+      " from storage.objects where bucket_id = $1 and name collate \"C\" = $2",
       {bucket, name});
 }
 
@@ -83,7 +83,7 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
     co_return refused(415, "invalid_mime_type", "The bucket doesn't take this type of file");
 
   const Rows old = co_await change.ask(
-      "select id, version from storage.objects where bucket_id = $1 and name = $2 for update",
+      "select id, version from storage.objects where bucket_id = $1 and name collate \"C\" = $2 for update",
       {draft.bucket, draft.name});
   if (old.failed()) co_return Trial{.refusal = refusal_of(old)};
 
@@ -212,7 +212,8 @@ Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket,
     // What was judged is what goes.
     const Rows gone = co_await service.database.ask(
         caller,
-        "delete from storage.objects where bucket_id = $1 and name = $2 and coalesce(version, '') = $3",
+        "delete from storage.objects where bucket_id = $1 and name collate \"C\" = $2"
+        " and coalesce(version, '') = $3",
         {bucket, name, found.version});
     if (gone.code.starts_with("08")) doubt_version(found.version);
     if (gone.failed()) co_return refusal_of(gone);
@@ -225,7 +226,7 @@ Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket,
 Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names) {
   Rows rows = co_await service.database.ask(
       caller,
-      "with gone as (delete from storage.objects where bucket_id = $1 and name in"
+      "with gone as (delete from storage.objects where bucket_id = $1 and name collate \"C\" in"
       "   (select jsonb_array_elements_text($2::jsonb)) returning *)"
       " select coalesce(jsonb_agg(to_jsonb(gone)), '[]'), string_agg(version, ' ') from gone",
       {bucket, names});
@@ -270,23 +271,29 @@ Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
 }
 
 Task<Page> list_page(Service& service, Caller caller, Listing listing) {
-  // A folder that was shown last stands for all that lies in it.
-  const Rows rows = co_await service.database.read(
-      caller,
-      "with seen as (select *, case when $3 <> '' and strpos(substr(name, length($2) + 1), $3) > 0"
-      "     then $2 || split_part(substr(name, length($2) + 1), $3, 1) || $3 end as folder"
-      "   from storage.objects where bucket_id = $1 and starts_with(name, $2) and name > $4 collate \"C\""
-      "     and not ($3 <> '' and right($4, length($3)) = $3 and length($4) > length($2)"
-      "       and starts_with(name, $4)))"
-      " select * from ("
-      "   select name, false as is_folder, id, metadata ->> 'size', metadata ->> 'eTag',"
-      "     to_char(updated_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"'),"
-      "     jsonb_build_object('name', name, 'id', id, 'created_at', created_at, 'updated_at', updated_at,"
-      "       'last_accessed_at', last_accessed_at, 'metadata', metadata) from seen where folder is null"
-      "   union all select distinct folder, true, null::uuid, null, null, null, null::jsonb from seen"
-      "     where folder is not null) entries"
-      " order by name collate \"C\" limit $5",
+  // From one entry to the next, so that a page costs what it shows: a folder stands for all that lies in it.
+  Batch batch(caller);
+  batch.while_there(caller).set("enable_seqscan", "off").set("enable_sort", "off");
+  batch.add(
+      "with recursive page as ("
+      "   select null::storage.objects as file, case when $3 <> '' and length($4) > length($2)"
+      "     and right($4, length($3)) = $3 then $4 end as folder"
+      "   union all select next.* from page, lateral ("
+      "     select o, case when $3 <> '' and strpos(substr(name, length($2) + 1), $3) > 0"
+      "         then $2 || split_part(substr(name, length($2) + 1), $3, 1) || $3 end"
+      "       from storage.objects o where bucket_id = $1 and starts_with(name, $2)"
+      "         and starts_with(name, page.folder) is not true and name >= $2 collate \"C\""
+      "         and name > coalesce(page.folder || chr(1114111), (page.file).name, $4) collate \"C\""
+      "       order by name collate \"C\" limit 1) next)"
+      " select coalesce(folder, (file).name), folder is not null, (file).id, (file).metadata ->> 'size',"
+      "   (file).metadata ->> 'eTag',"
+      "   to_char((file).updated_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"'),"
+      "   jsonb_build_object('name', (file).name, 'id', (file).id, 'created_at', (file).created_at,"
+      "     'updated_at', (file).updated_at, 'last_accessed_at', (file).last_accessed_at,"
+      "     'metadata', (file).metadata)"
+      " from page offset 1 limit $5",
       {listing.bucket, listing.prefix, listing.delimiter, listing.after, listing.limit + 1});
+  const Rows rows = (co_await service.database.run(std::move(batch))).back();
   if (rows.failed()) co_return Page{.refusal = refusal_of(rows)};
   Page page;
   for (size_t row = 0; row < rows.count(); ++row) {

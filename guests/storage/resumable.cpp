@@ -64,7 +64,7 @@ Task<std::optional<Upload>> find_upload(Call& call) {
         "select bucket_id, name, size, mimetype, cache_control, user_metadata, replaces,"
         " to_char((created_at + interval '1 day') at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'),"
         " exists (select from storage.objects o"
-        "   where o.bucket_id = u.bucket_id and o.name = u.name and version = u.id)"
+        "   where o.bucket_id = u.bucket_id and o.name collate \"C\" = u.name and version = u.id)"
         " from storage.uploads u where id = $1 and resumable and role = $2 and coalesce(owner_id, '') = $3"
         " and created_at > now() - interval '1 day'",
         {call.name, call.caller.role, owner_of(call.caller)});

@@ -302,11 +302,8 @@ Task<> check_owner(const Storage& storage, std::string owner) {
 Task<> create_bucket(const Storage& storage, const Json& bucket) {
   const std::string id = bucket.at("id");
   const Json name = json::member(bucket, "name");
-  const Json body = {{"id", id},
-                     {"name", name.is_string() ? name : Json(id)},
-                     {"public", false},
-                     {"file_size_limit", json::member(bucket, "file_size_limit")},
-                     {"allowed_mime_types", json::member(bucket, "allowed_mime_types")}};
+  // Its limits may be younger than its files, and follow when it's published.
+  const Json body = {{"id", id}, {"name", name.is_string() ? name : Json(id)}, {"public", false}};
   const std::string url = storage.address + "/storage/v1/bucket/" + encode(id);
   co_await take_step(
       [&] {

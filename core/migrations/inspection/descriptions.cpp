@@ -325,9 +325,10 @@ Task<std::vector<Object>> read_objects(const Reader& reader) {
   const Json answer = co_await reader.ask(
       "SELECT "
       "coalesce(json_agg(json_build_object('bucket',bucket_id,'name',name,'size',(metadata->>'size')::bigint,"
-      "'ownerId',coalesce(nullif(owner_id,''),owner::text),'contentType',coalesce(metadata->>'mimetype','"
-      "application/"
-      "octet-stream'),'cacheControl',coalesce(metadata->>'cacheControl','max-age=3600'),'userMetadata',"
+      "'ownerId',coalesce(nullif(owner_id,''),owner::text),"
+      "'contentType',coalesce(nullif(metadata->>'mimetype',''),'application/octet-stream'),"
+      "'cacheControl',regexp_replace(coalesce(nullif(metadata->>'cacheControl',''),'max-age=3600'),"
+      "'^([0-9]+)$','max-age=\\1'),'userMetadata',"
       "coalesce(nullif(user_metadata,'null'::jsonb),'{}'::jsonb)) ORDER BY bucket_id COLLATE \"C\",name "
       "COLLATE \"C\"),'[]'::json) FROM storage.objects");
   if (answer.size() > 100'000) throw Error("At most 100,000 Storage objects are supported per migration");
