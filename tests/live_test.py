@@ -1,6 +1,7 @@
 #!/usr/bin/python3 -u
 """Listens to a project over WebSocket, as people's browsers do. KIVO_WASM names the program."""
 import base64, json, os, socket, struct, time, unittest, urllib.request
+from concurrent.futures import ThreadPoolExecutor
 from accounts_test import Project, service, token
 
 user = lambda number: token({"role": "authenticated", "sub": "00000000-0000-0000-0000-%012d" % number,
@@ -254,6 +255,18 @@ class Live(unittest.TestCase):
                  "end $$")
         heard = [client.hear("postgres_changes") for _ in range(500)]
         self.assertEqual([change and change["data"]["record"]["id"] for change in heard], list(range(1, 501)))
+
+    def test_changes_are_told_again_once_that_is_said(self):
+        self.sql("create table again (id int); create table other (id int); alter publication voveraze_realtime add table again")
+        client = Socket(self.project.port, service)
+        client.join("again", postgres_changes=[{"table": "again"}])
+        with ThreadPoolExecutor() as pool:  # until a transaction ends, nothing can be followed anew
+            pool.submit(self.sql, "begin; insert into other values (1); select pg_sleep(4); commit")
+            time.sleep(0.5)
+            self.sql("select pg_terminate_backend(pid) from pg_stat_activity where backend_type = 'walsender'")
+            self.assertEqual([client.hear("system")["status"] for _ in range(2)], ["error", "ok"])
+            self.sql("insert into again values (1)")
+            self.assertEqual(client.hear("postgres_changes", 10)["data"]["record"], {"id": 1})
 
     def test_private_topics_obey_policies(self):
         self.sql("""create policy hear on realtime.messages for select to authenticated

@@ -149,7 +149,7 @@ Task<> Follower::work(std::shared_ptr<Lane> lane, Change change) {
 
 void Follower::tell_all(std::string_view status, std::string_view message) const {
   hub_.each([&](const MemberPtr& member) {
-    if (!member->wishes.empty())
+    if (member->counts_on_changes)
       member->tell("system", json::object({{"extension", "postgres_changes"},
                                            {"status", status},
                                            {"message", message},
@@ -187,6 +187,7 @@ Task<> Follower::follow(std::shared_ptr<Session> session) {
   position_ = 0;
   ready_ = true;
   became_ready.raise();
+  if (std::exchange(lost_, false)) tell_all("ok", "Changes are told again");
   const auto over = std::make_shared<bool>(false);
   start(stay_in_touch(session, over));
   Lanes lanes;
@@ -204,22 +205,17 @@ Task<> Follower::follow(std::shared_ptr<Session> session) {
 }
 
 Task<> Follower::run() {
-  bool lost = false;
   while (true) {
     while (hub_.empty()) {
-      lost = false;
+      lost_ = false;
       co_await hub_.changed.wait();
     }
     Login login = login_;
     login.settings.push_back({"replication", "database"});
     const auto session = std::make_shared<Session>(login);
-    if (co_await session->open()) {
-      if (lost) tell_all("ok", "Changes are told again");
-      lost = false;
-      co_await follow(session);
-    }
+    if (co_await session->open()) co_await follow(session);
     if (ready_ && !hub_.empty()) tell_all("error", "The database was away: some changes may be missing");
-    lost |= ready_;
+    lost_ |= ready_;
     ready_ = false;
     tables_.forget();
     if (!hub_.empty()) co_await sleep_until(now() + second);

@@ -34,6 +34,7 @@ class Follower {
   Database& members_;
   Hub& hub_;
   bool ready_ = false;
+  bool lost_ = false;           // and whoever counted on them knows it
   std::uint64_t position_ = 0;  // in the database's log
   std::string begin_;           // the message with which the current transaction began
   int busy_ = 0;                // lanes

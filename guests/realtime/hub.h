@@ -32,6 +32,7 @@ struct Member {
   std::string shown, shown_reference;             // what it shows; JSON
   size_t size = 0;                                // of what the client said to join
   std::vector<Wish> wishes;
+  bool counts_on_changes = false;  // for it has been told that they are followed
 
   void tell(std::string event, std::string payload, std::string reference = "null") const;
 };

@@ -162,6 +162,7 @@ Task<> begin_changes(Service& service, MemberPtr member, std::string trouble) {
        trouble.empty() && member->socket && !service.follower.ready() && now() < until;)
     co_await service.follower.became_ready.wait(until);
   if (trouble.empty() && !service.follower.ready()) trouble = "The database doesn't tell its changes";
+  member->counts_on_changes = trouble.empty();
   member->tell("system",
                json::object({{"extension", "postgres_changes"},
                              {"status", trouble.empty() ? "ok" : "error"},
