@@ -13,20 +13,6 @@ bool has_mail(const Call& call) {
   return false;
 }
 
-// How many the database adds when it writes out numbers such as 1e99.
-size_t count_zeros(Json value) {
-  size_t zeros = 0;
-  if (value.is_number()) {
-    std::string_view number = value.source();
-    number.remove_prefix(std::min(number.find_first_of("eE"), number.size()));
-    number.remove_prefix(std::min(number.find_first_of("0123456789"), number.size()));
-    return size_t(whole_number(number).value_or(0));
-  }
-  for (Json item : value) zeros += count_zeros(item);
-  for (const auto& [name, member] : value.members()) zeros += count_zeros(member);
-  return zeros;
-}
-
 // An address that has to be proved first. Who has an account already doesn't show here.
 Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
   if (!has_mail(call) || !co_await may_send(call, {person.email})) co_return;
@@ -107,7 +93,7 @@ std::optional<std::string> read_data(const Call& call, const char* member) {
   const Json data = call.body[member];
   if (!data || data.is_null()) return "{}";
   const size_t size = data.source().size();
-  if (data.is_object() && size <= largest_data && count_zeros(data) <= largest_data - size)
+  if (data.is_object() && size <= largest_data && data.zeros() <= largest_data - size)
     return std::string(data.source());
   call.refuse("validation_failed",
               data.is_object() ? too_much_data : std::string(member) + " has to be an object");

@@ -10,6 +10,7 @@ namespace kivo::guests {
 namespace {
 
 constexpr int deepest = 100;
+constexpr size_t most_zeros = 16 << 20;
 constexpr const char* spaces = " \t\r\n";
 
 size_t skip_space(std::string_view text, size_t at) {
@@ -41,7 +42,8 @@ size_t end_of_digits(std::string_view text, size_t at) {
   return end == at ? bad : end;
 }
 
-size_t end_of_number(std::string_view text, size_t at) {
+// Adds to `zeros` what the database adds when it writes out numbers such as 1e99.
+size_t end_of_number(std::string_view text, size_t at, size_t& zeros) {
   auto is = [&](std::string_view wanted) { return at < text.size() && wanted.find(text[at]) != bad; };
   at += is("-");
   const bool zero = is("0");
@@ -52,20 +54,23 @@ size_t end_of_number(std::string_view text, size_t at) {
   ++at;
   at += is("+-");
   const size_t end = end_of_digits(text, at);
-  return end != bad && end - at > 3 ? bad : end;  // the database writes out each zero of 1e99999
+  if (end == bad) return bad;
+  zeros += end - at > 3 ? most_zeros + 1 : size_t(*whole_number(text.substr(at, end - at)));
+  return end;
 }
 
-size_t end_of_scalar(std::string_view text, size_t at) {
+size_t end_of_scalar(std::string_view text, size_t at, size_t& zeros) {
   if (at >= text.size()) return bad;
   if (text[at] == '"') return end_of_string(text, at);
   for (std::string_view word : {"true", "false", "null"})
     if (text.substr(at, word.size()) == word) return at + word.size();
-  return end_of_number(text, at);
+  return end_of_number(text, at, zeros);
 }
 
 // Of a value that was found well formed.
 size_t end_of_value(std::string_view text, size_t at) {
   int depth = 0;
+  size_t zeros = 0;
   do {
     const char byte = text[at];
     if (byte == '[' || byte == '{')
@@ -77,7 +82,7 @@ size_t end_of_value(std::string_view text, size_t at) {
     else if (depth)
       ++at;
     else
-      return end_of_scalar(text, at);
+      return end_of_scalar(text, at, zeros);
   } while (depth);
   return at;
 }
@@ -132,7 +137,7 @@ class Checker {
       // Here a value begins.
       if (at >= enough && unfinished()) return at;
       if (at < text_.size() && (text_[at] == '{' || text_[at] == '[')) {
-        if (open_.size() == deepest) return bad;
+        if (open_.size() == deepest) return fail("is nested deeper than 100 levels");
         open_.push_back({text_[at] == '{', names_.size()});
         at = skip_space(text_, at + 1);
         if (at == text_.size()) return bad;
@@ -140,8 +145,10 @@ class Checker {
           if (open_.back().object && (at = name(at)) == bad) return bad;
           continue;
         }
-      } else if ((at = end_of_scalar(text_, at)) == bad) {
+      } else if ((at = end_of_scalar(text_, at, zeros_)) == bad) {
         return bad;
+      } else if (zeros_ > most_zeros) {
+        return fail("has numbers that are too long when they are written out");
       } else if (open_.empty()) {
         return at;
       } else {
@@ -149,7 +156,7 @@ class Checker {
       }
       // And here values end, as many as there are.
       while (at < text_.size() && text_[at] == closing()) {
-        if (!close()) return bad;
+        if (!close()) return fail(twice);
         if (open_.empty()) return at + 1;
         at = skip_space(text_, at + 1);
       }
@@ -159,8 +166,16 @@ class Checker {
     }
   }
   bool unfinished() const { return !open_.empty(); }
+  size_t zeros() const { return zeros_; }
+  std::string_view trouble() const { return trouble_; }  // where that isn't plain to see
 
  private:
+  static constexpr char twice[] = "names a member twice";
+  size_t fail(std::string_view why) {
+    trouble_ = why;
+    return bad;
+  }
+
   struct Container {
     bool object;
     size_t first_name;
@@ -176,7 +191,7 @@ class Checker {
     if (names_.size() - open_.back().first_name < many)
       names_.push_back(name);
     else if (!open_.back().more_names.insert(decoded(name)).second)
-      return bad;
+      return fail(twice);
     at = skip_space(text_, end);
     if (at == text_.size() || text_[at] != ':') return bad;
     return skip_space(text_, at + 1);
@@ -210,6 +225,8 @@ class Checker {
   const std::string_view text_;
   std::vector<Container> open_;
   std::vector<std::string_view> names_;  // of the members of all objects that are open
+  size_t zeros_ = 0;
+  std::string_view trouble_;
 };
 
 // A text that is read in as many steps as one likes.
@@ -224,6 +241,7 @@ class Reading {
     if (at_ != bad && !is_utf8(text_.substr(from, at_ - from))) at_ = bad;
     return at_ != bad && checker_.unfinished();
   }
+  const Checker& checker() const { return checker_; }
 
   // The value without what is around it; empty if it isn't well formed.
   std::string_view value() const {
@@ -247,10 +265,11 @@ std::optional<Json> Json::read(std::string_view text) {
   return value.empty() ? std::nullopt : std::optional(Json(value));
 }
 
-Task<std::optional<Json>> Json::read_long(std::string_view text) {
+Task<std::optional<Json>> Json::read_long(std::string_view text, std::string& trouble) {
   Reading reading(text);
   while (reading.go_on(step)) co_await SpareTime();
   const std::string_view value = reading.value();
+  trouble = reading.checker().trouble();
   co_return value.empty() ? std::nullopt : std::optional(Json(value));
 }
 
@@ -270,6 +289,12 @@ std::optional<std::int64_t> Json::number() const {
 std::optional<bool> Json::boolean() const {
   if (!is_bool()) return {};
   return is_true();
+}
+
+size_t Json::zeros() const {
+  Reading reading(source_);
+  reading.go_on(bad);
+  return reading.checker().zeros();
 }
 
 Json Json::operator[](std::string_view name) const {

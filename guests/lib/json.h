@@ -26,12 +26,14 @@ class Json {
  public:
   Json() = default;  // what is missing
 
-  // Refuses what is no JSON, isn't UTF-8, repeats a member, or nests deeper than 100 levels.
+  // Refuses what is no JSON, isn't UTF-8, repeats a member, nests deeper than 100 levels, or has numbers that
+  // become megabytes when they are written out, as the database does it: 1e999.
   static std::optional<Json> read(std::string_view text);
 
   // The same for what may have megabytes, which keep nobody else waiting. Whoever goes through such a value
-  // lets others have a turn after each `step` bytes, too.
-  static Task<std::optional<Json>> read_long(std::string_view text);
+  // lets others have a turn after each `step` bytes, too. `trouble`: "names a member twice", or another
+  // reason that isn't plain to see.
+  static Task<std::optional<Json>> read_long(std::string_view text, std::string& trouble);
   static constexpr size_t step = 64 << 10;
 
   explicit operator bool() const { return !source_.empty(); }
@@ -49,6 +51,9 @@ class Json {
   std::optional<std::string> text() const;
   std::optional<std::int64_t> number() const;  // a whole one, and small enough
   std::optional<bool> boolean() const;
+
+  // How many zeros the database adds when it writes out the numbers.
+  size_t zeros() const;
 
   // A member; missing where there is none, or no object.
   Json operator[](std::string_view name) const;

@@ -13,7 +13,7 @@
 namespace kivo::guests {
 namespace {
 
-using testing::HasSubstr;
+using testing::HasSubstr, testing::StartsWith;
 
 TEST(Text, DecodesOnlyWhatIsWellFormed) {
   const std::pair<const char*, std::optional<std::string>> cases[] = {
@@ -74,16 +74,24 @@ TEST(JsonText, IsReadWhereItLies) {
 TEST(JsonText, MayBeLong) {
   std::string members = "{";
   for (int i = 0; i < 40'000; ++i) members += "\"a" + std::to_string(i) + "\":[\"ü\"],";
-  const std::pair<const char*, bool> ends[] = {
-      {R"("b":1})", true}, {R"("a5":1})", false}, {R"("\u006130000":1})", false}, {"\"b\":\"\xc3\"}", false}};
-  for (const auto& [end, fine] : ends) {
+  std::string numbers = "\"b\":[0";  // which would be longer yet
+  for (int i = 0; i < 20'000; ++i) numbers += ",1e-999";
+  const std::tuple<std::string, bool, std::string> ends[] = {
+      {R"("b":1})", true, ""},
+      {R"("a5":1})", false, "names a member twice"},
+      {R"("\u006130000":1})", false, "names a member twice"},
+      {"\"b\":\"\xc3\"}", false, ""},
+      {numbers + "]}", false, "has numbers that are too long"}};
+  for (const auto& [end, fine, why] : ends) {
     const std::string text = members + end;
     EXPECT_EQ(Json::read(text).has_value(), fine) << end;
-    auto read = [](const std::string& text) -> Task<int> {
-      const auto value = co_await Json::read_long(text);
+    std::string trouble;
+    auto read = [&trouble](const std::string& text) -> Task<int> {
+      const auto value = co_await Json::read_long(text, trouble);
       co_return value && value->source() == text;
     };
     EXPECT_EQ(run(read(text)), fine) << end;
+    EXPECT_THAT(trouble, StartsWith(why));
   }
 }
 

@@ -23,7 +23,10 @@ void refuse(Response& response, int status, std::string code, std::string messag
   refuse(response, status, Rows::refused(std::move(code), std::move(message)));
 }
 
-void refuse_parameter(Call& call, const std::string& name) {
+void refuse(Call& call, const Unclear& unclear) {
+  const std::string& name = unclear.parameter;
+  if (!unclear.reason.empty())
+    return refuse(call.response, 400, "PGRST100", "The parameter \"" + name + "\" " + unclear.reason);
   static constexpr std::pair<std::string_view, std::string_view> forms[] = {
       {"select", "id,title,other_table(name)"},
       {"order", "year.desc,title"},
@@ -138,15 +141,16 @@ bool read_range(Call& call) {
 
 constexpr size_t largest_body = 20 << 20;
 
-// The members that the body's objects have, each once. None if it has something else. With more than any
+// Finds the members that the objects have, each once. False if there is something else. With more than any
 // table has columns, the first ones are enough to be refused.
-static Task<std::optional<Names>> members_of(Json body) {
+static Task<bool> find_members(Json all, Body& body) {
   constexpr size_t most = 1600;
-  Names names;
+  Names& names = body.names;
   std::unordered_map<std::string, size_t> places;
+  size_t fewest = SIZE_MAX;
   auto add = [&](Json row) {
     if (!row.is_object()) return false;
-    size_t place = 0;  // most rows have the same members in the same order
+    size_t place = 0, count = 0;  // most rows have the same members in the same order
     for (const auto& [name, value] : row.members()) {
       if (names.size() > most) break;
       if (place >= names.size() || names[place] != name) {
@@ -155,22 +159,25 @@ static Task<std::optional<Names>> members_of(Json body) {
         place = known->second;
       }
       ++place;
+      ++count;
     }
+    fewest = std::min(fewest, count);
     return true;
   };
-  if (body.is_object()) co_return add(body) ? std::optional(names) : std::nullopt;
-  if (!body.is_array()) co_return std::nullopt;
-  const char* others = body.source().data();  // had a turn when we were here
-  for (Json row : body) {
-    if (!add(row)) co_return std::nullopt;
+  if (all.is_object()) co_return add(all);
+  if (!all.is_array()) co_return false;
+  const char* others = all.source().data();  // had a turn when we were here
+  for (Json row : all) {
+    if (!add(row)) co_return false;
     if (row.source().data() < others + Json::step) continue;
     others = row.source().data();
     co_await SpareTime();
   }
-  co_return std::move(names);
+  body.even = fewest >= names.size();
+  co_return true;
 }
 
-Task<bool> read_body(Call& call, std::string& text, Names& names) {
+Task<bool> read_body(Call& call, Body& body) {
   const std::string type = lower_ascii(call.request.headers.get("content-type"));
   if (!type.empty() && !type.starts_with("application/json")) {
     refuse(call.response, 415, "PGRST127", "The body must be JSON, not " + type);
@@ -181,28 +188,29 @@ Task<bool> read_body(Call& call, std::string& text, Names& names) {
     refuse(call.response, call.request.trouble(), "PGRST102", status_name(call.request.trouble()));
     co_return false;
   }
-  text = *call.body;
-  const auto json = co_await Json::read_long(text);
-  std::optional<Names> members;
-  if (json) members = co_await members_of(*json);
-  if (!members) {
-    refuse(call.response, 400, "PGRST102", "The body must be JSON: an object, or an array of them");
+  body.text = *call.body;
+  std::string trouble;
+  const auto json = co_await Json::read_long(body.text, trouble);
+  if (!json || !co_await find_members(*json, body)) {
+    refuse(call.response, 400, "PGRST102",
+           trouble.empty() ? "The body must be JSON: an object, or an array of them" : "The body " + trouble);
     co_return false;
   }
-  names = std::move(*members);
-  if (const std::string* columns = find(call.parameters, "columns")) {
-    const auto chosen = read_names(*columns);
-    if (!chosen) {
-      refuse_parameter(call, "columns");
-      co_return false;
-    }
-    for (const std::string& name : *chosen)
-      if (call.request.method == "PATCH" && std::find(names.begin(), names.end(), name) == names.end()) {
-        refuse(call.response, 400, "PGRST102", "The body lacks \"" + name + "\", which \"columns\" names");
-        co_return false;
-      }
-    names = *chosen;
+  const std::string* columns = find(call.parameters, "columns");
+  if (!columns) co_return true;
+  const auto chosen = read_names(*columns);
+  if (!chosen) {
+    refuse(call, Unclear{"columns"});
+    co_return false;
   }
+  for (const std::string& name : *chosen) {
+    if (std::find(body.names.begin(), body.names.end(), name) != body.names.end()) continue;
+    body.even = false;
+    if (call.request.method != "PATCH") continue;
+    refuse(call.response, 400, "PGRST102", "The body lacks \"" + name + "\", which \"columns\" names");
+    co_return false;
+  }
+  body.names = *chosen;
   co_return true;
 }
 

@@ -39,7 +39,7 @@ inline bool is_undoable(const Call& call) { return call.wishes.one && !reads(cal
 void refuse(Response& response, int status, const Rows& why);
 void refuse(Response& response, int status, std::string code, std::string message);
 void refuse(Call& call, const Missing& missing);
-void refuse_parameter(Call& call, const std::string& name);
+void refuse(Call& call, const Unclear& unclear);
 void refuse_rows(Response& response, const Rows& rows, const Caller& caller);
 
 // Each gives false if it has refused.
@@ -47,7 +47,14 @@ bool read_accept(Call& call);
 bool read_preferences(Call& call);
 bool read_range(Call& call);
 
-// Reads the body and the names in it that count. False if it has refused.
-Task<bool> read_body(Call& call, std::string& text, Names& names);
+// What a request wants to have written, or gives a function.
+struct Body {
+  std::string text = "{}";  // JSON: an object, or an array of them
+  Names names = {};         // of the members that count
+  bool even = true;         // each object has them all
+};
+
+// False if it has refused.
+Task<bool> read_body(Call& call, Body& body);
 
 }  // namespace kivo::guests

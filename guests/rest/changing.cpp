@@ -5,18 +5,19 @@
 namespace kivo::guests {
 namespace {
 
-// What columns have that nobody gives a value: "now()", by their names.
+// What columns take that an object doesn't name: "now()", by their names. Unless all are wanted, null where
+// that may be.
 Task<std::optional<std::vector<std::string>>> defaults_of(Call& call, const Statement::Source& table,
-                                                          const Names& names) {
+                                                          const Names& names, bool all) {
   Rows rows = co_await call.database.look_up(
       call.caller,
       "select coalesce((select case when attidentity <> '' then format('nextval(%L)', "
       "pg_get_serial_sequence($1, attname))"
       "  else pg_get_expr(adbin, adrelid) end from pg_attribute left join pg_attrdef on adrelid = attrelid "
       "and adnum = attnum"
-      "  where attrelid = $1::regclass and attname = name and attgenerated = ''), 'null')"
+      "  where attrelid = $1::regclass and attname = name and attgenerated = '' and (attnotnull or $3)), 'null')"
       " from unnest($2::text[]) with ordinality n(name, place) order by place",
-      {table.sql, array_value(names)});
+      {table.sql, array_value(names), all});
   if (rows.failed()) {
     call.failure = std::move(rows);
     co_return std::nullopt;
@@ -26,14 +27,31 @@ Task<std::optional<std::vector<std::string>>> defaults_of(Call& call, const Stat
   co_return std::move(defaults);
 }
 
+// What a row becomes that is there already: as the object says, and otherwise as it is. This part of a
+// statement doesn't see the object, so a setting tells its members, anew for each.
+constexpr char told_members[] =
+    " where pg_catalog.set_config('request.members', array(select pg_catalog.json_object_keys(e))::text, true)"
+    " is not null";
+std::string merged(Statement& statement, const Names& names, bool even) {
+  const std::string columns = '(' + quoted_names(names) + ") = ";
+  if (even) return columns + "row(" + quoted_names(names, "excluded.") + ')';
+  std::string values;
+  for (const std::string& name : names)
+    values += (values.empty() ? "" : ", ") + ("case when " + statement.value(name)) +
+              " = any(members) then excluded." + quoted_name(name) + " else t." + quoted_name(name) + " end";
+  return columns + "(select " + values +
+         " from (select pg_catalog.current_setting('request.members')::text[] as members offset 0) m)";
+}
+
 // " on conflict (...) do ...", or a refusal.
-std::optional<std::string> on_conflict(Call& call, const Table& table, const Names& names) {
+std::optional<std::string> on_conflict(Call& call, Statement& statement, const Table& table,
+                                       const Body& body) {
   if (call.wishes.resolution.empty()) return "";
   Names unique;
   if (const std::string* chosen = find(call.parameters, "on_conflict")) {
     unique = read_names(*chosen).value_or(Names());
     if (unique.empty()) {
-      refuse_parameter(call, "on_conflict");
+      refuse(call, Unclear{"on_conflict"});
       return {};
     }
   } else {
@@ -46,54 +64,47 @@ std::optional<std::string> on_conflict(Call& call, const Table& table, const Nam
       return {};
     }
   }
-  std::string text = " on conflict (" + quoted_names(unique) + ") do ";
+  const std::string text = " on conflict (" + quoted_names(unique) + ") do ";
   if (call.wishes.resolution == "ignore-duplicates") return text + "nothing";
-  text += "update set ";
-  const char* comma = "";
-  for (const std::string& name : names.empty() ? unique : names) {
-    text += comma + quoted_name(name) + " = excluded." + quoted_name(name);
-    comma = ", ";
-  }
-  return text;
+  return text + "update set " + merged(statement, body.names.empty() ? unique : body.names, body.even);
 }
 
 Task<std::optional<std::string>> insertion(Call& call, Statement& statement, const Statement::Source& table) {
-  std::string body;
-  Names names;
-  if (!co_await read_body(call, body, names)) co_return std::nullopt;
-  if (trim_blanks(body).starts_with('{')) body = '[' + body + ']';
-  const auto conflict = on_conflict(call, table.table, names);
-  if (!conflict) co_return std::nullopt;
-  std::string text = "insert into " + table.sql + " as t";
+  Body body;
+  if (!co_await read_body(call, body)) co_return std::nullopt;
+  if (trim_blanks(body.text).starts_with('{')) body.text = '[' + body.text + ']';
   // Row by row: json_populate_recordset() keeps what it needs for each until the end.
   const std::string rows =
-      " from pg_catalog.json_array_elements(" + statement.value(std::move(body)) + "::json) e";
-  const std::string values = rows + ", pg_catalog.json_populate_record(null::" + table.sql + ", e) v";
+      " from pg_catalog.json_array_elements(" + statement.value(std::move(body.text)) + "::json) e";
+  const auto conflict = on_conflict(call, statement, table.table, body);
+  if (!conflict) co_return std::nullopt;
+  std::string text = "insert into " + table.sql + " as t";
   // Each of defaults alone. Without any there is nothing to do, with rights all the same.
-  if (names.empty()) co_return text + " select" + rows + *conflict;
-  text += " (" + quoted_names(names) + ") select ";
-  if (!call.wishes.defaults) co_return text + quoted_names(names, "v.") + values + *conflict;
-
-  const auto defaults = co_await defaults_of(call, table, names);
+  if (body.names.empty()) co_return text + " select" + rows + *conflict;
+  const bool merges = !body.even && call.wishes.resolution == "merge-duplicates";
+  const std::string values = rows + ", pg_catalog.json_populate_record(null::" + table.sql + ", e) v" +
+                             (merges ? told_members : "") + *conflict;
+  text += " (" + quoted_names(body.names) + ") select ";
+  if (!call.wishes.defaults && !merges) co_return text + quoted_names(body.names, "v.") + values;
+  const auto defaults = co_await defaults_of(call, table, body.names, call.wishes.defaults);
   if (!defaults) co_return std::nullopt;
-  for (size_t i = 0; i < names.size(); ++i)
-    text += (i ? ", " : "") + ("case when e->" + statement.value(names[i])) + "::text is null then " +
-            (*defaults)[i] + " else v." + quoted_name(names[i]) + " end";
-  co_return text + values + *conflict;
+  for (size_t i = 0; i < body.names.size(); ++i)
+    text += (i ? ", " : "") + ("case when e->" + statement.value(body.names[i])) + "::text is null then " +
+            (*defaults)[i] + " else v." + quoted_name(body.names[i]) + " end";
+  co_return text + values;
 }
 
 Task<std::optional<std::string>> change(Call& call, Statement& statement, const Statement::Source& table) {
-  std::string body;
-  Names names;
-  if (!co_await read_body(call, body, names)) co_return std::nullopt;
-  if (!trim_blanks(body).starts_with('{') || names.empty()) {
+  Body body;
+  if (!co_await read_body(call, body)) co_return std::nullopt;
+  if (!trim_blanks(body.text).starts_with('{') || body.names.empty()) {
     refuse(call.response, 400, "PGRST102", "The body must be an object with what is to change");
     co_return std::nullopt;
   }
-  const std::string row = statement.value(std::move(body)) + "::json";
-  co_return "update " + table.sql + " t set (" + quoted_names(names) + ") = (select " +
-      quoted_names(names, "v.") + " from pg_catalog.json_populate_record(null::" + table.sql + ", " + row +
-      ") v)" + statement.where(call.query, table, "t");
+  const std::string row = statement.value(std::move(body.text)) + "::json";
+  co_return "update " + table.sql + " t set (" + quoted_names(body.names) + ") = (select " +
+      quoted_names(body.names, "v.") + " from pg_catalog.json_populate_record(null::" + table.sql + ", " +
+      row + ") v)" + statement.where(call.query, table, "t");
 }
 
 // What a change is asked for and wouldn't do, as its message has it. "" if there is nothing.

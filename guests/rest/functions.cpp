@@ -5,12 +5,6 @@
 namespace kivo::guests {
 namespace {
 
-// What a request gives a function: the members of its body, or its parameters.
-struct Given {
-  std::string body = "{}";
-  Names names = {};
-};
-
 // Those that take these arguments: all that they need are there, and, unless others may stand beside them, no
 // further ones. Of several, the ones that know most of them and need the fewest others.
 std::vector<const Function*> find_functions(const Schema& schema, const std::string& chosen,
@@ -63,7 +57,7 @@ struct Called {
 };
 
 // The body's members come as one value, from which the database takes each with its type.
-Called call_with_body(const Function& function, const Given& given, Statement& statement) {
+Called call_with_body(const Function& function, const Body& given, Statement& statement) {
   std::string types, arguments;
   for (const Argument& argument : function.arguments) {
     if (std::find(given.names.begin(), given.names.end(), argument.name) == given.names.end()) continue;
@@ -74,7 +68,7 @@ Called call_with_body(const Function& function, const Given& given, Statement& s
   }
   Called called{quoted_name(function.schema) + '.' + quoted_name(function.name) + '(' + arguments + ')'};
   if (!types.empty())
-    called.before = "arguments as materialized (select * from json_to_record(" + statement.value(given.body) +
+    called.before = "arguments as materialized (select * from json_to_record(" + statement.value(given.text) +
                     "::json) _(" + types + "))";
   return called;
 }
@@ -100,9 +94,9 @@ bool read_rest(Call& call, const Function& function, bool post) {
       }
       taken.push_back(argument.name);
     }
-  const std::string unclear = read_query(call.parameters, taken, call.query);
-  if (!unclear.empty()) refuse_parameter(call, unclear);
-  return unclear.empty() && read_range(call);
+  const auto unclear = read_query(call.parameters, taken, call.query);
+  if (unclear) refuse(call, *unclear);
+  return !unclear && read_range(call);
 }
 
 // Of a function that gives no rows.
@@ -135,10 +129,10 @@ Task<> answer_value(Call& call, const Function& function, const Called& called, 
 
 Task<> call_function(Call& call, const std::string& name) {
   const bool post = call.request.method == "POST";
-  Given given;
+  Body given;  // or the parameters
   if (post) {
-    if (call.request.size().value_or(1) && !co_await read_body(call, given.body, given.names)) co_return;
-    if (!trim_blanks(given.body).starts_with('{'))
+    if (call.request.size().value_or(1) && !co_await read_body(call, given)) co_return;
+    if (!trim_blanks(given.text).starts_with('{'))
       co_return refuse(call.response, 400, "PGRST102",
                        "The body must be an object with the function's arguments");
   } else {

@@ -59,11 +59,11 @@ Task<> answer(Call& call, const std::string& path) {
   if (path.empty()) co_return co_await describe(call);
   if (function) co_return co_await call_function(call, path.substr(4));
 
-  const std::string unclear = read_query(call.parameters, {"columns", "on_conflict"}, call.query);
-  if (!unclear.empty()) co_return refuse_parameter(call, unclear);
+  if (const auto unclear = read_query(call.parameters, {"columns", "on_conflict"}, call.query))
+    co_return refuse(call, *unclear);
   if (!reading) co_return co_await change_rows(call, path);
   for (const char* name : {"columns", "on_conflict"})
-    if (find(call.parameters, name)) co_return refuse_parameter(call, name);
+    if (find(call.parameters, name)) co_return refuse(call, Unclear{name});
   if (!read_range(call)) co_return;
   Statement statement(*call.schema, call.chosen);
   co_await read_rows(call, statement, statement.table(path));

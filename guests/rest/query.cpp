@@ -6,6 +6,7 @@ namespace kivo::guests {
 namespace {
 
 constexpr int deepest = 20, most_embedded = 50;  // beyond these the database plans for minutes
+constexpr char too_deep[] = "is nested deeper than 20 levels";
 constexpr std::string_view operators[] = {
     "eq", "neq", "gt", "gte", "lt", "lte", "like", "ilike", "match", "imatch", "in",    "is",  "isdistinct",
     "cs", "cd",  "ov", "sl",  "sr", "nxr", "nxl",  "adj",   "fts",   "plfts",  "phfts", "wfts"};
@@ -16,6 +17,7 @@ class Parser {
   explicit Parser(std::string_view text) : text_(text) {}
 
   bool failed = false;
+  std::string reason;  // for that, where the form is fine
   int embedded = 0;
   bool at_end() const { return text_.empty(); }
   std::string_view rest() const { return text_; }
@@ -26,6 +28,10 @@ class Parser {
     return true;
   }
   void need(std::string_view word) { failed |= !take(word); }
+  void need(bool fine, const std::string& otherwise) {
+    if (!fine && !failed) reason = otherwise;
+    failed |= !fine;
+  }
   bool sees(std::string_view word) const { return text_.starts_with(word); }
 
   // "in \"quotes\"", or up to what ends it.
@@ -116,7 +122,8 @@ std::vector<Selected> read_select(Parser& parser, int depth) {
           parser.failed |= word != "left";
       }
       parser.need("(");
-      parser.failed |= depth == deepest || ++parser.embedded > most_embedded;
+      parser.need(depth < deepest, too_deep);
+      parser.need(++parser.embedded <= most_embedded, "embeds more than 50 tables");
       if (!parser.failed && !parser.sees(")")) embedded->query.selected = read_select(parser, depth + 1);
       parser.need(")");
       one.embedded = std::move(embedded);
@@ -127,7 +134,8 @@ std::vector<Selected> read_select(Parser& parser, int depth) {
     }
     const bool twice = std::any_of(selected.begin(), selected.end(),
                                    [&](const Selected& other) { return other.name == one.name; });
-    parser.failed |= twice;
+    parser.need(!twice, "has two things of the name \"" + one.name +
+                            "\": give one another, as in other:" + (one.name.empty() ? "id" : one.name));
     selected.push_back(std::move(one));
   } while (!parser.failed && parser.take(","));
   return selected;
@@ -176,7 +184,7 @@ Condition read_comparison(Parser& parser, Field field, bool in_group) {
 Condition read_group(Parser& parser, bool any, bool negated, int depth) {
   Condition group{.kind = any ? Condition::any : Condition::all, .negated = negated, .parts = {}};
   parser.need("(");
-  parser.failed |= depth == deepest;
+  parser.need(depth < deepest, too_deep);
   do {
     if (parser.failed) break;
     Parser ahead = parser;
@@ -225,7 +233,7 @@ Query* find_embedded(Query& query, std::string_view name) {
 }
 
 // One parameter, whose name leads through embedded rows to what it is about: "people.or", "people.name".
-bool read_parameter(const Parameter& parameter, Query& query) {
+bool read_parameter(const Parameter& parameter, Query& query, std::string& reason) {
   Query* about = &query;
   Parser name(parameter.name), value(parameter.value);
   while (true) {
@@ -237,6 +245,7 @@ bool read_parameter(const Parameter& parameter, Query& query) {
     if (name.at_end() && plain) {
       if (word == "or" || word == "and") {
         about->filters.push_back(read_group(value, word == "or", negated, 0));
+        reason = value.reason;
         return !value.failed && value.at_end();
       }
       if (word == "order") {
@@ -260,12 +269,12 @@ bool read_parameter(const Parameter& parameter, Query& query) {
 
 }  // namespace
 
-std::string read_query(const std::vector<Parameter>& parameters, const std::vector<std::string>& others,
-                       Query& query) {
+std::optional<Unclear> read_query(const std::vector<Parameter>& parameters,
+                                  const std::vector<std::string>& others, Query& query) {
   if (const std::string* select = find(parameters, "select"); select && !select->empty()) {
     Parser parser(*select);
     query.selected = read_select(parser, 0);
-    if (parser.failed || !parser.at_end()) return "select";
+    if (parser.failed || !parser.at_end()) return Unclear{"select", parser.reason};
   } else {
     query.selected.emplace_back();
   }
@@ -274,14 +283,16 @@ std::string read_query(const std::vector<Parameter>& parameters, const std::vect
     // Filters may come several times, but only one of these can count.
     for (std::string_view word : {"select", "order", "limit", "offset", "columns", "on_conflict"})
       if (parameter.name == word || parameter.name.ends_with("." + std::string(word))) {
-        if (std::find(seen.begin(), seen.end(), parameter.name) != seen.end()) return parameter.name;
+        if (std::find(seen.begin(), seen.end(), parameter.name) != seen.end())
+          return Unclear{parameter.name, "stands there twice"};
         seen.push_back(parameter.name);
       }
     if (parameter.name == "select" || std::find(others.begin(), others.end(), parameter.name) != others.end())
       continue;
-    if (!read_parameter(parameter, query)) return parameter.name;
+    std::string reason;
+    if (!read_parameter(parameter, query, reason)) return Unclear{parameter.name, reason};
   }
-  return "";
+  return {};
 }
 
 std::optional<std::vector<std::string>> read_names(std::string_view list) {

@@ -61,10 +61,14 @@ struct Embedded {
   Query query;
 };
 
-// Takes what is addressed to the query out of the parameters: all but those that `others` names. Returns "",
-// or what isn't understood.
-std::string read_query(const std::vector<Parameter>& parameters, const std::vector<std::string>& others,
-                       Query& query);
+// A parameter that isn't understood, and why, where its form is fine: "names \"id\" twice".
+struct Unclear {
+  std::string parameter, reason = "";
+};
+
+// Takes what is addressed to the query out of the parameters: all but those that `others` names.
+std::optional<Unclear> read_query(const std::vector<Parameter>& parameters,
+                                  const std::vector<std::string>& others, Query& query);
 
 // "a,b" as names.
 std::optional<std::vector<std::string>> read_names(std::string_view list);

@@ -23,8 +23,8 @@ std::string sql(const std::string& text) {
   const auto parameters = read_parameters(text);
   if (!parameters) return "malformed";
   Query query;
-  const std::string unclear = read_query(*parameters, {"apikey"}, query);
-  if (!unclear.empty()) return "refused: " + unclear;
+  if (const auto unclear = read_query(*parameters, {"apikey"}, query))
+    return "refused: " + unclear->parameter + " " + unclear->reason;
   Statement statement(schema, "public");
   std::string made = statement.rows(query, statement.table("films"));
   if (statement.missing) return statement.missing->message + " " + statement.missing->details;
@@ -102,6 +102,8 @@ TEST(Rest, RefusesByNameWhatItDoesNotUnderstand) {
                                   groups + "a.eq.1" + closed,
                                   many})
     EXPECT_THAT(sql(text), HasSubstr("refused: " + text.substr(0, text.find('=')))) << text;
+  EXPECT_THAT(sql("select=people!boss(id),people!poster(id)"),
+              HasSubstr("two things of the name \"people\""));
   EXPECT_EQ(sql("a=%zz"), "malformed");
 }
 
@@ -109,7 +111,7 @@ TEST(Rest, RefusesByNameWhatItDoesNotUnderstand) {
 TEST(Rest, EstimatesWithAllOfItsValues) {
   for (const bool function : {false, true}) {
     Query query;
-    ASSERT_EQ(read_query(*read_parameters("id=eq.5&select=id,roles!inner()"), {}, query), "");
+    ASSERT_FALSE(read_query(*read_parameters("id=eq.5&select=id,roles!inner()"), {}, query));
     Statement statement(schema, "public");
     const Statement::Source source = function ? Statement::Source{"f()", films} : statement.table("films");
     const std::string made = statement.estimate(query, source, 1001);
@@ -137,7 +139,7 @@ TEST(Rest, NeverTakesTextFromOutsideForSql) {
       const auto parameters = read_parameters(text);
       ASSERT_TRUE(parameters);
       Query query;
-      if (!read_query(*parameters, {}, query).empty()) continue;
+      if (read_query(*parameters, {}, query)) continue;
       Statement statement(schema, "public");
       const std::string made = statement.rows(query, statement.table("films"));
       std::string outside;
