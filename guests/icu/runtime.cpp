@@ -5,8 +5,13 @@
 #include <new>
 #include <typeinfo>
 
-void *operator new(size_t size) noexcept(false) { return malloc(size); }
-void *operator new[](size_t size) noexcept(false) { return malloc(size); }
+// Whoever calls these writes to what they give without a look, and at address 0 lie data of all processes.
+void *operator new(size_t size) noexcept(false) {
+  void *memory = malloc(size);
+  if (!memory) __builtin_trap();
+  return memory;
+}
+void *operator new[](size_t size) noexcept(false) { return operator new(size); }
 void *operator new(size_t size, const std::nothrow_t &) noexcept { return malloc(size); }
 void operator delete(void *memory) noexcept { free(memory); }
 void operator delete[](void *memory) noexcept { free(memory); }

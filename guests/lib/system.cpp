@@ -28,6 +28,8 @@ int signals() { return from_environment("KIVO_SIGNAL_FD", 0); }
 #include <malloc.h>
 #include <wasi/api.h>
 
+#include <new>
+
 #define HOST(module, name) __attribute__((import_module(module), import_name(name)))
 extern "C" {
 HOST("vidizud_os", "socket") int os_socket(int domain, int type, int protocol);
@@ -40,6 +42,16 @@ HOST("kivo_net", "tcp_connect")
 int os_tcp_connect(const char* address, int size, int milliseconds, int* socket);
 HOST("kivo_net", "sock_error") int os_sock_error(int socket, int* error, int* milliseconds);
 HOST("kivo", "discard") int os_discard(std::uintptr_t address, size_t size);
+}
+
+// Without exceptions `new` would give 0 when nothing is left, and what is written there lands in the guest's
+// own data. So the guest ends, and is started anew.
+[[gnu::constructor]] static void end_without_memory() {
+  std::set_new_handler([] {
+    static constexpr char why[] = "no memory is left\n";
+    (void)!write(STDERR_FILENO, why, sizeof why - 1);
+    __builtin_trap();
+  });
 }
 
 // A guest's memory never shrinks. What large texts leave behind takes no room until it's used again.

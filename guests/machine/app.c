@@ -130,7 +130,7 @@ static void connect_out(struct connection *client, const char *target) {
 }
 
 static void send_much(struct connection *client, size_t size) {
-  char *bytes = malloc(size);
+  char *bytes = room_for(size);
   for (size_t i = 0; i < size; i++) bytes[i] = (char)(i >> 10);
   answer(client, bytes, size);
   free(bytes);

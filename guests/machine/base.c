@@ -5,6 +5,11 @@
 
 _Thread_local int calls;  // gives the module thread-local data, as the real one has
 
+void *room_for(size_t size) {
+  void *room = malloc(size);
+  if (!room) __builtin_trap();
+  return room;
+}
 void add(struct buffer *buffer, const void *bytes, size_t size) {
   if (buffer->size + size + 1 > buffer->room) {
     buffer->room = 2 * (buffer->size + size) + 64;
@@ -59,7 +64,7 @@ EXPORT(events) int events(void) {
   return taken.size;
 }
 EXPORT(buf) const void *buf(void) { return shown; }
-EXPORT(alloc) void *alloc(int size) { return ++calls, malloc(size); }
+EXPORT(alloc) void *alloc(int size) { return ++calls, room_for(size); }
 EXPORT(alloc_aligned) void *alloc_aligned(int size, int alignment) {
   return aligned_alloc(alignment, (size + alignment - 1) & -alignment);
 }

@@ -65,7 +65,7 @@ enum file_state find_file(const char *path, struct buffer *content) {
   if (!blob) return no_file;
   struct file *file = with_blob(blob, strlen(blob));
   if (!file) {
-    file = calloc(1, sizeof *file);
+    file = room_for(sizeof *file);
     *file = (struct file){.next = files, .blob = blob, .state = waiting};
     files = file;
     tell(blob_event, 0, 0, blob, strlen(blob));
@@ -74,7 +74,7 @@ enum file_state find_file(const char *path, struct buffer *content) {
   return file->state;
 }
 
-EXPORT(blob_buf) void *blob_buf(int size) { return malloc(size ? size : 1); }
+EXPORT(blob_buf) void *blob_buf(int size) { return room_for(size); }
 EXPORT(blob_raw) int blob_raw(const char *name, int name_size, char *bytes, int size, int room) {
   struct file *file = with_blob(name, name_size);
   if (!file) return fail_with("nobody asked for this");

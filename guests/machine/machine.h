@@ -27,6 +27,7 @@ void add_text(struct buffer *buffer, const char *text);
 void add_number(struct buffer *buffer, double number);  // a whole one
 void drop(struct buffer *buffer, size_t size);          // from its start
 void release(struct buffer *buffer);
+void *room_for(size_t size);  // or the machine ends
 
 enum event {
   console_event = 1,

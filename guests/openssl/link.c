@@ -62,7 +62,9 @@ static bool connected(struct link *link, int port) {
 
 struct link *link_open(const char *host, int port, int milliseconds) {
   struct link *link = malloc(sizeof *link);
-  *link = (struct link){.socket = -1, .host = strdup(host), .deadline = now() + milliseconds};
+  char *name = strdup(host);
+  if (!link || !name) __builtin_trap();
+  *link = (struct link){.socket = -1, .host = name, .deadline = now() + milliseconds};
   if (connected(link, port)) return link;
   link_close(link);
   return 0;
