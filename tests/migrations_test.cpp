@@ -309,9 +309,10 @@ TEST_F(Migrations, ReviewsSayWhatStandsInTheWay) {
   const std::vector<std::string>& objects = blocked.plan.blockers.at(1).objects;
   for (const char* expected :
        {R"("public"."parts": parts_shop_fkey depends on "public"."shops". Include its rows)",
-        "Unqualified managed-schema customization: column auth.users.shoe_size", "Large object ",
-        "Cast from text to public.size ", "Access method other takes", "Foreign-data wrapper far takes",
-        "Publication sold doesn't move", "Database role clerk doesn't move. Drop it",
+        "Unqualified managed-schema customization: column auth.users.shoe_size",
+        "write it anew with build/managed-schema", "Large object ", "Cast from text to public.size ",
+        "Access method other takes", "Foreign-data wrapper far takes", "Publication sold doesn't move",
+        "Database role clerk doesn't move. Drop it",
         "Storage object b/large exceeds destination transfer limit",
         "Storage object b/odd//name cannot be copied", "Some selected files belong to users missing",
         "File owners cannot be preserved"})

@@ -129,6 +129,10 @@ std::vector<Question> questions() {
 
 Task<> check_managed_schemas(const Reader& source, const Json& baseline, Inventory& inventory) {
   const Json digests = co_await digest_managed_schemas(source);
+  if (digests == baseline) co_return;
+  inventory.unsupported.push_back(
+      "The platform's own schemas aren't as managed-schema.json has them. If you've changed nothing there "
+      "yourself, the services are newer than that file: write it anew with build/managed-schema");
   for (const auto& [name, digest] : digests.items())
     if (baseline.value(name, Json()) != digest)
       inventory.unsupported.push_back("Unqualified managed-schema customization: " + name);
