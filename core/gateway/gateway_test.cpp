@@ -5,6 +5,7 @@
 #include "common/http/client.h"
 #include "common/http/server.h"
 #include "common/http/wire.h"
+#include "common/log_store.h"
 #include "common/temporary.h"
 #include "core/gateway/handler.h"
 #include "core/images/codecs.h"
@@ -322,7 +323,7 @@ TEST_F(GatewayTest, LetsGoWithAClientThatHangsUp) {
   loop.run(at_most(20s, left_alone.wait()));
   http::Wire(address).send("POST /rest/v1/t" + rest + "Content-Length: 9\r\n\r\nhalf");
   std::vector<std::string> entries;
-  while (entries.size() < 2) entries = telemetry->logs().read(id, 0, INT64_MAX);
+  while (entries.size() < 2) entries = log_store::read(telemetry->logs().settled(), id, 0, INT64_MAX);
   for (const std::string& entry : entries)
     EXPECT_EQ(json::parse(entry)["metadata"]["status_code"], 499) << entry;
 }
@@ -330,9 +331,10 @@ TEST_F(GatewayTest, LetsGoWithAClientThatHangsUp) {
 TEST_F(GatewayTest, LogsAndCountsEachRequest) {
   ask("GET", "/rest/v1/t", with_key);
   ask("GET", "/", {{"host", "p-" + std::string(32, 'b') + ".localhost:" + std::to_string(address.port)}});
-  const auto entries = telemetry->logs().read(id, 0, INT64_MAX);
+  const auto entries = log_store::read(telemetry->logs().settled(), id, 0, INT64_MAX);
   ASSERT_EQ(entries.size(), 1u);
-  EXPECT_TRUE(telemetry->logs().read(std::string(32, 'b'), 0, INT64_MAX).empty());  // no such project
+  EXPECT_TRUE(log_store::read(telemetry->logs().settled(), std::string(32, 'b'), 0, INT64_MAX)
+                  .empty());  // no such project
   const Json entry = json::parse(entries[0]);
   EXPECT_EQ(entry["event_message"], "GET rest: HTTP 200");
   EXPECT_EQ(entry["metadata"]["status_code"], 200);
@@ -353,7 +355,7 @@ TEST_F(GatewayTest, LogsWhyARequestFailedButNoneOfItsSecrets) {
       {"/functions/v1/hook/password", "/functions/v1/hook/…", "function_not_found"}};
   for (const auto& [target, path, error] : cases) {
     ask("GET", target, with_key);
-    const Json entry = json::parse(telemetry->logs().read(id, 0, INT64_MAX).at(0));
+    const Json entry = json::parse(log_store::read(telemetry->logs().settled(), id, 0, INT64_MAX).at(0));
     EXPECT_EQ(entry["metadata"]["path"], path);
     EXPECT_EQ(entry["metadata"]["error"], error);
   }

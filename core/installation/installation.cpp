@@ -4,6 +4,7 @@
 #include "common/async/outcome.h"
 #include "common/error.h"
 #include "common/print.h"
+#include "core/clerks/clerks.h"
 
 namespace kivo::installation {
 
@@ -12,8 +13,11 @@ Task<std::shared_ptr<Installation>> Installation::open(std::filesystem::path dat
                                                        std::shared_ptr<secrets::SecretStore> secrets) {
   RuntimeProgram program = co_await check_runtime(std::move(runtime));
   co_return co_await blocking([&] {
-    const std::shared_ptr<Installation> opened(new Installation{
-        .registry = Registry(data_directory), .secrets = std::move(secrets), .runtime = std::move(program)});
+    const std::shared_ptr<Installation> opened(
+        new Installation{.registry = Registry(data_directory),
+                         .secrets = std::move(secrets),
+                         .runtime = std::move(program),
+                         .clerks = std::make_shared<clerks::Clerks>()});
     try {
       opened->telemetry->logs().open(opened->administration());
     } catch (const Error& error) {  // with a full disk, say, which projects are removed to mend

@@ -1,5 +1,6 @@
 // What the application keeps and needs, whichever room asks for it: the data directory with its registry, the
-// secrets, what is counted and logged, and the program that serves projects.
+// secrets, what is counted and logged, the program that serves projects, and the clerks that read what they
+// say.
 //
 //   const auto project = installation.registry.get(id);
 //   installation.telemetry->logs().record(id, "functions", "…", {});
@@ -10,6 +11,10 @@
 #include "core/installation/runtime_program.h"
 #include "core/installation/telemetry.h"
 #include "core/secrets/store.h"
+
+namespace kivo::clerks {
+class Clerks;
+}
 
 namespace kivo::installation {
 
@@ -29,6 +34,7 @@ struct Installation {
   const std::shared_ptr<secrets::SecretStore> secrets;
   const RuntimeProgram runtime;
   const std::shared_ptr<Telemetry> telemetry = std::make_shared<Telemetry>();
+  const std::shared_ptr<clerks::Clerks> clerks;  // core/clerks/clerks.h
 
   // Over what is known of the hosted platform's accounts and connections. Nobody waits for a turn of the
   // projects' manager while holding it.

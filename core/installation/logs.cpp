@@ -10,6 +10,7 @@
 #include "common/clock.h"
 #include "common/files.h"
 #include "common/ids.h"
+#include "common/log_store.h"
 #include "common/mutex.h"
 #include "common/sqlite.h"
 #include "common/thread.h"
@@ -23,12 +24,6 @@ constexpr size_t largest_document = 4096, queue_size = 1024, batch_size = 64, mo
 constexpr std::chrono::milliseconds gathering(10);
 constexpr std::int64_t one_day = 86'400'000'000;  // microseconds
 
-constexpr const char* schema =
-    "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; CREATE TABLE IF NOT EXISTS logs(seq INTEGER PRIMARY "
-    "KEY, "
-    "project TEXT NOT NULL, timestamp INTEGER NOT NULL, service TEXT NOT NULL, document TEXT NOT NULL); "
-    "CREATE INDEX IF NOT EXISTS project_logs ON logs(project,timestamp);";
-
 struct Entry {
   std::string project, service, document;
   std::int64_t timestamp = 0;
@@ -36,7 +31,8 @@ struct Entry {
 
 class Table {
  public:
-  explicit Table(const std::filesystem::path& path) : database_(sqlite::open_replaceable(path, schema)) {}
+  explicit Table(const std::filesystem::path& path)
+      : database_(sqlite::open_replaceable(path, log_store::schema)) {}
 
   // Adds all entries or none, and drops what has become too old or too much.
   void insert(const std::vector<Entry>& batch) {
@@ -54,18 +50,6 @@ class Table {
     for (const auto& [project, kept] : rows) run(drop_old_, project, newest - one_day);
     transaction.commit();
     rows_ = std::move(rows);
-  }
-
-  std::vector<std::string> read(const std::string& project, std::int64_t from, std::int64_t to,
-                                const std::optional<std::string>& service) {
-    SQLite::Statement query(database_,
-                            "SELECT document FROM logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 "
-                            "AND (?4 IS NULL OR service=?4) ORDER BY timestamp DESC LIMIT 10000");
-    SQLite::bind(query, project, from, to);
-    if (service) query.bind(4, *service);
-    std::vector<std::string> documents;
-    while (query.executeStep()) documents.push_back(query.getColumn(0).getString());
-    return documents;
   }
 
  private:
@@ -113,7 +97,7 @@ class Table {
 // The table with the queue before it and the thread between them.
 struct Logs::Store {
   Store(const std::filesystem::path& path, std::atomic<std::uint64_t>& failures)
-      : table(path), failures(failures), writer("desktop-diagnostics", [this] { write(); }) {}
+      : path(path), table(path), failures(failures), writer("desktop-diagnostics", [this] { write(); }) {}
 
   ~Store() {
     {
@@ -158,7 +142,6 @@ struct Logs::Store {
         batch.push_back(std::move(queue.front()));
       lock.unlock();
       try {
-        Lock use(table_mutex);
         table.insert(batch);
       } catch (const std::exception&) {
         ++failures;
@@ -170,8 +153,8 @@ struct Logs::Store {
     }
   }
 
-  Mutex table_mutex;
-  Table table GUARDED_BY(table_mutex);
+  const std::filesystem::path path;
+  Table table;  // the writer's
   std::atomic<std::uint64_t>& failures;
 
   Mutex mutex;
@@ -209,13 +192,11 @@ void Logs::record(std::string_view project, std::string_view service, std::strin
     ++failures_;
 }
 
-std::vector<std::string> Logs::read(std::string_view project, std::int64_t from, std::int64_t to,
-                                    std::optional<std::string> service) {
+std::filesystem::path Logs::settled() const {
   const auto store = std::atomic_load(&store_);
   if (!store) return {};
   store->flush();
-  Lock use(store->table_mutex);
-  return store->table.read(std::string(project), from, to, service);
+  return store->path;
 }
 
 std::uint64_t Logs::failures() const { return failures_; }

@@ -8,10 +8,8 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "common/json.h"
 
@@ -22,17 +20,15 @@ class Logs {
   Logs();
   ~Logs();
 
-  // Opens `diagnostics.sqlite` in the folder. Until then records vanish and reads are
-  // empty. A damaged file is set aside, and a new one begun.
+  // Opens `diagnostics.sqlite` in the folder. Until then records vanish. A damaged file is set aside, and a
+  // new one begun.
   void open(const std::filesystem::path& folder);
 
   void record(std::string_view project, std::string_view service, std::string_view message, Json metadata);
 
-  // The newest 10,000 entries between two times (microseconds since 1970, both
-  // included), newest first, each a JSON text. Sees all that was recorded before, and
-  // may take a second: call it on the blocking pool.
-  std::vector<std::string> read(std::string_view project, std::int64_t from, std::int64_t to,
-                                std::optional<std::string> service = {});
+  // The file, once it has all that was recorded before, for log_store::read(). That may take a second: call
+  // it on the blocking pool.
+  std::filesystem::path settled() const;
 
   // Entries and batches lost so far.
   std::uint64_t failures() const;

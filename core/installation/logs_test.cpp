@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "common/files.h"
+#include "common/log_store.h"
 #include "common/sqlite.h"
 #include "common/temporary.h"
 
@@ -26,15 +27,15 @@ TEST_F(LogsTest, ReadsWhatWasJustRecordedNewestFirst) {
   logs.record(shop, "restful", "second", nullptr);
   logs.record(blog, "rest", "elsewhere", nullptr);
   logs.record("SHOP", "rest", "no project", nullptr);
-  auto all = logs.read(shop, 0, for_ever);
+  auto all = log_store::read(logs.settled(), shop, 0, for_ever);
   ASSERT_EQ(all.size(), 2u);
   EXPECT_LT(all[0].find("second"), all[0].size());
-  const Json entry = json::parse(logs.read(shop, 0, for_ever, "rest").at(0));
+  const Json entry = json::parse(log_store::read(logs.settled(), shop, 0, for_ever, "rest").at(0));
   EXPECT_EQ(entry["event_message"], "first");
   EXPECT_EQ(entry["metadata"]["status_code"], 200);
   const std::int64_t time = entry["timestamp"];
-  EXPECT_EQ(logs.read(shop, time, time, "rest").size(), 1u);
-  EXPECT_EQ(logs.read(shop, time + 1, for_ever, "rest").size(), 0u);
+  EXPECT_EQ(log_store::read(logs.settled(), shop, time, time, "rest").size(), 1u);
+  EXPECT_EQ(log_store::read(logs.settled(), shop, time + 1, for_ever, "rest").size(), 0u);
   EXPECT_EQ(logs.failures(), 0u);
 }
 
@@ -42,10 +43,10 @@ TEST_F(LogsTest, DropsAndCountsWhatIsTooLong) {
   Logs logs;
   logs.open(folder);
   logs.record(shop, "rest", "", nullptr);
-  const size_t frame = logs.read(shop, 0, for_ever).at(0).size();
+  const size_t frame = log_store::read(logs.settled(), shop, 0, for_ever).at(0).size();
   logs.record(shop, "rest", std::string(4096 - frame, 'x'), nullptr);
   logs.record(shop, "rest", std::string(4097 - frame, 'x'), nullptr);
-  EXPECT_EQ(logs.read(shop, 0, for_ever).size(), 2u);
+  EXPECT_EQ(log_store::read(logs.settled(), shop, 0, for_ever).size(), 2u);
   EXPECT_EQ(logs.failures(), 1u);
 }
 
@@ -53,7 +54,8 @@ TEST_F(LogsTest, KeepsTheNewestOfEachProjectAndOfAll) {
   Logs logs;
   logs.open(folder);
   logs.record(shop, "rest", "now", nullptr);
-  const std::string now = json::parse(logs.read(shop, 0, for_ever).at(0))["timestamp"].dump();
+  const std::string now =
+      json::parse(log_store::read(logs.settled(), shop, 0, for_ever).at(0))["timestamp"].dump();
   SQLite::Database database((folder / "diagnostics.sqlite").string(), SQLite::OPEN_READWRITE);
   auto add = [&](const std::string& project) {
     database.exec(
@@ -64,7 +66,7 @@ TEST_F(LogsTest, KeepsTheNewestOfEachProjectAndOfAll) {
   auto trim = [&] {
     logs.open(folder);
     logs.record(shop, "rest", "one more", nullptr);
-    logs.read(shop, 0, 0);  // waits until it is written
+    logs.settled();
   };
   auto count = [&](const std::string& where) {
     return database.execAndGet("SELECT count(*) FROM logs WHERE " + where).getInt();
@@ -92,7 +94,7 @@ TEST_F(LogsTest, BeginsAnewWhenTheFileIsDamaged) {
   Logs logs;
   logs.open(folder);
   logs.record(shop, "rest", "still here", nullptr);
-  EXPECT_EQ(logs.read(shop, 0, for_ever).size(), 1u);
+  EXPECT_EQ(log_store::read(logs.settled(), shop, 0, for_ever).size(), 1u);
   EXPECT_TRUE(std::filesystem::exists(folder / "diagnostics.sqlite.damaged"));
 }
 

@@ -15,6 +15,7 @@
 #include "common/print.h"
 #include "common/record.h"
 #include "common/text.h"
+#include "core/clerks/clerks.h"
 #include "core/gateway/handler.h"
 #include "core/records/rules.h"
 
@@ -141,6 +142,7 @@ Task<> Manager::shutdown() {
   const auto failure = co_await outcome(stop_all(turn));
   co_await runtimes_.close();
   co_await gateway_->stop(5s);
+  co_await installation_->clerks->stop();
   if (failure) throw *failure;
 }
 

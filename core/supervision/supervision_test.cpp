@@ -10,6 +10,7 @@
 #include "common/desktop_protocol.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/log_store.h"
 #include "common/temporary.h"
 #include "core/installation/runtime_program.h"
 #include "core/supervision/failures.h"
@@ -202,7 +203,7 @@ TEST_F(Supervision, LogsFailuresAndFunctionOutputWithoutSecrets) {
               "read -r more; exit 0");
   launch.secrets.functions = {{"KEY", "the lines\r\n of a private key\n"}, {"DEBUG", "a"}, {"NAME", "hello"}};
   EXPECT_EQ(outcome(launch), "stopped");
-  auto entries = telemetry->logs().read(launch.project.id, 0, INT64_MAX);
+  auto entries = log_store::read(telemetry->logs().settled(), launch.project.id, 0, INT64_MAX);
   ASSERT_EQ(entries.size(), 3u);
   EXPECT_EQ(json::parse(entries[0])["event_message"], "The project volume has run out of disk space");
   EXPECT_EQ(json::parse(entries[1])["event_message"], "compute[hello]:   [redacted]");

@@ -5,6 +5,7 @@
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
 #include "service/admin/studio.h"
+#include "service/studio/logs.h"
 
 namespace kivo::admin {
 namespace {
@@ -14,7 +15,6 @@ using operations::Action, operations::Reporter;
 using projects::Manager, projects::Requester;
 
 constexpr std::uint64_t largest_upload = 9 << 20;
-constexpr size_t page = 200;
 
 // --------------------------------------------------------------------------------------- Looking
 
@@ -58,28 +58,6 @@ Task<Response> list_secrets(App& app, Request& request) {
   }));
 }
 
-// The newest lines before a moment; those of one moment are never parted.
-Json read_logs(installation::Logs& logs, const std::string& project, std::int64_t before,
-               const std::string& slug) {
-  Json records = Json::array();
-  std::int64_t last = 0;
-  for (bool more = true; more;) {
-    const auto documents = logs.read(project, 0, before, "functions");
-    more = !documents.empty();
-    for (const std::string& text : documents) {
-      Json document = json::parse(text);
-      const std::int64_t time = document.at("timestamp");
-      if (records.size() >= page && time != last) return {{"records", records}, {"nextBefore", last - 1}};
-      before = time - 1;
-      const Json metadata = document.value("metadata", Json::object());
-      if (!slug.empty() && metadata.value("function", Json()) != slug) continue;
-      records.push_back(std::move(document));
-      last = time;
-    }
-  }
-  return {{"records", records}, {"nextBefore", records.empty() ? Json() : Json(last - 1)}};
-}
-
 Task<Response> show_logs(App& app, Request& request) {
   const std::string& id = request.parameter("id");
   std::int64_t before = INT64_MAX;
@@ -95,10 +73,12 @@ Task<Response> show_logs(App& app, Request& request) {
       throw ApiError(400, "Unknown parameter: " + name);
     }
   }
-  co_return answer(co_await blocking([&] {
-    app.manager->get(id);
-    return read_logs(app.manager->installation()->telemetry->logs(), id, before, slug);
-  }));
+  co_await blocking([&] { app.manager->get(id); });
+  auto page = co_await studio::ask_log(*app.manager->installation(), id,
+                                       clerk::FunctionLog{.window = {.to = before}, .function = slug});
+  Response response = answer_text("");
+  response.body = std::move(page.text);
+  co_return response;
 }
 
 // -------------------------------------------------------------------------------------- Changing

@@ -65,7 +65,7 @@ Task<std::string> copy_all_functions(const Call& call, const BranchProjects& pro
           ". Migrations can be tried and merged without them.";
     if (!failure) continue;
     reasons += "\n" + name + ": " + failure->message() + "." +
-               co_await blocking([&] { return last_words(call.services, branch, name, start); });
+               co_await last_words(call.services, branch, name, start);
   }
   if (!reasons.empty())
     reasons +=

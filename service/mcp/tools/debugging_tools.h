@@ -10,7 +10,7 @@ namespace kivo::mcp {
 Task<Json> query_logs(const Services& services, std::string project, Json arguments);
 
 // The last that the function's program has printed since then, in a sentence; "" where it hasn't.
-std::string last_words(const Services& services, const std::string& project, const std::string& function,
-                       std::int64_t since);
+Task<std::string> last_words(const Services& services, std::string project, std::string function,
+                             std::int64_t since);
 
 }  // namespace kivo::mcp

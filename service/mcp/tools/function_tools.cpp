@@ -91,9 +91,8 @@ Task<Json> deploy_edge_function(Call& call) {
       throw Error(failure->message() +
                   ": files that functions share lie beside the entrypoint, too, such as _shared/cors.ts");
     const bool says_all = failure->chain().size() == 1 && !failure->message().ends_with("logs");
-    const std::string reason = says_all ? "" : co_await blocking([&] {
-      return last_words(call.services, call.project, call.text("name"), start);
-    });
+    const std::string reason =
+        says_all ? "" : co_await last_words(call.services, call.project, call.text("name"), start);
     if (reason.empty()) throw *failure;
     const bool lacks_map =
         !call.arguments.contains("import_map_path") && reason.find("\" not a dependency") != reason.npos;

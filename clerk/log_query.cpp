@@ -1,4 +1,4 @@
-#include "service/mcp/tools/log_query.h"
+#include "clerk/log_query.h"
 
 #include <sqlite3.h>
 
@@ -10,11 +10,12 @@
 #include <unordered_set>
 
 #include "common/error.h"
+#include "common/json.h"
 #include "common/sqlite.h"
 #include "common/text.h"
 #include "common/utf8.h"
 
-namespace kivo::mcp {
+namespace kivo::clerk {
 namespace {
 
 using namespace std::chrono_literals;
@@ -124,18 +125,20 @@ void trim(sqlite3_context* context, int count, sqlite3_value** values) {
   sqlite3_result_text(context, text.data(), int(text.size()), SQLITE_TRANSIENT);
 }
 
-struct Budget {
-  std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::now() + 5s;
-  sqlite3_int64 memory = sqlite3_memory_used() + most_memory;
-  const char* spent = nullptr;  // what it had too little of
-};
+using Clock = std::chrono::steady_clock;
 
-int is_spent(void* data) {
-  auto& budget = *static_cast<Budget*>(data);
-  if (sqlite3_memory_used() > budget.memory) budget.spent = "The log query needs more than 256 MB of memory";
-  if (std::chrono::steady_clock::now() > budget.deadline)
-    budget.spent = "The log query took longer than 5 seconds";
-  return budget.spent != nullptr;
+int is_over(void* end) { return Clock::now() > *static_cast<Clock::time_point*>(end); }
+
+// What SQLite refuses, in words that help.
+[[noreturn]] void refuse(sqlite3* snapshot) {
+  switch (sqlite3_errcode(snapshot)) {
+    case SQLITE_NOMEM:
+      throw Error("The log query needs more than 256 MB of memory");
+    case SQLITE_INTERRUPT:
+      throw Error("The log query took longer than 5 seconds");
+    default:
+      throw Error(sqlite3_errmsg(snapshot), "refused_sql");
+  }
 }
 
 Json read_value(SQLite::Column column) {
@@ -157,8 +160,7 @@ void require_reading(sqlite3* snapshot, const std::string& sql) {
   const char* rest = sql.c_str();
   const auto next = [&] {
     sqlite3_stmt* statement = nullptr;
-    if (sqlite3_prepare_v2(snapshot, rest, -1, &statement, &rest) != SQLITE_OK)
-      throw Error(sqlite3_errmsg(snapshot));
+    if (sqlite3_prepare_v2(snapshot, rest, -1, &statement, &rest) != SQLITE_OK) refuse(snapshot);
     return std::unique_ptr<sqlite3_stmt, Finalize>(statement);
   };
   const auto statement = next();
@@ -167,24 +169,29 @@ void require_reading(sqlite3* snapshot, const std::string& sql) {
   if (next()) throw Error("Log queries must be a single statement");
 }
 
-Json read_rows(SQLite::Database& snapshot, const std::string& sql) {
+LogRows read_rows(SQLite::Database& snapshot, const std::string& sql, size_t most) {
   SQLite::Statement statement(snapshot, sql);
-  Json rows = Json::array();
+  LogRows rows = {.list = "["};
   for (size_t size = 0; statement.executeStep();) {
     Json row = Json::object();
     for (int i = 0; i < statement.getColumnCount(); ++i)
       row[statement.getColumnName(i)] = read_value(statement.getColumn(i));
-    size += json::to_text(row).size();
-    if (size > largest_result || rows.size() == most_rows)
+    const std::string text = json::to_text(row);
+    size += text.size();
+    if (size > largest_result || rows.total == most_rows)
       throw Error("Log result exceeds limit: at most 10,000 rows and 1 MiB");
-    rows.push_back(std::move(row));
+    ++rows.total;
+    if (size > most) continue;
+    if (rows.shown++) rows.list += ',';
+    rows.list += text;
   }
+  rows.list += ']';
   return rows;
 }
 
 }  // namespace
 
-Json query_log_documents(const std::string& sql, const std::vector<std::string>& documents) {
+LogRows query_log_documents(const std::string& sql, const std::vector<std::string>& documents, size_t most) {
   if (sql.size() > longest_sql) throw Error("Log SQL exceeds 64 KiB");
   if (sql.find('\0') != sql.npos) throw Error("Log SQL must not contain a zero byte");
   SQLite::Database snapshot(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
@@ -200,17 +207,18 @@ Json query_log_documents(const std::string& sql, const std::vector<std::string>&
                               const_cast<Trim*>(&each), trim, nullptr, nullptr);
   int functions = 0;
   sqlite3_set_authorizer(handle, authorize, &functions);
-  Budget budget;
-  sqlite3_progress_handler(handle, 10, is_spent, &budget);
+  Clock::time_point end = Clock::now() + 5s;
+  sqlite3_progress_handler(handle, 10, is_over, &end);
+  // Of all that this process has open. Already reading a short question can take any amount.
+  sqlite3_hard_heap_limit64(sqlite3_memory_used() + most_memory);
 
   require_reading(handle, sql);
   functions = 0;  // they are counted once more
   try {
-    return read_rows(snapshot, sql);
+    return read_rows(snapshot, sql, most);
   } catch (const SQLite::Exception&) {
-    if (budget.spent) throw Error(budget.spent);
-    throw;
+    refuse(handle);
   }
 }
 
-}  // namespace kivo::mcp
+}  // namespace kivo::clerk

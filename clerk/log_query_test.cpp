@@ -1,10 +1,10 @@
-#include "service/mcp/tools/log_query.h"
+#include "clerk/log_query.h"
 
 #include <gtest/gtest.h>
 
 #include "common/error.h"
 
-namespace kivo::mcp {
+namespace kivo::clerk {
 namespace {
 
 // The rows, or what was wrong.
@@ -13,7 +13,7 @@ std::string ask(const std::string& sql) {
       R"({"id":"a","timestamp":5,"event_message":"GET /","service":"rest","metadata":{"status":200}})",
       R"({"id":"b","timestamp":6.5,"event_message":"boom","service":"functions"})"};
   try {
-    return json::to_text(query_log_documents(sql, documents));
+    return query_log_documents(sql, documents).list;
   } catch (const std::exception&) {
     return Error::current().message();
   }
@@ -61,4 +61,4 @@ TEST(LogQuery, ReadsTheLogAndNothingElse) {
 }
 
 }  // namespace
-}  // namespace kivo::mcp
+}  // namespace kivo::clerk

@@ -1,0 +1,107 @@
+#include "clerk/logs.h"
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "clerk/log_query.h"
+#include "common/log_store.h"
+
+namespace kivo::clerk {
+namespace {
+
+using namespace nlohmann::literals;
+
+std::vector<std::string> read(const LogWindow& window, const std::optional<std::string>& service = {}) {
+  return log_store::read(window.store, window.project, window.from, window.to, service);
+}
+
+// The documents as records, oldest first, with the lines that belong together joined.
+std::vector<Json> join_lines(const std::vector<std::string>& newest_first) {
+  constexpr size_t longest_message = 8192;
+  std::vector<Json> records;
+  std::map<std::string, size_t> last;  // by function
+  for (auto document = newest_first.rbegin(); document != newest_first.rend(); ++document) {
+    Json record = json::parse(*document);
+    const Json function = record.value("/metadata/function"_json_pointer, Json());
+    if (function.is_string()) {
+      const auto [before, is_first] = last.emplace(function, records.size());
+      std::string_view line = record["event_message"].get_ref<const std::string&>();
+      line.remove_prefix(std::min(line.size(), line.find("]: ") + 3));
+      if (!is_first && line.starts_with(' ')) {
+        auto& message = records[before->second]["event_message"].get_ref<std::string&>();
+        if (message.size() + line.size() < longest_message) {
+          message.append("\n").append(line);
+          continue;
+        }
+      }
+      before->second = records.size();
+    }
+    records.push_back(std::move(record));
+  }
+  return records;
+}
+
+}  // namespace
+
+Reply<LogQuery> query_logs(const LogQuery& question, const std::string& sql) {
+  LogRows rows = query_log_documents(sql, read(question.window), question.most);
+  return {{.total = rows.total, .shown = rows.shown}, std::move(rows.list)};
+}
+
+Reply<LogList> list_logs(const LogList& question, const std::string&) {
+  const std::vector<Json> records = join_lines(read(question.window, question.service));
+  Reply<LogList> reply = {.text = "["};
+  for (auto record = records.rbegin(); record != records.rend(); ++record) {
+    const std::string text = json::to_text(*record);
+    if (reply.text.size() + text.size() > question.most) {
+      if (reply.record.shown) reply.record.oldest = record[-1].at("timestamp").get<std::uint64_t>();
+      break;
+    }
+    if (reply.record.shown++) reply.text += ',';
+    reply.text += text;
+  }
+  reply.text += ']';
+  return reply;
+}
+
+Reply<FunctionLog> function_log(const FunctionLog& question, const std::string&) {
+  constexpr size_t page = 200;
+  Json records = Json::array();
+  const auto reply = [&](Json next) -> Reply<FunctionLog> {
+    return {{}, json::to_text({{"records", records}, {"nextBefore", std::move(next)}})};
+  };
+  LogWindow window = question.window;
+  std::int64_t last = 0;
+  for (bool more = true; more;) {
+    const auto documents = read(window, "functions");
+    more = !documents.empty();
+    for (const std::string& text : documents) {
+      Json document = json::parse(text);
+      const std::int64_t time = document.at("timestamp");
+      if (records.size() >= page && time != last)
+        return reply(last - 1);  // those of one moment stay together
+      window.to = time - 1;
+      const Json metadata = document.value("metadata", Json::object());
+      if (!question.function.empty() && metadata.value("function", Json()) != question.function) continue;
+      records.push_back(std::move(document));
+      last = time;
+    }
+  }
+  return reply(records.empty() ? Json() : Json(last - 1));
+}
+
+Reply<LastWords> last_words(const LastWords& question, const std::string&) {
+  constexpr size_t most_lines = 12;
+  std::vector<std::string> lines;
+  for (const std::string& document : read(question.window, "functions")) {
+    const Json entry = json::parse(document);
+    if (entry.value("/metadata/function"_json_pointer, "") == question.function && lines.size() < most_lines)
+      lines.push_back(entry.value("event_message", ""));
+  }
+  std::string text;
+  for (auto line = lines.rbegin(); line != lines.rend(); ++line) text += *line + "\n";
+  return {{}, std::move(text)};
+}
+
+}  // namespace kivo::clerk

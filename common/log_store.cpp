@@ -1,0 +1,27 @@
+#include "common/log_store.h"
+
+#include "common/sqlite.h"
+
+namespace kivo::log_store {
+
+const char* const schema =
+    "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; CREATE TABLE IF NOT EXISTS logs(seq INTEGER PRIMARY "
+    "KEY, "
+    "project TEXT NOT NULL, timestamp INTEGER NOT NULL, service TEXT NOT NULL, document TEXT NOT NULL); "
+    "CREATE INDEX IF NOT EXISTS project_logs ON logs(project,timestamp);";
+
+std::vector<std::string> read(const std::filesystem::path& file, const std::string& project,
+                              std::int64_t from, std::int64_t to, const std::optional<std::string>& service) {
+  if (file.empty()) return {};
+  SQLite::Database store(file.string(), SQLite::OPEN_READONLY, 5000);
+  SQLite::Statement query(store,
+                          "SELECT document FROM logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 "
+                          "AND (?4 IS NULL OR service=?4) ORDER BY timestamp DESC LIMIT 10000");
+  SQLite::bind(query, project, from, to);
+  if (service) query.bind(4, *service);
+  std::vector<std::string> documents;
+  while (query.executeStep()) documents.push_back(query.getColumn(0).getString());
+  return documents;
+}
+
+}  // namespace kivo::log_store

@@ -1,0 +1,209 @@
+#include "core/clerks/clerks.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <fstream>
+#include <map>
+#include <vector>
+
+#include "common/async/blocking.h"
+#include "common/async/loops.h"
+#include "common/async/signal.h"
+#include "common/clock.h"
+#include "common/error.h"
+#include "common/http/files.h"
+#include "common/mutex.h"
+#include "common/process.h"
+
+namespace kivo::clerks {
+namespace asio = boost::asio;
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto longest_wait = 60s;
+constexpr std::size_t much_memory = 64 << 20;
+
+struct Process {
+  Child child;
+  Fd socket;
+};
+
+Process begin() {
+  int ends[2];
+  if (::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0)
+    throw Error::system("cannot make a pair of sockets");
+  Fd ours(ends[0]), theirs(ends[1]);
+  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "kivo-clerk";
+  return {start({.program = program,
+                 .arguments = {},
+                 .environment = {},
+                 .descriptors = {{2, 2}, {clerk::socket_number, theirs.get()}},
+                 .ignores_stop_signals = true,
+                 .dies_with_us = true}),
+          std::move(ours)};
+}
+
+// Whether it's there, and hasn't kept much of what it took for its last question.
+bool can_wait(const Process& process) {
+  std::size_t size = 0, resident = 0, shared = 0;
+  std::ifstream("/proc/" + std::to_string(process.child.id()) + "/statm") >> size >> resident >> shared;
+  return size > 0 && (resident - shared) * std::size_t(::getpagesize()) < much_memory;
+}
+
+// A process ends on a thread of its own: with all its memory, that takes its time.
+Task<> end(Process process) {
+  co_await blocking([&] { process.child = {}; });
+}
+
+// What comes back, once it's there.
+Task<clerk::Message> receive(const Process& process) {
+  struct Socket {  // which stays the process's own
+    ~Socket() { stream.release(); }
+    asio::posix::stream_descriptor stream;
+  } socket{{co_await asio::this_coro::executor, process.socket.get()}};
+  while (true) {
+    co_await socket.stream.async_wait(asio::posix::stream_descriptor::wait_read, asio::use_awaitable);
+    if (auto message = clerk::receive(process.socket, false)) co_return std::move(*message);
+  }
+}
+
+}  // namespace
+
+struct Clerks::State {
+  struct Waiting {
+    Process process;
+    Clock::time_point since;
+  };
+
+  std::optional<Process> find(const std::string& project) {
+    Lock lock(mutex);
+    for (auto& processes = waiting[project]; !processes.empty();) {
+      Process process = std::move(processes.back().process);
+      processes.pop_back();
+      if (!process.child.status()) return process;
+    }
+    return std::nullopt;
+  }
+
+  // Has the process wait for the next question.
+  static void keep(const std::shared_ptr<State>& state, const std::string& project, const Executor& where,
+                   Process process) {
+    Lock lock(state->mutex);
+    if (state->stopped) return state->tasks.start(where, "ending a clerk", end(std::move(process)));
+    state->waiting[project].push_back({std::move(process), Clock::now()});
+    if (!std::exchange(state->tidying, true)) state->tasks.start(where, "waiting clerks", tidy(state));
+  }
+
+  // Ends those that have waited for long, for as long as there are any.
+  static Task<> tidy(std::weak_ptr<State> clerks) {
+    while (true) {
+      co_await sleep_for(longest_wait / 6);
+      const auto state = clerks.lock();
+      if (!state) co_return;
+      std::vector<Waiting> old = state->take_waiting(Clock::now() - longest_wait);
+      co_await blocking([&] { old.clear(); });
+      Lock lock(state->mutex);
+      if (state->waiting.empty()) {
+        state->tidying = false;
+        co_return;
+      }
+    }
+  }
+
+  // Those that have waited since then or longer.
+  std::vector<Waiting> take_waiting(Clock::time_point since) {
+    std::vector<Waiting> taken;
+    Lock lock(mutex);
+    for (auto& [project, processes] : waiting)
+      while (!processes.empty() && processes.front().since <= since) {
+        taken.push_back(std::move(processes.front()));
+        processes.erase(processes.begin());
+      }
+    std::erase_if(waiting, [](const auto& entry) { return entry.second.empty(); });
+    return taken;
+  }
+
+  Mutex mutex;
+  std::map<std::string, std::vector<Waiting>> waiting
+      GUARDED_BY(mutex);  // by project, those of longest first
+  bool tidying GUARDED_BY(mutex) = false, stopped GUARDED_BY(mutex) = false;
+  Tasks tasks;
+};
+
+struct Clerk::Work {
+  ~Work() {
+    if (process) leave(busy || !can_wait(*process));
+  }
+
+  void leave(bool for_good) {
+    Process leaving = std::move(*std::exchange(process, std::nullopt));
+    if (for_good)
+      clerks->tasks.start(where, "ending a clerk", end(std::move(leaving)));
+    else
+      Clerks::State::keep(clerks, project, where, std::move(leaving));
+  }
+
+  std::shared_ptr<Clerks::State> clerks;
+  std::string project;
+  Executor where;
+  std::optional<Process> process;
+  bool busy = false;
+};
+
+Clerk::Clerk(std::unique_ptr<Work> work) : work_(std::move(work)) {}
+Clerk::Clerk(Clerk&&) noexcept = default;
+Clerk::~Clerk() = default;
+
+Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::string record, std::string text,
+                                                    Duration time) {
+  Work& work = *work_;
+  if (!work.process) throw Error("This clerk has gone", "too_much");
+  work.busy = true;
+  clerk::Message message;
+  try {
+    const auto send = [&] { clerk::send(work.process->socket, name, record, text); };
+    text.size() > clerk::long_text ? co_await blocking(send) : send();
+    message = co_await at_most(time, receive(*work.process));
+  } catch (const Error& error) {
+    if (error.code() != "closed" && error.code() != "timed_out") throw;
+    work.leave(true);
+    if (error.code() == "timed_out")
+      throw Error("This took longer than " + time_span(time) + " and was ended", "too_much");
+    throw Error(
+        "The process that worked on this has ended, most likely for want of memory: it may take 512 MB",
+        "too_much");
+  }
+  work.busy = false;
+  if (message.name == "refusal") throw Error(std::move(message.text), std::move(message.record));
+  http::Body body = message.file ? http::file_body(std::move(message.file)) : std::move(message.text);
+  co_return std::pair(std::move(message.record), std::move(body));
+}
+
+Clerks::Clerks() : state_(std::make_shared<State>()) {}
+Clerks::~Clerks() = default;
+
+Task<Clerk> Clerks::take(std::string project) {
+  auto process = state_->find(project);
+  if (!process) process = co_await blocking(begin);
+  co_return Clerk(std::unique_ptr<Clerk::Work>(
+      new Clerk::Work{state_, std::move(project), co_await asio::this_coro::executor, std::move(process)}));
+}
+
+Task<> Clerks::stop() {
+  const auto state = state_;
+  {
+    Lock lock(state->mutex);
+    state->stopped = true;
+  }
+  auto waiting = state->take_waiting(Clock::now());
+  co_await blocking([&] { waiting.clear(); });
+  co_await state->tasks.stop();
+}
+
+}  // namespace kivo::clerks

@@ -1,0 +1,68 @@
+// Clerks work out what a project chose, such as the answers of its database: each is a process of its own,
+// which belongs to one project and has one question at a time. It may take 512 MB, and the time that it's
+// given. Whatever it costs, nobody else notices.
+//
+//   auto clerk = co_await clerks.take(project);
+//   auto answer = co_await clerk.ask(clerk::LogQuery{.window = window, .most = 80'000}, sql, 10s);
+//   answer.record.total;  // what we go on by ourselves
+//   answer.text;          // finished, to be handed on
+//
+// What can be asked stands in common/clerk_protocol.h, and is answered in clerk/.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "common/clerk_protocol.h"
+#include "common/http/message.h"
+
+namespace kivo::clerks {
+
+template <class Question>
+struct Answer {
+  typename Question::Answer record;
+  http::Body text;  // a long one stays in the clerk's file until it's sent
+};
+
+// Works for one project until it's dropped. What it was doing then ends.
+class Clerk {
+ public:
+  Clerk(Clerk&&) noexcept;
+  ~Clerk();
+
+  // Throws what the clerk refuses, with its code, and "too_much" where it took more memory or time than it
+  // may: then it's gone, and nobody knows whether a change has happened.
+  template <class Question>
+  Task<Answer<Question>> ask(Question question, std::string text, Duration time) {
+    auto [record, body] = co_await ask(Question::name, record::to_text(question), std::move(text), time);
+    co_return Answer<Question>{record::from_text<typename Question::Answer>(record), std::move(body)};
+  }
+
+ private:
+  friend class Clerks;
+  struct Work;
+  explicit Clerk(std::unique_ptr<Work> work);
+  Task<std::pair<std::string, http::Body>> ask(std::string name, std::string record, std::string text,
+                                               Duration time);
+  std::unique_ptr<Work> work_;
+};
+
+class Clerks {
+ public:
+  Clerks();
+  ~Clerks();
+
+  // One that waits, else a new one. They wait for a minute.
+  Task<Clerk> take(std::string project);
+
+  // Ends those that wait. Others end with the last question.
+  Task<> stop();
+
+ private:
+  friend class Clerk;
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace kivo::clerks
