@@ -4,10 +4,6 @@
 #
 # makes the library `common_http` of the sources in this folder, and the program
 # `common_http_test` of the tests beside them (name_test.cpp). A new file needs no entry.
-#
-# With KIVO_TOGETHER several files are compiled as one, in less than half the time, but anew when any of them changes.
-# Those that use a name for something else than their neighbours stand behind APART: client.cpp http2.cpp, or *.cpp.
-option(KIVO_TOGETHER "Compile several files as one" OFF)
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -43,7 +39,7 @@ function(kivo_texts_in source variable)
 endfunction()
 
 function(kivo_room name)
-  cmake_parse_arguments(room "" "" "USES;APART" ${ARGN})
+  cmake_parse_arguments(room "" "" "USES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   set(tests ${sources})
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
@@ -53,16 +49,11 @@ function(kivo_room name)
     foreach(source ${sources})
       kivo_texts_in(${source} its_texts)
       if(its_texts)
-        set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${its_texts}" SKIP_UNITY_BUILD_INCLUSION ON)
+        set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${its_texts}")
       endif()
     endforeach()
   endif()
   add_library(${name} STATIC ${sources})
-  set_target_properties(${name} PROPERTIES UNITY_BUILD ${KIVO_TOGETHER})
-  if(room_APART)
-    file(GLOB apart ${room_APART})
-    set_source_files_properties(${apart} PROPERTIES SKIP_UNITY_BUILD_INCLUSION ON)
-  endif()
   target_link_libraries(${name} PUBLIC ${room_USES} Threads::Threads)
   if(tests)
     add_executable(${name}_test ${tests})
