@@ -403,6 +403,19 @@ test("functions are turned on, written, deployed and called", async () => {
   await press("Send");
   await see('{"message":"Hello Ada!"}');
 
+  // What a function answers is shown: it leads nobody on who is signed in here, and signs nobody out.
+  await page.getByRole("textbox", { name: "index.ts" }).fill(`const headers = { location: "/api/admin/v1/session" };
+Deno.serve(({ method }) => new Response("Who is there?", method == "PUT" ? { status: 401 } : { status: 307, headers }))`);
+  await press("Deploy");
+  await see("Deployed.");
+  await page.getByLabel("Method").selectOption("DELETE");
+  await press("Send");
+  await see("It leads to /api/admin/v1/session");
+  await page.getByLabel("Method").selectOption("PUT");
+  await press("Send");
+  await see(/^401 in/);
+  await see("Who is there?");
+
   const source = `${data}/projects/*/studio/functions/*/user/index.ts`;
   execFileSync("bash", ["-c", `echo "// damaged" >> ${source}`]); // as the next start will notice
   await open("Secrets");

@@ -16,7 +16,11 @@ http::Response ApiError::response() const {
   return form_ == Form::json ? refuse(status_, message_) : http::reply(status_, message_);
 }
 
-http::Response refuse(int status, const std::string& message) { return answer({{"error", message}}, status); }
+http::Response refuse(int status, const std::string& message) {
+  http::Response refusal = answer({{"error", message}}, status);
+  if (status == 401) refusal.headers.set("www-authenticate", "Kivo");
+  return refusal;
+}
 
 http::Response answer(const Json& value, int status) { return answer_text(json::to_text(value), status); }
 

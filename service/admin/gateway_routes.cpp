@@ -38,6 +38,20 @@ http::Headers chosen(const http::Headers& headers, std::initializer_list<std::st
   return kept;
 }
 
+// What a project answers is shown, never followed: a browser would go where a redirection leads with the session
+// of whoever looks at it, and do there what he didn't ask for.
+http::Headers shown(const Response& response) {
+  http::Headers headers =
+      chosen(response.headers, {"etag", "location", "content-type", "content-range", "accept-ranges",
+                                "upload-offset", "tus-resumable", "content-disposition"});
+  if (const auto location = headers.find("location"); location && response.status / 100 == 3) {
+    const std::string place(*location);
+    headers.remove("location");
+    headers.set("x-kivo-leads-to", place);
+  }
+  return headers;
+}
+
 // Passes on whatever the page asks of the project's services, bodies of any size both ways.
 Task<Response> pass_through(App& app, Request& request) {
   const std::string& project =
@@ -60,9 +74,7 @@ Task<Response> pass_through(App& app, Request& request) {
   sign(forwarded.headers, to);
   try {
     Response response = co_await until(request.gone, app.client.send(to.gateway, std::move(forwarded)));
-    response.headers =
-        chosen(response.headers, {"etag", "location", "content-type", "content-range", "accept-ranges",
-                                  "upload-offset", "tus-resumable", "content-disposition"});
+    response.headers = shown(response);
     co_return response;
   } catch (const Error&) {
     throw ApiError(502,

@@ -114,6 +114,7 @@ function Files({ draft, onChange, onSave }: FilesProps) {
 
 interface Answer {
   status: number;
+  leadsTo: string | null; // another address, which is shown and not followed
   text: string;
   time: number;
 }
@@ -131,7 +132,12 @@ function Trial({ name, onAnswer }: { name: string; onAnswer: () => void }) {
       const address = `/api/admin/v1/projects/${project}/gateway/functions/v1/${name}/${path.replace(/^\//, "")}`;
       const more = method === "GET" ? {} : { body, headers: { "content-type": "application/json" } };
       const response = await signedIn(send(method, address, more));
-      setAnswer({ status: response.status, text: await response.text(), time: performance.now() - began });
+      setAnswer({
+        status: response.status,
+        leadsTo: response.headers.get("x-kivo-leads-to"),
+        text: await response.text(),
+        time: performance.now() - began,
+      });
       onAnswer();
     });
   };
@@ -157,6 +163,7 @@ function Trial({ name, onAnswer }: { name: string; onAnswer: () => void }) {
         <>
           <p className="hint" role="status">
             {answer.status} in {Math.ceil(answer.time)} ms
+            {answer.leadsTo && `. It leads to ${answer.leadsTo}`}
             {answer.status >= 500 && ". The log below may say why."}
           </p>
           <pre className="whole" tabIndex={0}>

@@ -16,13 +16,15 @@ export async function send(method: string, path: string, more: Omit<RequestInit,
     response = await fetch(path, {
       ...more,
       method,
+      redirect: "error", // nothing leads on with this session
       headers: { ...(method !== "GET" && { "x-kivo-csrf": csrf() }), ...more.headers },
     });
   } catch (error) {
     if ((error as Error).name === "AbortError") throw error; // as the page wanted
     throw new Unavailable("Kivo Desktop isn’t responding. Start it if it isn’t running.");
   }
-  if (response.status === 401) throw new SignedOut(reasonIn(await response.text()));
+  if (response.status === 401 && response.headers.has("www-authenticate"))
+    throw new SignedOut(reasonIn(await response.text()));
   return response;
 }
 
