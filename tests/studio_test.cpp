@@ -53,7 +53,7 @@ class Studio : public testing::Test {
 TEST_F(Studio, GivesTheRowsOfTheLastStatementThatHasSome) {
   const std::pair<const char*, const char*> cases[] = {
       {"select 2 as b, 1 as a", R"([{"b":2,"a":1}])"},
-      {"select 1 as a, 2 as b, 3 as a", R"([{"a":3,"b":2}])"},
+      {"select 1 as a, 2 as b, 3 as a", R"([{"b":2,"a":3}])"},
       {"select 1 as a; select 2 as b", R"([{"b":2}])"},
       {"select 1 as a; select 2 as b where false", R"([{"a":1}])"},
       {"create table films (id int primary key, name text)", "[]"},

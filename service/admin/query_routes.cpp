@@ -1,5 +1,6 @@
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
+#include "common/text.h"
 #include "common/utf8.h"
 #include "service/admin/studio.h"
 #include "service/studio/catalogue.h"
@@ -62,8 +63,8 @@ struct Text {
   std::size_t start = 0;   // where that begins
 };
 
-// Answers with the rows, and says in headers what was counted, {"INSERT":2}, and how many columns are hidden
-// by others of the same name. Or it says where the database found a fault.
+// Answers with the rows, and says in headers what was counted, {"INSERT":2}, and by which names columns are
+// hidden, ["id"], as far as there is room. Or it says where the database found a fault.
 Task<Response> run(App& app, const Request& request, Text text) {
   const std::size_t start = text.start;
   const std::string shown = text.shown.empty() ? text.sql : std::move(text.shown);
@@ -73,7 +74,8 @@ Task<Response> run(App& app, const Request& request, Text text) {
                                                         text.access, std::move(text.table), "the Studio"));
     Response response = answer_text(std::move(found.rows));
     response.headers.set("x-kivo-counts", json::to_text(found.counts));
-    response.headers.set("x-kivo-hidden", std::to_string(found.hidden));
+    while (found.hidden.size() > 20) found.hidden.erase(std::prev(found.hidden.end()));
+    response.headers.set("x-kivo-hidden", percent_encode(json::to_text(found.hidden)));
     co_return response;
   } catch (const DatabaseError& error) {
     auto fields = error.fields();

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 
 #include "core/projects/database.h"
@@ -12,7 +13,7 @@ namespace kivo::studio {
 struct Answer {
   // Those of the last statement that had any, as rows.h writes them.
   std::string rows;
-  std::size_t hidden = 0;  // columns, by others with the same name
+  std::set<std::string> hidden;  // names of columns that aren't all there, as rows.h says
 
   // How many rows all statements of each kind have found or changed: {"INSERT", 2}, {"SELECT", 0}.
   std::map<std::string, std::uint64_t, std::less<>> counts;

@@ -46,7 +46,8 @@ void Rows::describe(std::string_view columns) {
   Reader reader(columns);
   columns_.clear();
   members_.clear();
-  std::map<std::string_view, std::size_t> seen;
+  repeated_.clear();
+  std::map<std::string_view, std::size_t> last;  // column of each name
   const std::size_t count = reader.number(2);
   for (std::size_t i = 0; i < count; i++) {
     const std::string_view name = reader.text();
@@ -55,12 +56,10 @@ void Rows::describe(std::string_view columns) {
     append_text(written, name);
     columns_.push_back({reader.number(4), written + ':'});
     reader.bytes(8);  // its size, modifier and format
-    const auto [member, fresh] = seen.try_emplace(name, members_.size());
-    if (fresh)
-      members_.push_back(i);
-    else
-      members_[member->second] = i;
+    if (!last.insert_or_assign(name, i).second) repeated_.emplace(name);
   }
+  for (const auto& [name, column] : last) members_.push_back(column);
+  std::sort(members_.begin(), members_.end());
   current_.clear();
 }
 
@@ -92,7 +91,7 @@ void Rows::add(std::string_view row) {
 void Rows::complete() {
   if (current_.empty()) return;
   result_ = std::move(current_);
-  hidden_ = columns_.size() - members_.size();
+  hidden_ = repeated_;
   current_.clear();
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,11 +24,11 @@ class Rows {
   std::size_t room() const { return largest - total_; }
 
   // The rows of the last statement that had any: a JSON array of objects, whose members are in the order of
-  // the columns. Where several columns have one name, the last one counts.
+  // the columns. Of several columns with one name only the last is there, in its own place.
   std::string take();
 
-  // How many columns of those rows another one with the same name has hidden.
-  std::size_t hidden() const { return hidden_; }
+  // The names by which columns of those rows have hidden others.
+  const std::set<std::string>& hidden() const { return hidden_; }
 
  private:
   struct Column {
@@ -35,10 +36,11 @@ class Rows {
     std::string name;  // as it stands before the value: `"id":`
   };
   std::vector<Column> columns_;
-  std::vector<std::size_t> members_;  // for each member, the column of its value
+  std::vector<std::size_t> members_;  // the columns that are shown
+  std::set<std::string> repeated_, hidden_;
   std::vector<std::string_view> values_;
   std::string current_, result_;
-  std::size_t total_ = 0, hidden_ = 0;
+  std::size_t total_ = 0;
 };
 
 }  // namespace kivo::studio

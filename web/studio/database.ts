@@ -28,7 +28,7 @@ export type Row = Record<string, unknown>;
 export interface Result {
   columns: string[]; // in their order; none where there are no rows
   rows: Row[];
-  hidden: number; // columns, by others with the same name
+  hidden: string[]; // names that several columns have, of which only the last is there
   counts: Record<string, number>; // of rows that the statements have found or changed: { INSERT: 2 }
 }
 
@@ -112,7 +112,7 @@ export async function run(sql: string, signal?: AbortSignal, manner: Manner = {}
   if (!answer.ok) throw refusal(text, sql);
   const rows = rowsIn(text);
   const counts = JSON.parse(answer.headers.get("x-kivo-counts") ?? "{}");
-  const hidden = Number(answer.headers.get("x-kivo-hidden"));
+  const hidden = JSON.parse(decodeURIComponent(answer.headers.get("x-kivo-hidden") ?? "[]"));
   return { rows, columns: rows[0] ? columnsIn(text, rows[0]) : [], hidden, counts };
 }
 

@@ -72,10 +72,10 @@ function Rows({ result, name }: { result: Result & { time: number }; name: strin
           <Icon name="down" /> Save as CSV
         </button>
       </div>
-      {result.hidden > 0 && (
+      {result.hidden.length > 0 && (
         <p className="hint">
-          {result.hidden === 1 ? "One column isn’t" : `${result.hidden} columns aren’t`} shown, because others
-          have the same name. Rename them, such as: films.id as film_id
+          Several columns are called {result.hidden.map((name) => `“${name}”`).join(" or ")}, and only the last is
+          shown. To see all, give them other names, such as: films.id as film_id
         </p>
       )}
       <Grid label="Result" columns={drawn} rows={rows} onOpen={(row, column) => show({ row, column })} />

@@ -124,10 +124,9 @@ Task<Json> execute_sql(Call& call) {
   std::string result = std::move(found.rows), changed;
   for (const auto& [kind, rows] : found.counts)
     if (kind != "SELECT") changed += "\n\nRows of " + kind + ": " + std::to_string(rows) + ".";
-  if (found.hidden)
-    changed +=
-        "\n\nColumns that aren't shown, as later ones have their names: " + std::to_string(found.hidden) +
-        ". Give each a name of its own by AS.";
+  if (!found.hidden.empty())
+    changed += "\n\nSeveral columns have one of these names, and only the last of them is shown: " +
+               json::to_text(found.hidden) + ". Give each a name of its own by AS.";
   std::string cut;
   if (result.size() > longest_list) {
     const size_t count = co_await blocking([&] { return keep_first(result); });
