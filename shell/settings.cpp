@@ -34,6 +34,7 @@ Settings read_settings() {
   Settings settings;
   settings.data_directory = variable("KIVO_DESKTOP_DATA_DIR").value_or(user_data() / "KivoDesktop");
   if (settings.data_directory.empty()) throw Error("KIVO_DESKTOP_DATA_DIR must name a folder");
+  settings.data_directory = fs::absolute(settings.data_directory);
   settings.runtime = variable("KIVO_DESKTOP_RUNTIME").value_or(program_directory() / "kivo-wasm");
   settings.studio_bundle =
       variable("KIVO_DESKTOP_STUDIO_BUNDLE").value_or(program_directory() / "admin-runtime");

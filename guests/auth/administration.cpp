@@ -149,8 +149,7 @@ Task<> list_people(Call& call) {
   const std::int64_t total = whole_number(rows.text(0, 1)).value_or(0),
                      last = total ? (total + *size - 1) / *size : 1;
   auto link = [&](std::int64_t to, const char* what) {
-    return "</admin/users?page=" + std::to_string(to) + "&per_page=" + std::to_string(*size) + ">; rel=\"" +
-           what + "\"";
+    return "<?page=" + std::to_string(to) + "&per_page=" + std::to_string(*size) + ">; rel=\"" + what + "\"";
   };
   call.response.headers.set("X-Total-Count", std::to_string(total));
   call.response.headers.set("Link",

@@ -51,7 +51,8 @@ Task<std::string> check_wish(Database& database, Database& members, Caller calle
   if (row.failed()) co_return "The database can't be asked: " + row.message;
   if (!row.count() || row.text(0) != "t") co_return "There is no table " + name + ", or you may not read it";
   if (row.text(0, 1) != "t")
-    co_return "Changes of " + name + " aren't told: alter publication voveraze_realtime add table " + name;
+    co_return "Changes of " + name +
+        " aren't told. Run this, then join again: alter publication voveraze_realtime add table " + name;
   if (row.text(0, 3) != "t")
     co_return "Changes of " + name + " can't be told: its policies need a primary key";
   if (wish.column.empty()) co_return "";
