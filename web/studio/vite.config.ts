@@ -1,8 +1,9 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { licence } from "../vite.config";
 
 export default defineConfig({
-  plugins: [react()],
+  plugins: [react(), licence],
   build: {
     assetsDir: "studio-assets",
     modulePreload: { polyfill: false },
