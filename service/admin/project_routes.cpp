@@ -3,6 +3,7 @@
 #include "common/ids.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
+#include "service/mcp/server.h"
 
 namespace kivo::admin {
 namespace {
@@ -13,8 +14,15 @@ using projects::Manager, records::ProjectView;
 
 // ----------------------------------------------------------------------- Looking
 
+// With `branchOf` where an assistant has made the project as a branch of another one, whose name it may share.
 Task<Response> list_projects(App& app, Request&) {
-  co_return answer_text(record::to_text(co_await blocking([&] { return app.manager->list_all(); })));
+  co_return answer(co_await blocking([&] {
+    Json projects = record::to_json(app.manager->list_all());
+    for (Json& project : projects)
+      if (const auto parent = app.assistants.services().branches.parent(project["id"]))
+        project["branchOf"] = *parent;
+    return projects;
+  }));
 }
 
 Task<Response> show_project(App& app, Request& request) {

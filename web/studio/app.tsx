@@ -4,7 +4,7 @@ import { Logo, Notice, Title, Whole } from "../src/parts/parts";
 import type { Project } from "../src/backend/records";
 import { linkTo } from "../src/backend/route";
 import { SignIn } from "../src/sign_in";
-import { Progress, StateBadge, Toggle, Trouble, explanations } from "../src/projects/state";
+import { BranchMark, Progress, StateBadge, Toggle, Trouble, explanations } from "../src/projects/state";
 import { isBusy, useView } from "../src/backend/store";
 import { Shown } from "../src/parts/tasks";
 import { readCatalogue } from "./catalogue";
@@ -45,6 +45,7 @@ function Pages({ project }: { project: Project }) {
           <Logo />
           {project.name}
         </a>
+        <BranchMark project={project} />
         <StateBadge project={project} />
         <nav className="tabs" aria-label="Studio">
           {sections.map(({ name, title }) => (

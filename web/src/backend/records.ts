@@ -23,6 +23,7 @@ export interface Provider {
 export interface Project {
   id: string;
   name: string;
+  branchOf?: string; // the project of which an assistant made it as a branch
   state: State;
   lastError: string | null;
   configurationRevision: number;

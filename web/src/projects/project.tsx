@@ -9,7 +9,7 @@ import { Back, Dialog, Field, Notice, Title } from "../parts/parts";
 import { ProjectSettings } from "./project_settings";
 import type { Project } from "../backend/records";
 import { goOn, linkTo, type Tab } from "../backend/route";
-import { Progress, StateBadge, Toggle, Trouble, explanations } from "./state";
+import { BranchMark, Progress, StateBadge, Toggle, Trouble, explanations } from "./state";
 import { act, backend, isBusy, useView } from "../backend/store";
 import { useLoaded } from "../parts/tasks";
 import { inWindow } from "../backend/window";
@@ -64,6 +64,7 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
       <header className="top">
         <div>
           <Title>{project.name}</Title>
+          <BranchMark project={project} />
           <StateBadge project={project} />
         </div>
         {!inWindow && (

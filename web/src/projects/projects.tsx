@@ -3,12 +3,13 @@ import { useEffect, useRef, useState } from "react";
 import { Icon, Logo, Title } from "../parts/parts";
 import type { Project } from "../backend/records";
 import { linkTo } from "../backend/route";
-import { StateBadge, Toggle, Trouble } from "./state";
+import { BranchMark, StateBadge, Toggle, Trouble } from "./state";
 
 const Row = ({ project }: { project: Project }) => (
   <li>
     <div className="project">
       <a href={linkTo(project.id)}>{project.name}</a>
+      <BranchMark project={project} />
       <StateBadge project={project} />
       <p className="address">{project.apiUrl.replace(/^https?:\/\//, "")}</p>
     </div>

@@ -17,12 +17,21 @@ const states: Record<State, string> = {
 
 export function StateBadge({ project }: { project: Project }) {
   const tone = isBusy(project) && !project.lastError ? "busy" : project.state;
+  if (useView().trouble) return null; // nobody knows
   return (
     <span className={"state " + tone} role="status">
       {states[project.state]}
       {tone === "busy" && "…"}
     </span>
   );
+}
+
+// Tells a branch from the project that it was made of, whose name it may have.
+export function BranchMark({ project }: { project: Project }) {
+  const { projects } = useView();
+  if (!project.branchOf) return null;
+  const origin = projects?.find(({ id }) => id === project.branchOf);
+  return <span className="hint">{origin ? `Branch of ${origin.name}` : "Branch"}</span>;
 }
 
 export function Toggle({ project, primary }: { project: Project; primary?: boolean }) {
