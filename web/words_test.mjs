@@ -6,12 +6,12 @@ import { test } from "node:test";
 
 const root = new URL("..", import.meta.url).pathname;
 const read = (file) => readFileSync(root + file, "utf8");
-const list = read("web/src/parts/plain_words.ts").split("const meanings")[1].split("\n];")[0];
+const lists = read("web/src/parts/plain_words.ts").split("const meanings")[1];
 const pieces = [
-  ...list.matchAll(/^  \[(?:\n    )?"((?:[^"\\]|\\.)*)"/gm),
+  ...lists.matchAll(/^  \[(?:\n    )?"((?:[^"\\]|\\.)*)"/gm),
   ...read("web/src/parts/failures.ts").matchAll(/"([^"]+ [^"]*)"/g),
 ].map(([, piece]) => piece);
-const ofOthers = ["database or disk is full", "update or delete on table"]; // SQLite's and PostgreSQL's own
+const ofOthers = ["database or disk is full", "update or delete on table", "contains null values"]; // SQLite's and PostgreSQL's own
 // Some are put together, of these.
 const parts = (piece) => (piece.startsWith("(SQLSTATE ") ? ["(SQLSTATE "] : piece.split(/(?<=^service )/));
 

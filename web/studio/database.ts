@@ -1,5 +1,6 @@
 // SQL for the project's database.
-import { reasonIn, send } from "../src/backend/request";
+import { Quoted, reasonIn, send } from "../src/backend/request";
+import { inPlainWords } from "../src/parts/plain_words";
 import { project } from "./place";
 import { signedIn } from "./tasks";
 
@@ -33,38 +34,26 @@ export interface Result {
 }
 
 // What the database refused, with the place in the text where it found the fault.
-export class Refusal extends Error {
+export class Refusal extends Quoted {
   constructor(
     message: string,
-    readonly more: { detail?: string; hint?: string; column?: string; constraint?: string },
+    more: Quoted["more"],
     readonly position?: number, // as JavaScript counts
   ) {
-    super(message);
+    super(message, more);
   }
 }
 
 export const tooLarge = "The result is larger than 32 MB. Select fewer rows or columns.";
 
-const meanings = new Map([
-  ["result limit", tooLarge],
-  ["A running project is required", "The project isn’t running."],
-]);
-
 export function refusal(text: string, sql: string) {
-  const message = reasonIn(text);
-  let more: Record<string, string> = {};
-  try {
-    more = JSON.parse(text);
-  } catch {
-    // a mere sentence
-  }
-  const { position, detail, hint, column, constraint } = more;
+  const reason = reasonIn(text);
+  const { message } = reason;
+  if (!(reason instanceof Quoted))
+    return new Refusal(message === "result limit" ? tooLarge : (inPlainWords(message) ?? message), {});
+  const { position } = reason.more;
   const before = position && Array.from(sql).slice(0, Number(position) - 1);
-  return new Refusal(
-    meanings.get(message) ?? message,
-    { detail, hint, column, constraint },
-    before ? before.join("").length : undefined,
-  );
+  return new Refusal(message, reason.more, before ? before.join("").length : undefined);
 }
 
 // JavaScript moves members whose names are whole numbers to the front, so their order is read from the text.

@@ -14,10 +14,10 @@ import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "
 // ------------------------------------------------------------------------------------------ Uploads
 
 // Why a file wasn't taken. `most` is what its bucket or the project allows, where that is known.
-function reasonOf({ exists, failure = "", file }: Upload, most: number) {
+function reasonOf({ exists, failure, file }: Upload, most: number) {
   if (exists) return "There is already a file with this name.";
   if (file.size > most) return `It’s ${sizeText(file.size)}, but the limit is ${sizeText(most)}.`;
-  return inPlainWords(failure) ?? failure;
+  return failure && (inPlainWords(failure) ?? failure.message);
 }
 
 function UploadLine({ upload, most }: { upload: Upload; most: number }) {

@@ -47,12 +47,6 @@ export const Fault = ({ failure, about }: { failure: Refusal; about?: string }) 
   </Notice>
 );
 
-// Has the database's details in the sentence, for those who show nothing else.
-export function withDetail(error: Error): never {
-  const { detail } = (error as Refusal).more ?? {};
-  throw detail ? new Error(`${error.message}: ${detail}`) : error;
-}
-
 interface DialogEndProps {
   children: ReactNode; // buttons
   busy: boolean;
@@ -103,7 +97,7 @@ export function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialo
       {children}
       <Failure text={failure} />
       <footer>
-        <Button className="danger" busy={busy} onClick={() => act(() => onDelete().catch(withDetail))}>
+        <Button className="danger" busy={busy} onClick={() => act(onDelete)}>
           Delete
         </Button>
         <button onClick={onClose}>Cancel</button>

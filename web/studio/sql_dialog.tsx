@@ -4,7 +4,6 @@ import { Button, Dialog, Failure } from "../src/parts/parts";
 import { useAction } from "../src/parts/tasks";
 import { readCatalogue } from "./catalogue";
 import { run } from "./database";
-import { withDetail } from "./parts";
 import { begin } from "./queries";
 
 interface SqlDialogProps {
@@ -23,7 +22,7 @@ export function SqlDialog({ title, deed, sql, children, onDone, onClose }: SqlDi
   const submit = (event: FormEvent) => {
     event.preventDefault();
     act(async () => {
-      await run(sql, control.signal).catch(withDetail);
+      await run(sql, control.signal);
       await readCatalogue();
       onDone();
     });

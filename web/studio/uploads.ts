@@ -14,7 +14,7 @@ export interface Upload {
   file: File;
   sent: number; // bytes
   state: "waiting" | "sending" | "done" | "failed";
-  failure?: string;
+  failure?: Error;
   exists?: boolean; // another file has this name
   control: AbortController;
 }
@@ -36,10 +36,10 @@ addEventListener("beforeunload", (event) => {
 
 class Refused extends Error {
   constructor(
-    message: string,
+    readonly reason: Error,
     readonly status: number,
   ) {
-    super(message);
+    super(reason.message);
   }
 }
 
@@ -121,11 +121,8 @@ async function sendOne(upload: Upload, replaces: boolean) {
       });
     change(id, { state: "done", sent: file.size });
   } catch (error) {
-    change(id, {
-      state: "failed",
-      failure: (error as Error).message,
-      exists: isAbout((error as Error).message, "exists"),
-    });
+    const failure = error instanceof Refused ? error.reason : (error as Error);
+    change(id, { state: "failed", failure, exists: isAbout(failure, "exists") });
   }
 }
 

@@ -84,7 +84,7 @@ async function fetchLink(type: "invite" | "recovery", email: string) {
     }),
   );
   const text = await answer.text();
-  if (!answer.ok) throw new Error(reasonIn(text));
+  if (!answer.ok) throw reasonIn(text);
   return JSON.parse(text).action_link as string;
 }
 

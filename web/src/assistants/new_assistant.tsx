@@ -90,7 +90,7 @@ export function NextSteps({ setup, change, close }: Steps) {
             Create a key
           </Button>
         </p>
-        {failure && <p className="trouble">{failure}</p>}
+        {failure && <p className="trouble">{failure.message}</p>}
       </details>
       <button onClick={() => cancel().finally(close)}>Cancel</button>
     </Section>

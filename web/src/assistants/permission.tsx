@@ -14,7 +14,7 @@ const Page = ({ title, children }: { title: string; children?: ReactNode }) => (
 );
 
 // Nothing until it is known whether there is such a request.
-const Closed = ({ reason }: { reason: string }) =>
+const Closed = ({ reason }: { reason?: Error }) =>
   reason && (
     <Page title="This request is no longer open">
       <Failure text={reason} />
@@ -24,7 +24,7 @@ const Closed = ({ reason }: { reason: string }) =>
 const here = ["127.0.0.1", "localhost", "[::1]"];
 
 export function Permission({ id }: { id: string }) {
-  const { value: found, failure: closed = "" } = useLoaded(() => api.question(id), [id]);
+  const { value: found, failure: closed } = useLoaded(() => api.question(id), [id]);
   const { act, failure } = useAction();
   const [decided, setDecided] = useState(false);
   if (decided)
@@ -83,7 +83,7 @@ export function Permission({ id }: { id: string }) {
 }
 
 export function SecretEntry({ id }: { id: string }) {
-  const { value: found, failure: closed = "" } = useLoaded(() => api.secretRequest(id), [id]);
+  const { value: found, failure: closed } = useLoaded(() => api.secretRequest(id), [id]);
   const { act, busy, failure } = useAction();
   const [value, setValue] = useState("");
   const [stored, setStored] = useState(false);

@@ -6,6 +6,16 @@ export class SignedOut extends Error {}
 // The application doesn't answer: it starts, or it has ended.
 export class Unavailable extends Error {}
 
+// What a project said itself, by its database or a service, which may sound like the application's own words.
+export class Quoted extends Error {
+  constructor(
+    message: string,
+    readonly more: Partial<Record<"detail" | "hint" | "column" | "constraint" | "position", string>> = {},
+  ) {
+    super(message);
+  }
+}
+
 // Proves that a change comes from these pages. A sign-in in another tab renews it.
 const csrf = () => /(?:^|; )kivo_csrf=([^;]*)/.exec(document.cookie)?.[1] ?? "";
 
@@ -24,17 +34,18 @@ export async function send(method: string, path: string, more: Omit<RequestInit,
     throw new Unavailable("Kivo Desktop isn’t responding. Start it if it isn’t running.");
   }
   if (response.status === 401 && response.headers.has("www-authenticate"))
-    throw new SignedOut(reasonIn(await response.text()));
+    throw new SignedOut(reasonIn(await response.text()).message);
   return response;
 }
 
-// The sentence in a refusal, wherever it stands.
-export function reasonIn(text: string): string {
+// The reason in a refusal. The application itself calls it `error`.
+export function reasonIn(text: string): Error {
   try {
-    const { message, msg, error } = JSON.parse(text);
-    return message ?? msg ?? error ?? text;
+    const { message, msg, error, ...more } = JSON.parse(text);
+    const said = message ?? msg;
+    return said === undefined ? new Error(error ?? text) : new Quoted(said, more);
   } catch {
-    return text; // a sentence already
+    return new Error(text); // a sentence already
   }
 }
 
@@ -46,7 +57,7 @@ export async function request<T>(method: string, path: string, body?: unknown, h
     signal: method === "GET" ? AbortSignal.timeout(10_000) : null, // an answer is always at hand
   });
   const text = await response.text();
-  if (!response.ok) throw new Error(reasonIn(text));
+  if (!response.ok) throw reasonIn(text);
   return JSON.parse(text || "null");
 }
 

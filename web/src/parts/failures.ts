@@ -18,5 +18,7 @@ const pieces = {
   uploadGone: ["Upload missing or expired"],
 };
 
-export const isAbout = (failure: string | null | undefined, what: keyof typeof pieces) =>
-  pieces[what].some((piece) => failure?.includes(piece));
+export const isAbout = (failure: string | Error | null | undefined, what: keyof typeof pieces) => {
+  const text = failure instanceof Error ? failure.message : failure;
+  return pieces[what].some((piece) => text?.includes(piece));
+};

@@ -14,6 +14,7 @@ import {
 } from "react";
 import "./parts.css";
 import { inPlainWords } from "./plain_words";
+import { Quoted } from "../backend/request";
 import type { Project } from "../backend/records";
 import { Shown } from "./tasks";
 
@@ -124,25 +125,34 @@ export const Notice = ({ tone = "plain", title, children, onClose }: NoticeProps
   </div>
 );
 
-// Why something failed: for people, with the application's own words below.
-export function Reason({ text, project }: { text: string; project?: Project }) {
-  const plain = inPlainWords(text, project);
+// Why something failed: for people, with the original words below.
+export function Reason({ text: failure, project }: { text: string | Error; project?: Project }) {
+  const text = typeof failure === "string" ? failure : failure.message;
+  const plain = inPlainWords(failure, project);
   const said = /kivo-wasm: (.*)/.exec(text)?.[1]; // by the project's own program, which knows best
-  if (!plain) return <p>{text}</p>;
+  const { detail, hint } = failure instanceof Quoted ? failure.more : {};
+  if (!plain)
+    return (
+      <>
+        <p>{text}</p>
+        {detail && <p>{detail}</p>}
+        {hint && <p>{hint}</p>}
+      </>
+    );
   return (
     <>
       <p>{plain}</p>
       {said && <p>It said: “{said}”</p>}
       <details>
         <summary>Technical details</summary>
-        {text}
+        {detail ? `${text}: ${detail}` : text}
       </details>
     </>
   );
 }
 
 interface FailureProps {
-  text?: string | null;
+  text?: string | Error | null;
   project?: Project;
   onClose?: () => void;
 }

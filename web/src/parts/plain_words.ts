@@ -1,5 +1,6 @@
 // What failures mean to people who don't know how Kivo Desktop works inside.
 import type { Project } from "../backend/records";
+import { Quoted } from "../backend/request";
 
 const again = "Try again in a moment.";
 const broken = "A part of Kivo Desktop is missing or belongs to another version. Install Kivo Desktop again.";
@@ -167,19 +168,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "To send email through an SMTP server, fill in the server, its port, and the sender’s address and name. A username needs a password, and a password a username.",
   ],
   ["A running project is required", "The project isn’t running."],
-  [
-    "update or delete on table",
-    "Rows of another table still refer to this. Delete or change them first. The details name the table.",
-  ],
-  ["The resource already exists", "This name is already taken."],
   ["Content not found", "This query is no longer there. It may have been deleted."],
-  ["object can't have this name", "A file can’t have this name."],
-  ["exceeded the maximum allowed size", "The file is larger than the bucket allows."],
-  ["file_size_limit is a number", "Enter the maximum size as a number with its unit, such as 20 MB."],
-  [
-    "A bucket's name has",
-    "A bucket’s name can have up to 100 letters, digits and common symbols, such as hyphens.",
-  ],
   // ------------------------------------------------------------- The hosted platform and its sign-in
   [
     "access token expired or invalid",
@@ -314,11 +303,33 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Migration history exceeds limit", "There are too many old moves. Remove some of their copies."],
 ];
 
+// What a project's database and services say. Nothing of that is about the application.
+const ofProjects: [part: string, meaning: string][] = [
+  [
+    "update or delete on table",
+    "Rows of another table still refer to this. Delete or change them first. The details name the table.",
+  ],
+  ["The resource already exists", "This name is already taken."],
+  [
+    "contains null values",
+    "The rows that are there would have no value in it. Give it a default, or let it be null.",
+  ],
+  ["object can't have this name", "A file can’t have this name."],
+  ["exceeded the maximum allowed size", "The file is larger than the bucket allows."],
+  ["file_size_limit is a number", "Enter the maximum size as a number with its unit, such as 20 MB."],
+  [
+    "A bucket's name has",
+    "A bucket’s name can have up to 100 letters, digits and common symbols, such as hyphens.",
+  ],
+];
+
 // What was taken back needs its cause, too, unless that says no more.
 const takenBack = /^(Settings update|Function deployment) failed[^:]*: /;
 
 // None for what is plain already. Where a failure tells its causes, what it begins with counts.
-export function inPlainWords(text: string, project?: Project): string | undefined {
+export function inPlainWords(failure: string | Error, project?: Project): string | undefined {
+  const text = typeof failure === "string" ? failure : failure.message;
+  if (failure instanceof Quoted) return ofProjects.find(([part]) => text.includes(part))?.[1];
   const [outcome] = takenBack.exec(text) ?? [];
   if (outcome) {
     const cause = text.slice(outcome.length);

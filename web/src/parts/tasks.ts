@@ -33,7 +33,7 @@ function useSame(list: unknown[]) {
 
 interface Loaded<T> {
   value?: T; // the one before, until the next is there
-  failure?: string;
+  failure?: Error;
   loading: boolean;
 }
 
@@ -51,8 +51,7 @@ export function useLoaded<T>(load: (signal: AbortSignal) => Promise<T>, inputs: 
     read(control.signal).then(
       (value) => control.signal.aborted || setState({ value, loading: false }),
       (error: Error) =>
-        control.signal.aborted ||
-        setState(({ value }) => ({ value, failure: error.message, loading: false })),
+        control.signal.aborted || setState(({ value }) => ({ value, failure: error, loading: false })),
     );
     return () => control.abort();
   }, [read, wanted, turn, shown]);
@@ -62,17 +61,17 @@ export function useLoaded<T>(load: (signal: AbortSignal) => Promise<T>, inputs: 
 // Runs one action at a time, and keeps why the last one failed.
 export function useAction() {
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState("");
+  const [failure, setFailure] = useState<Error | null>(null);
   const act = async (action: () => Promise<unknown>) => {
     if (busy) return;
     setBusy(true);
-    setFailure("");
+    setFailure(null);
     try {
       await action();
     } catch (error) {
-      setFailure((error as Error).message);
+      setFailure(error as Error);
     }
     setBusy(false);
   };
-  return { act, busy, failure, forget: () => setFailure("") };
+  return { act, busy, failure, forget: () => setFailure(null) };
 }

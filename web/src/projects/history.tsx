@@ -61,7 +61,7 @@ export function History({ project }: { project: Project }) {
   if (failure)
     return (
       <Notice tone="bad">
-        <p>{failure}</p>
+        <p>{failure.message}</p>
       </Notice>
     );
   if (operations?.length === 0)
