@@ -8,7 +8,12 @@ import { isText, nameOf } from "./rows";
 import { SqlDialog } from "./sql_dialog";
 
 const extents = ["no rows", "the rows that the policies allow", "their own rows", "all rows"];
-type Deeds = Record<"read" | "change", number>;
+const newRows = ["no rows", "rows that the policies allow", "rows of their own", "rows"];
+
+// How far each goes. Who can do all but reading to the same extent can "change" these rows.
+type Deed = "read" | "add" | "change" | "delete";
+type Deeds = Record<Deed, number>;
+const changes: Deed[] = ["add", "change", "delete"];
 
 interface Access {
   guarded: boolean; // by row-level security
@@ -19,21 +24,21 @@ interface Access {
   users: { email: string; claims: string }[]; // the latest
 }
 
-// Which rows a role `r` can use by statements of these kinds. Visitors have none of their own.
-const extent = (privileges: string, commands: string) =>
+// Which rows a role `r` can use by statements of one kind. Visitors have none of their own.
+const extent = (privilege: string, command: string) =>
   `case when not (has_schema_privilege(r.oid, relnamespace, 'usage') and ` +
-  `has_table_privilege(r.oid, c.oid, '${privileges}')) then 0 when not relrowsecurity then 3 else ` +
+  `has_table_privilege(r.oid, c.oid, '${privilege}')) then 0 when not relrowsecurity then 3 else ` +
   "(select case when count(*) = 0 then 0 when exists (select from pg_policy where polrelid = c.oid and not polpermissive) " +
   "then 1 when bool_or(rule = 'true') then 3 when not bool_and(is_own) then 1 when rolname = 'anon' then 0 else 2 end " +
-  "from (select coalesce(pg_get_expr(polqual, polrelid), pg_get_expr(polwithcheck, polrelid)) as rule, * from pg_policy) p " +
+  `from (select pg_get_expr(${command === "a" ? "coalesce(polwithcheck, polqual)" : "polqual"}, polrelid) as rule, * from pg_policy) p ` +
   "cross join lateral (select rule ~ '^\\(\\S+ = \\(*( SELECT )?auth\\.uid\\(\\)( AS uid)?\\)*(::text)?\\)*$' as is_own) o " +
-  `where polrelid = c.oid and polpermissive and polcmd in (${commands}) ` +
+  `where polrelid = c.oid and polpermissive and polcmd in ('${command}', '*') and rule is not null ` +
   "and exists (select from unnest(polroles) role where role = 0 or pg_has_role(r.oid, role, 'usage'))) end";
 
 async function readAccess({ id, schema }: Table) {
   const deeds = (role: string) =>
-    `(select json_build_object('read', ${extent("select", "'r', '*'")}, ` +
-    `'change', ${extent("insert, update, delete", "'a', 'w', 'd', '*'")}) ` +
+    `(select json_build_object('read', ${extent("select", "r")}, 'add', ${extent("insert", "a")}, ` +
+    `'change', ${extent("update", "w")}, 'delete', ${extent("delete", "d")}) ` +
     `from pg_roles r where rolname = '${role}') as ${role}`;
   const { rows } = await look(
     "select relrowsecurity as guarded, array(select polname from pg_policy where polrelid = c.oid order by 1) as policies, " +
@@ -49,33 +54,35 @@ async function readAccess({ id, schema }: Table) {
   return (rows[0] as unknown as Access | undefined) ?? null; // none where the API doesn't show the schema
 }
 
+const listed = (texts: string[]) => new Intl.ListFormat("en-GB").format(texts);
+
 // "Everyone can read all rows. Signed-in users can change the rows that its policies allow."
 function sentenceOf({ guarded, open, anon, authenticated }: Access, { kind }: Table) {
   if (kind === "view" && !open) return "The API shows to each person what the tables behind this view allow.";
+  const isWhole = [anon, authenticated].every((can) => changes.every((deed) => can[deed] === can.change));
+  const deeds: Deed[] = ["read", ...(isWhole ? ["change" as const] : changes)];
   if (!guarded) {
-    const can = [anon.read && "read", kind === "table" && anon.change && "change"]
-      .filter(Boolean)
-      .join(" and ");
+    const can = deeds.filter((deed) => anon[deed] && (deed === "read" || kind === "table"));
     return (
-      can &&
-      `Anyone with the anonymous key, which web pages contain, can ${can} these rows` +
+      can.length > 0 &&
+      `Anyone with the anonymous key, which web pages contain, can ${listed(can)} these rows` +
         (open ? ", whatever the policies of the tables behind them say." : ".")
     );
   }
-  const said: Record<string, string[]> = {};
-  const say = (who: string, deed: string, extent: number) => {
-    if (extent) (said[who] ??= []).push(`${deed} ${extents[extent]}`);
+  const said: Record<string, Record<string, string[]>> = {}; // by who and what
+  const say = (who: string, deed: Deed, extent: number) => {
+    if (extent) ((said[who] ??= {})[(deed === "add" ? newRows : extents)[extent]!] ??= []).push(deed);
   };
-  for (const deed of ["read", "change"] as const) {
+  for (const deed of deeds) {
     const all = Math.min(anon[deed], authenticated[deed]);
     say("Everyone", deed, all);
     if (authenticated[deed] > all) say("Signed-in users", deed, authenticated[deed]);
     if (anon[deed] > all) say("Visitors who aren’t signed in", deed, anon[deed]);
   }
-  const sentences = Object.entries(said).map(([who, deeds]) => {
-    const all = deeds.join(" and ").replace(/^read (.*) and change \1$/, "read and change $1");
-    return `${who} can ${all}.`;
-  });
+  const sentences = Object.entries(said).map(
+    ([who, can]) =>
+      `${who} can ${listed(Object.entries(can).map(([rows, deeds]) => `${listed(deeds)} ${rows}`))}.`,
+  );
   return sentences.join(" ") || "Only the service key can read and change these rows through the API.";
 }
 
@@ -103,7 +110,9 @@ function ownersIn(table: Table) {
   const likely = ({ name }: Column) =>
     Number(users.some(({ source_columns }) => source_columns.includes(name))) * 2 +
     Number(/user|owner|author/.test(name));
-  const found = table.columns.filter((column) => column.format === "uuid" || isText(column));
+  const found = table.columns.filter(
+    (column) => !column.is_generated && (column.format === "uuid" || isText(column)),
+  );
   found.sort((a, b) => likely(b) - likely(a));
   return { found, likely: found[0] && likely(found[0]) ? found[0].name : "" };
 }
@@ -125,6 +134,7 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
   const place = nameOf(table);
   const chosen = choices[choice]!;
   const column = found.find(({ name }) => name === owner);
+  const fills = column && !column.default_value?.includes("auth.uid()");
   const user = "(select auth.uid())" + (column && isText(column) ? "::text" : "");
   const isOwn = `${name(owner || added)} = ${user}`;
   const byOwner = chosen.includes(own);
@@ -132,6 +142,7 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
     ...policies.map((policy) => `drop policy ${name(policy)} on ${place};`),
     `alter table ${place} enable row level security;`,
     byOwner && !owner && `alter table ${place} add ${added} uuid default auth.uid() references auth.users;`,
+    byOwner && fills && `alter table ${place} alter ${name(owner)} set default auth.uid();`,
     ...chosen.map(
       (rule) => `create policy ${name(rule)} on ${place}\n  ${rules[rule]!.replace("$own", isOwn)};`,
     ),
@@ -159,7 +170,9 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
           value={owner}
           options={[...found.map(({ name }): [string, string] => [name, name]), ["", `A new one, ${added}`]]}
           onChange={setOwner}
-          hint={!owner && "New rows belong to whoever adds them. Existing rows belong to nobody yet."}
+          hint={
+            "New rows belong to whoever adds them." + (owner ? "" : " Existing rows belong to nobody yet.")
+          }
         />
       )}
       {policies.length > 0 && (

@@ -144,7 +144,7 @@ interface EditorProps {
   onChange: (text: string) => void;
   onSelect?: (selects: boolean) => void;
   keys: Record<string, () => void>; // "Mod-Enter"
-  focus?: boolean;
+  focus?: "start" | "end"; // of the text
 }
 
 export function Editor({ view, label, text, language: other, ...more }: EditorProps) {
@@ -199,6 +199,7 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
       }),
     });
     view.current = editor;
+    if (more.focus === "end") editor.dispatch({ selection: { anchor: editor.state.doc.length } });
     if (more.focus) editor.focus();
     return () => {
       view.current = null;
@@ -223,6 +224,18 @@ export function takeText(view: EditorView) {
   const { from, to } = state.selection.main;
   const selected = state.sliceDoc(from, to);
   return selected.trim() ? { sql: selected, start: from } : { sql: state.doc.toString(), start: 0 };
+}
+
+// The statements that may change or delete every row of a table, as they don't say which.
+export function sweepingIn(sql: string) {
+  const statements = dialect.language.parser.parse(sql).topNode.getChildren("Statement");
+  const text = ({ from, to }: { from: number; to: number }) => sql.slice(from, to);
+  return statements
+    .filter((statement) => {
+      const words = statement.getChildren("Keyword").map((word) => text(word).toLowerCase());
+      return /^(delete|update|with)$/.test(words[0] ?? "") && !words.includes("where");
+    })
+    .map(text);
 }
 
 // Underlines the word at that place, and leads there.

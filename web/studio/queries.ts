@@ -160,21 +160,21 @@ export function discard(id: string) {
   add(id, queries.get()[id]!.saved);
 }
 
-// What a text would do to all rows of a table, if it is a single statement without a condition.
-export async function threatOf(sql: string) {
-  if (!/\b(delete|update)\b/i.test(sql)) return null;
-  try {
-    const { operation, statementCount, tables, whereClause } = await ask<{
-      operation: string;
-      statementCount: number;
-      tables: string[];
-      whereClause: string | null;
-    }>("POST", "/api/parse-query", { sql });
-    if (statementCount !== 1 || whereClause || !["DELETE", "UPDATE"].includes(operation)) return null;
-    return { deletes: operation === "DELETE", table: tables.length === 1 ? tables[0]! : "its table" };
-  } catch {
-    return null; // the database will say what is wrong with it
-  }
+// What the first of these statements would do to all rows of a table that has no condition.
+export async function threatIn(statements: string[]) {
+  for (const sql of statements)
+    try {
+      const { operation, tables, whereClause } = await ask<{
+        operation: string;
+        tables: string[];
+        whereClause: string | null;
+      }>("POST", "/api/parse-query", { sql });
+      if (!whereClause && ["DELETE", "UPDATE"].includes(operation))
+        return { deletes: operation === "DELETE", table: tables.length === 1 ? tables[0]! : "its table" };
+    } catch {
+      // the database will say what is wrong with it
+    }
+  return null;
 }
 
 export async function execute(key: number, sql: string) {

@@ -91,7 +91,7 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
     <>
       {typeOf(column)}
       {isKey(table, column) && ", primary key"}
-      {!column.is_nullable && !isKey(table, column) && ", required"}
+      {!column.is_nullable && !isKey(table, column) && !(isNew && byItself) && ", required"}
       {key && (
         <>
           {", references "}

@@ -118,6 +118,7 @@ const conditions = ({ columns }: Table, filters: Filter[]) => {
 };
 
 export interface Page {
+  wanted: Wanted;
   rows: Row[]; // with the members "0", "1"… for the columns, and those that find the row again
   starts: number[];
   first: number; // the last of those
@@ -154,7 +155,7 @@ export async function readRows(
         read_only: true,
         table: { ...placeOf(table), viewer: viewer || undefined },
       });
-      return { rows: rows.slice(0, count), starts, first, more: rows.length > count, viewer };
+      return { wanted, rows: rows.slice(0, count), starts, first, more: rows.length > count, viewer };
     } catch (error) {
       if ((error as Error).message !== tooLarge || count === 1) throw error;
     }

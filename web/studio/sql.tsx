@@ -1,11 +1,11 @@
 // SQL of one's own: written, run, saved and found again.
 import type { EditorView } from "@codemirror/view";
 import { useRef, useState } from "react";
-import { Copy, Dialog, Failure, Icon, Title, saveFile } from "../src/parts/parts";
+import { Button, Copy, Dialog, Failure, Icon, Title, saveFile } from "../src/parts/parts";
 import { useAction, useLoaded } from "../src/parts/tasks";
 import { Progress } from "../src/projects/state";
 import { csvOf, type Refusal, type Result } from "./database";
-import { Editor, markFault, takeText } from "./editor";
+import { Editor, markFault, sweepingIn, takeText } from "./editor";
 import { Grid, ValueDialog, most } from "./grid";
 import { DeleteDialog, Fault, Split } from "./parts";
 import { link, type SectionProps } from "./place";
@@ -17,7 +17,7 @@ import {
   open,
   remove,
   save,
-  threatOf,
+  threatIn,
   type,
   useLibrary,
   useQueries,
@@ -74,8 +74,8 @@ function Rows({ result, name }: { result: Result & { time: number }; name: strin
       </div>
       {result.hidden.length > 0 && (
         <p className="hint">
-          Several columns are called {result.hidden.map((name) => `“${name}”`).join(" or ")}, and only the last is
-          shown. To see all, give them other names, such as: films.id as film_id
+          Several columns are called {result.hidden.map((name) => `“${name}”`).join(" or ")}, and only the
+          last is shown. To see all, give them other names, such as: films.id as film_id
         </p>
       )}
       <Grid label="Result" columns={drawn} rows={rows} onOpen={(row, column) => show({ row, column })} />
@@ -96,7 +96,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
   const view = useRef<EditorView | null>(null);
   const asking = useRef(false); // what the text would do, before it runs
   const [selects, setSelects] = useState(false);
-  const [threat, setThreat] = useState<Awaited<ReturnType<typeof threatOf>>>(null);
+  const [threat, setThreat] = useState<Awaited<ReturnType<typeof threatIn>>>(null);
   const [dialog, setDialog] = useState<"save" | "delete" | null>(null);
   const folder = useLibrary().saved?.folders.find(({ id }) => id === query.saved?.folder_id)?.name ?? "";
   const { act, failure, forget } = useAction();
@@ -108,7 +108,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
     if (running || !sql.trim()) return;
     if (asking.current) return;
     asking.current = true;
-    const threat = anyway ? null : await threatOf(sql);
+    const threat = anyway ? null : await threatIn(sweepingIn(sql));
     asking.current = false;
     setThreat(threat);
     if (threat) return;
@@ -128,7 +128,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
         onChange={(text) => type(id, text)}
         onSelect={setSelects}
         keys={{ "Mod-Enter": () => void start(), "Mod-s": keep }}
-        focus
+        focus={saved ? "start" : "end"}
       />
       <div className="tools">
         {running ? (
@@ -145,9 +145,9 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
             <Icon name="start" /> {selects ? "Run selection" : "Run"}
           </button>
         )}
-        <button title="Ctrl+S" onClick={keep} disabled={saved ? !isChanged(query) : !query.text.trim()}>
+        <Button title="Ctrl+S" onClick={keep} busy={saved ? !isChanged(query) : !query.text.trim()}>
           {saved ? "Save" : "Save…"}
-        </button>
+        </Button>
         {saved && isChanged(query) && <button onClick={() => discard(id)}>Discard changes</button>}
         {saved && <button onClick={() => setDialog("save")}>Rename or move…</button>}
         {(saved || query.text.trim()) && <button onClick={() => setDialog("delete")}>Delete…</button>}
@@ -168,7 +168,7 @@ function QueryPage({ id, query }: { id: string; query: Query }) {
           onClose={() => setThreat(null)}
         >
           <p>
-            This statement has no “where”, so it {threat.deletes ? "deletes" : "changes"} every row in{" "}
+            A statement has no “where”, so it {threat.deletes ? "deletes" : "changes"} every row in{" "}
             {threat.table}.
           </p>
           <footer>

@@ -1,10 +1,10 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
 import { useState, type ReactNode } from "react";
-import { Failure, Icon, Section } from "../src/parts/parts";
-import { useLoaded } from "../src/parts/tasks";
+import { Failure, Icon, Section, Switch } from "../src/parts/parts";
+import { useAction, useLoaded } from "../src/parts/tasks";
 import { Exposure } from "./access";
 import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
-import { database, look, run } from "./database";
+import { database, literal, look, run } from "./database";
 import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";
 import { begin } from "./queries";
@@ -58,8 +58,16 @@ const Code = ({ text }: { text: string | null }) => (text ? <code>{text}</code> 
 const howTo = "-- Change this as you need it, then run it.\n";
 
 const policyOn = (table: string) =>
-  `create policy "Signed-in users can add" on ${table} for insert to authenticated with check (true);\n\n` +
-  `-- To see what the anonymous key sees, run: set role anon; select * from ${table};\n`;
+  table === "storage.objects"
+    ? `create policy "Users can keep files of their own in photos" on storage.objects to authenticated\n` +
+      `  using (bucket_id = 'photos' and owner_id = (select auth.uid())::text);\n`
+    : `create policy "Signed-in users can add" on ${table} for insert to authenticated with check (true);\n\n` +
+      `-- To see what the anonymous key sees, run: set role anon; select * from ${table};\n`;
+
+// A project's services keep their own tables here, and don't start without them.
+const ofServices = ["auth", "storage", "realtime", "_realtime"];
+
+const publication = "voveraze_realtime"; // of the tables whose changes Realtime tells
 
 async function readMore(table: Table) {
   const below = (list: string) =>
@@ -67,10 +75,14 @@ async function readMore(table: Table) {
       "GET",
       `${database}${list}?included_schemas=${encodeURIComponent(table.schema)}`,
     );
-  const [indexes, policies, triggers] = await Promise.all([
+  const [indexes, heard, policies, triggers] = await Promise.all([
     look(
       "select i.relname as name, pg_get_indexdef(i.oid) as definition from pg_index x " +
         `join pg_class i on i.oid = x.indexrelid where x.indrelid = ${Number(table.id)} order by 1`,
+    ),
+    look(
+      `select from pg_publication_tables where pubname = '${publication}' ` +
+        `and schemaname = ${literal(table.schema)} and tablename = ${literal(table.name)}`,
     ),
     below("policies"),
     below("triggers"),
@@ -79,9 +91,32 @@ async function readMore(table: Table) {
     all.filter(({ table_id }) => table_id === table.id);
   return {
     indexes: indexes.rows as { name: string; definition: string }[],
+    isHeard: heard.rows.length > 0,
     policies: ofTable<Policy>(policies),
     triggers: ofTable<Trigger>(triggers),
   };
+}
+
+// Whether programs that listen hear of changes to the rows.
+function Heard({ table, isHeard, onChange }: { table: Table; isHeard: boolean; onChange: () => void }) {
+  const { act, busy, failure } = useAction();
+  const change = (deed: string) => `alter publication ${publication} ${deed} table ${nameOf(table)}`;
+  return (
+    <Section title="Realtime">
+      <Switch
+        label="Tell programs of changes to these rows"
+        hint={
+          <>
+            Each hears of the rows that it may read. In a migration: <code>{change("add")}</code>
+          </>
+        }
+        checked={isHeard}
+        disabled={busy}
+        onChange={(on) => act(() => run(change(on ? "add" : "drop")).then(onChange))}
+      />
+      <Failure text={failure} />
+    </Section>
+  );
 }
 
 export function Structure({ table }: { table: Table }) {
@@ -129,7 +164,10 @@ export function Structure({ table }: { table: Table }) {
             <Code text={column.check} />,
           ])}
         />
-        {isTable && (
+        {isTable && ofServices.includes(table.schema) && (
+          <p className="hint">This table belongs to one of the project’s services, so it stays as it is.</p>
+        )}
+        {isTable && !ofServices.includes(table.schema) && (
           <div className="tools">
             <button onClick={() => show("column")}>
               <Icon name="plus" /> Add column
@@ -183,6 +221,9 @@ export function Structure({ table }: { table: Table }) {
             )}
             <button onClick={() => begin(`${howTo}${policyOn(nameOf(table))}`)}>Add with SQL</button>
           </Section>
+          {!ofServices.includes(table.schema) && (
+            <Heard table={table} isHeard={value.isHeard} onChange={reload} />
+          )}
           {value.triggers.length > 0 && (
             <Section title="Triggers">
               <List

@@ -113,7 +113,8 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
     loading,
     reload,
   } = useLoaded((signal) => readRows(table, wanted, viewer, signal), [table, wanted, viewer]);
-  const value = latest?.viewer === viewer ? latest : undefined; // nobody else's
+  const isOther = latest?.viewer !== viewer || (failure && latest.wanted !== wanted);
+  const value = isOther ? undefined : latest; // neither what somebody else sees nor what was asked before a failure
   const editable = table.kind === "table" && !viewer;
   const references = referencesOf(table);
   const columns = table.columns.map((column, index) => {
@@ -245,6 +246,14 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
           onSelect={(first, last) => select([first, last])}
           onOpen={(row, column) => (editable ? edit : show)({ row: value.rows[row]!, column })}
         />
+      )}
+      {value?.rows.length === 0 && !filters.length && editable && (
+        <div className="nothing">
+          <p>This table is empty.</p>
+          <button className="primary" onClick={() => edit({ row: null, column: -1 })}>
+            <Icon name="plus" /> Insert the first row
+          </button>
+        </div>
       )}
       {loading && <Loading />}
       {leaving && (
