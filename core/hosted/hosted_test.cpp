@@ -38,6 +38,8 @@ TEST(Rules, KeepDatabaseAddressesToTheirProject) {
        "postgres://postgres." + ref + ":secret" + pooler + ":5432/postgres"},
       {"postgresql://postgres:a@b^c%d%2b[e]" + direct + "/postgres",  // as people paste it
        "postgresql://postgres:a%40b%5ec%25d%2b%5be%5d" + direct + ":5432/postgres"},
+      {"postgresql://postgres:a#b@c/d?e" + direct + "/postgres?application_name=ann@home",
+       "postgresql://postgres:a%23b%40c%2fd%3fe" + direct + ":5432/postgres"},
       {"postgresql://postgres:secret" + direct + ":6543/postgres",
        "Direct database connections must use port 5432"},
       {"postgresql://postgres:secret" + direct + ":5433/postgres", kind},

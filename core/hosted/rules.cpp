@@ -33,13 +33,23 @@ std::string escape_credentials(std::string_view credentials) {
   return escaped;
 }
 
+// The "@" between the credentials and the host: the last one that leads to a path. Any before it belong to
+// the password, as may "/", "?" and "#", and any after it to the query.
+std::size_t find_host(std::string_view address) {
+  char next = 0;  // of the signs that can end a host
+  for (std::size_t at = address.size(); at-- > 0;) {
+    if (address[at] == '@' && next == '/') return at;
+    if (consists_of(address.substr(at, 1), {"/?#"})) next = address[at];
+  }
+  return address.rfind('@');
+}
+
 boost::urls::url parse(std::string_view text, const char* refusal) {
   const std::size_t start = text.find("://") + 3;
   if (start < 3) throw Error(refusal);  // not found
-  const std::string_view authority = text.substr(start, text.find_first_of("/?#", start) - start);
-  const std::size_t end = authority.rfind('@');
+  const std::size_t end = find_host(text.substr(start));
   std::string escaped(text);
-  if (end != authority.npos) escaped.replace(start, end, escape_credentials(authority.substr(0, end)));
+  if (end != text.npos) escaped.replace(start, end, escape_credentials(text.substr(start, end)));
   const auto parsed = boost::urls::parse_uri(escaped);
   if (parsed.has_error()) throw Error(refusal);
   return boost::urls::url(*parsed);

@@ -22,7 +22,7 @@ struct Discover {
   std::string access_token;
   std::optional<std::string> oauth_account_id;
 
-  static constexpr record::Rules rules = {.defaulted = {"access_token"}};
+  static constexpr record::Rules rules = {.defaulted = {"access_token", "oauth_account_id"}};
 };
 BOOST_DESCRIBE_STRUCT(Discover, (), (access_token, oauth_account_id))
 
