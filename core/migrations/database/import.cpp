@@ -3,12 +3,12 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <regex>
 
 #include "common/async/blocking.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/text.h"
 #include "core/migrations/database/refusals.h"
 #include "core/migrations/database/tools.h"
 #include "core/migrations/inspection/accounts.h"
@@ -40,15 +40,21 @@ Task<std::vector<std::string>> choose_contents(const Reader& reader, const Selec
   co_return arguments;
 }
 
-// The public schema is there already: the line with exactly that name, and its owner's, goes. So do default
-// privileges (826 is their catalogue), which follow with the permissions; those of other roles aren't ours to
-// set.
+// "5; 2615 2200 SCHEMA - public postgres": the public schema is there already. So are default privileges (826
+// is their catalogue), which follow with the permissions; those of other roles aren't ours to set.
+bool is_left_out(std::string_view entry) {
+  const std::string_view number = cut(entry, ' '), catalogue = cut(entry, ' ');
+  cut(entry, ' ');
+  constexpr std::string_view schema = "SCHEMA - public ";
+  return number != ";" && number.ends_with(';') &&
+         (catalogue == "826" || (entry.starts_with(schema) && entry.find(' ', schema.size()) == entry.npos));
+}
+
 std::string choose_entries(const fs::path& listing) {
-  const std::regex left_out("[0-9]+; (826 .*|[0-9]+ [0-9]+ SCHEMA - public [^ ]+)");
   std::ifstream lines(listing);
   std::string kept;
   for (std::string line; std::getline(lines, line);)
-    if (!std::regex_match(line, left_out)) kept += line + "\n";
+    if (!is_left_out(line)) kept += line + "\n";
   return kept;
 }
 

@@ -3,23 +3,27 @@
 #include <algorithm>
 #include <fstream>
 #include <map>
-#include <regex>
 #include <set>
 #include <sstream>
 
 #include "common/crypto.h"
+#include "common/numbers.h"
+#include "common/text.h"
 
 namespace kivo::migrations {
 namespace {
 
-// By the line in which psql noticed it, which is that statement's last.
+// By the line in which psql noticed it, which is that statement's last: "psql:SCRIPT:5: ERROR:  42P01".
 std::map<std::size_t, std::string> read_failures(const std::string& said) {
-  static const std::regex failure("psql:.*:([0-9]{1,18}): (?:ERROR|FATAL):  ([0-9A-Z]{5})");
   std::map<std::size_t, std::string> failures;
-  std::istringstream lines(said);
-  for (std::string line; std::getline(lines, line);)
-    if (std::smatch found; std::regex_match(line, found, failure))
-      failures.emplace(std::stoull(found[1]), found[2]);
+  for (const std::string_view line : split(said, '\n')) {
+    for (const std::string_view severity : {": ERROR:  ", ": FATAL:  "}) {
+      const std::string_view place = line.substr(0, line.rfind(severity));
+      const auto number = read_number<std::size_t>(place.substr(place.rfind(':') + 1));
+      if (place.size() < line.size() && number)
+        failures.emplace(*number, line.substr(place.size() + severity.size()));
+    }
+  }
   return failures;
 }
 

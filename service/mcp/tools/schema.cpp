@@ -1,16 +1,15 @@
 #include "service/mcp/tools/schema.h"
 
 #include <algorithm>
-#include <regex>
 
 #include "common/error.h"
+#include "common/numbers.h"
+#include "common/text.h"
 
 namespace kivo::mcp::schema {
 namespace {
 
 using Violation = std::optional<std::string>;
-
-constexpr size_t longest_matched = 256;  // what patterns describe is short
 
 std::string at(const std::string& path) { return path.empty() ? "The value" : "`" + path + "`"; }
 
@@ -23,6 +22,22 @@ bool has_type(const Json& value, const std::string& type) {
   if (type == "number") return value.is_number();
   if (type == "null") return value.is_null();
   throw Error("Unknown type in a schema: " + type);
+}
+
+// Patterns are of small hexadecimal digits, "^[a-f0-9]{8}-[a-f0-9]{4}$", and of signs that stand for
+// themselves.
+bool matches(std::string_view text, std::string_view pattern) {
+  constexpr std::string_view digits = "[a-f0-9]{";
+  for (pattern = pattern.substr(1, pattern.size() - 2); !pattern.empty();) {
+    const bool is_sign = !pattern.starts_with(digits);
+    const std::string_view kinds = is_sign ? pattern.substr(0, 1) : "abcdef0123456789";
+    std::size_t count = 1;
+    pattern.remove_prefix(is_sign ? 1 : digits.size());
+    if (!is_sign) count = *read_number<std::size_t>(cut(pattern, '}'));
+    if (text.size() < count || text.substr(0, count).find_first_not_of(kinds) != text.npos) return false;
+    text.remove_prefix(count);
+  }
+  return text.empty();
 }
 
 Violation check(const Json& schema, const Json& value, const std::string& path);
@@ -87,8 +102,7 @@ Violation check(const Json& schema, const Json& value, const std::string& path) 
         wrong = at(path) + " must be one of " + json::to_text(argument);
     } else if (keyword == "pattern") {
       const auto* text = value.get_ptr<const std::string*>();
-      if (text && (text->size() > longest_matched ||
-                   !std::regex_search(*text, std::regex(argument.get<std::string>()))))
+      if (text && !matches(*text, argument.get_ref<const std::string&>()))
         wrong = at(path) + " must match " + argument.get<std::string>();
     } else if (keyword == "minLength") {
       if (value.is_string() && value.get_ref<const std::string&>().size() < argument.get<size_t>())
