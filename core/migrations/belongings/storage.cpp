@@ -134,8 +134,8 @@ Task<https::Answer> send_content(const Storage& storage, https::Request request,
 Task<> upload_at_once(const Storage& storage, const Object& object, const Fd& file) {
   https::Request request = {.method = "POST", .url = url_of(storage, object)};
   request.body = co_await blocking([&] { return read_piece(file, 0, object.size); });
-  if (!object.user_metadata.empty())
-    request.headers.set("x-metadata", crypto::to_base64(json::to_text(object.user_metadata)));
+  if (object.user_metadata != "{}")
+    request.headers.set("x-metadata", crypto::to_base64(object.user_metadata));
   request.headers.set("x-upsert", "false");
   request.headers.set("content-type", object.content_type);
   request.headers.set("cache-control", object.cache_control);
@@ -155,12 +155,11 @@ std::string upload_metadata(const Object& object) {
   std::string cache = object.cache_control;
   if (cache.starts_with("max-age=") && cache.find_first_not_of("0123456789", 8) == cache.npos)
     cache.erase(0, 8);
-  const std::pair<const char*, std::string> values[] = {
-      {"bucketName", object.bucket},
-      {"objectName", object.name},
-      {"contentType", object.content_type},
-      {"cacheControl", cache},
-      {"metadata", object.user_metadata.is_null() ? "{}" : json::to_text(object.user_metadata)}};
+  const std::pair<const char*, std::string> values[] = {{"bucketName", object.bucket},
+                                                        {"objectName", object.name},
+                                                        {"contentType", object.content_type},
+                                                        {"cacheControl", cache},
+                                                        {"metadata", object.user_metadata}};
   std::string text;
   for (const auto& [name, value] : values)
     text += (text.empty() ? "" : ",") + std::string(name) + " " + crypto::to_base64(value);
@@ -248,11 +247,6 @@ Task<> upload_in_pieces(const Storage& storage, const Object& object, const Rece
   co_await blocking([&] { fs::remove(checkpoint); });
 }
 
-void check_metadata(const Json& metadata) {
-  if (!metadata.is_null() && !metadata.is_object()) throw Error("Storage custom metadata must be an object");
-  if (json::to_text(metadata).size() > 2048) throw Error("Storage custom metadata exceeds 2 KiB");
-}
-
 std::string service_key(const Json& keys) {
   if (!keys.is_array()) throw Error("Hosted keys unavailable");
   for (const Json& key : keys)
@@ -292,6 +286,8 @@ void check_object(const Object& object) {
   http::Headers headers;
   headers.set("content-type", object.content_type);
   headers.set("cache-control", object.cache_control);
+  if (!object.user_metadata.starts_with('{')) throw Error("Storage custom metadata must be an object");
+  if (object.user_metadata.size() > largest_metadata) throw Error("Storage custom metadata exceeds 2 KiB");
 }
 
 Task<> check_owner(const Storage& storage, std::string owner) {
@@ -342,7 +338,7 @@ Task<> verify_file(const Storage& storage, const Object& object, const Receipt& 
 Task<Receipt> copy_file(const Storage& source, const Storage& destination, const Object& object,
                         const Copying& copying) {
   token_for(destination, object.owner_id.value_or(""));  // refused before anything is read
-  check_metadata(object.user_metadata);
+  check_object(object);
   copying.check_stop();
   const fs::path path = copying.stage / new_uuid();
   const Fd file = co_await blocking([&] {

@@ -17,7 +17,7 @@ Storage local_storage(const records::ConnectionDetails& details);
 // With the keys that the platform gives out; to store files in the name of their owners takes one more.
 Task<Storage> open_storage(const Destination& destination, bool for_owners);
 
-// Throws where no project would take the file, because of its name or its type.
+// Throws where no project would take the file, because of its name or of what is kept with it.
 void check_object(const Object& object);
 
 // Throws where the user couldn't own a file.

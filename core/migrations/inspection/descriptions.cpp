@@ -323,14 +323,14 @@ Task<Json> digest_managed_schemas(const Reader& reader) {
 // Servers sort texts as their language does. To compare lists, these are sorted by their bytes.
 Task<std::vector<Object>> read_objects(const Reader& reader) {
   const Json answer = co_await reader.ask(
-      "SELECT "
-      "coalesce(json_agg(json_build_object('bucket',bucket_id,'name',name,'size',(metadata->>'size')::bigint,"
-      "'ownerId',coalesce(nullif(owner_id,''),owner::text),"
-      "'contentType',coalesce(nullif(metadata->>'mimetype',''),'application/octet-stream'),"
-      "'cacheControl',regexp_replace(coalesce(nullif(metadata->>'cacheControl',''),'max-age=3600'),"
-      "'^([0-9]+)$','max-age=\\1'),'userMetadata',"
-      "coalesce(nullif(user_metadata,'null'::jsonb),'{}'::jsonb)) ORDER BY bucket_id COLLATE \"C\",name "
-      "COLLATE \"C\"),'[]'::json) FROM storage.objects");
+      "SELECT coalesce(json_agg(json_build_object('bucket',bucket_id,'name',name,'size',coalesce(" +
+      std::string(file_size) +
+      ",0),'ownerId',coalesce(nullif(owner_id,''),owner::text),'contentType',coalesce(nullif(metadata->>'"
+      "mimetype',''),'application/octet-stream'),'cacheControl',regexp_replace(coalesce(nullif(metadata->>'"
+      "cacheControl',''),'max-age=3600'),'^([0-9]+)$','max-age=\\1'),'userMetadata',left(coalesce(nullif("
+      "user_metadata,'null'::jsonb),'{}'::jsonb)::text," +
+      std::to_string(largest_metadata + 1) +
+      ")) ORDER BY bucket_id COLLATE \"C\",name COLLATE \"C\"),'[]'::json) FROM storage.objects");
   if (answer.size() > 100'000) throw Error("At most 100,000 Storage objects are supported per migration");
   co_return within("Invalid object inventory",
                    [&] { return record::from_json<std::vector<Object>>(answer); });

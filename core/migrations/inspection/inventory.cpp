@@ -24,7 +24,9 @@ std::string document() {
          relations +
          " AND c.relkind IN ('r','p','f','m')),'[]'::json),'users',(SELECT count(*) FROM "
          "auth.users),'buckets',(SELECT count(*) FROM storage.buckets),'files',(SELECT count(*) FROM "
-         "storage.objects),'fileBytes',(SELECT coalesce(sum((metadata->>'size')::numeric),0) FROM "
+         "storage.objects),'fileBytes',(SELECT coalesce(sum(" +
+         std::string(file_size) +
+         "),0) FROM "
          "storage.objects),'userOwnedFiles',(SELECT count(*) FROM storage.objects WHERE "
          "owner_id<>''),'foreignKeys',coalesce((SELECT "
          "json_agg(json_build_object('sourceSchema',n.nspname,'sourceTable',c.relname,'name',k.conname,'"

@@ -178,12 +178,15 @@ Task<> check_files(const Reader& source, const Selection& selection, Inventory& 
     inventory.unsupported.push_back(
         "Some selected files belong to users missing from local Auth. Restore those users before copying the "
         "files.");
-  const Json unusual = co_await source.ask(
-      "SELECT coalesce(json_agg(DISTINCT bucket_id),'[]'::json) FROM storage.objects WHERE user_metadata IS "
-      "NOT NULL AND user_metadata<>'null'::jsonb AND (jsonb_typeof(user_metadata)<>'object' OR "
-      "octet_length(user_metadata::text)>2048)");
-  if (concerned(unusual))
-    inventory.unsupported.push_back("Storage custom metadata must be a JSON object no larger than 2 KiB");
+  const Json empty = co_await source.ask(
+      "SELECT coalesce(json_agg(json_build_array(bucket_id,name)),'[]'::json) FROM storage.objects WHERE " +
+      std::string(file_size) + " IS NULL");
+  for (const Json& object : empty) {
+    const std::string bucket = object.at(0), name = object.at(1);
+    if (selection.includes_bucket(bucket))
+      inventory.unsupported.push_back("Storage object " + bucket + "/" + name +
+                                      " cannot be copied: it has a row, but no file");
+  }
 }
 
 }  // namespace kivo::migrations
