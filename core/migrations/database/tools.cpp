@@ -17,6 +17,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr std::uintmax_t spared = 128 << 20;  // of the disk, for all projects that run
+
 std::string escaped(const std::string& text) {
   std::string result;
   for (const char sign : text) {
@@ -34,7 +36,12 @@ std::map<std::string, std::string> environment(const Database& database, const f
       {"PGUSER", database.user},    {"PGDATABASE", "postgres"},
       {"PGPASSFILE", password},     {"PGCONNECT_TIMEOUT", "20"},
       {"PGCLIENTENCODING", "UTF8"}, {"PGSSLMODE", local ? "disable" : "verify-full"}};
-  if (!local) variables["PGSSLROOTCERT"] = database.root_certificate;
+  if (local) {
+    variables["PGREQUIREAUTH"] = "scram-sha-256";  // whoever asks for the password itself isn't told
+  } else {
+    variables["PGSSLROOTCERT"] = database.root_certificate;
+    variables["PGSSLCERT"] = variables["PGSSLCRL"] = no_file;
+  }
   return variables;
 }
 
@@ -85,12 +92,15 @@ Task<Ended> run(fs::path tools, fs::path stage, Database database, std::string p
                   .dies_with_us = true,
                   .account = {}});
   });
-  const Checkpoint is_short = [&]() -> Task<> {
+  const bool writes_here = database.root_certificate.empty();
+  const Checkpoint may_go_on = [&]() -> Task<> {
     if (fs::file_size(said) > most_said) throw Error("It says too much", "too_large");
+    if (writes_here && fs::space(stage).available < spared)
+      throw Error("The disk of this computer is almost full", "disk_space");
     co_return;
   };
   std::optional<ExitStatus> status;
-  const auto failure = co_await outcome(at_most(1h, watched(is_short, store(child.ended(), status))));
+  const auto failure = co_await outcome(at_most(1h, watched(may_go_on, store(child.ended(), status))));
   child.kill();
   fs::remove(password);
   if (failure && failure->code() == "timed_out")
@@ -100,6 +110,7 @@ Task<Ended> run(fs::path tools, fs::path stage, Database database, std::string p
   if (ended.well && fs::file_size(said) == 0) co_return ended;
   ended.said.resize(65'536);
   ended.said.resize(std::max<ssize_t>(0, ::pread(errors.get(), ended.said.data(), ended.said.size(), 0)));
+  if (!ended.well) print_reason(database, ended.said);
   co_return ended;
 }
 

@@ -13,8 +13,10 @@
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/error.h"
+#include "common/print.h"
 #include "core/hosted/rules.h"
 #include "core/records/rules.h"
+#include "core/supervision/redaction.h"
 
 namespace kivo::migrations {
 namespace {
@@ -114,6 +116,8 @@ std::shared_ptr<PGconn> connect(const Database& database, const std::atomic<bool
       {"dbname", "postgres"},
       {"sslmode", local ? "disable" : "verify-full"},
       {"sslrootcert", local ? nullptr : certificate.c_str()},
+      {"sslcert", no_file},
+      {"sslcrl", no_file},
       {"gssencmode", "disable"},
       {"client_encoding", "UTF8"},
       {"keepalives_idle", "10"},
@@ -133,7 +137,10 @@ std::shared_ptr<PGconn> connect(const Database& database, const std::atomic<bool
       connection.get(), [](void*, const char*) {}, nullptr);
   Patience patience(unwanted);
   for (auto next = PGRES_POLLING_WRITING; next != PGRES_POLLING_OK; next = PQconnectPoll(connection.get())) {
-    if (PQstatus(connection.get()) == CONNECTION_BAD) check({nullptr, PQclear});
+    if (PQstatus(connection.get()) == CONNECTION_BAD) {
+      print_reason(database, PQerrorMessage(connection.get()));
+      throw database_error("");
+    }
     patience.wait(connection.get(), next == PGRES_POLLING_READING ? POLLIN : POLLOUT);
   }
   PQsetnonblocking(connection.get(), 1);
@@ -167,6 +174,12 @@ Error database_error(const std::string& sqlstate) {
   return Error(
       "Migration database operation failed (SQLSTATE " + sqlstate + "); SQL and row contents were not logged",
       passes ? "unanswered" : "");
+}
+
+void print_reason(const Database& database, std::string_view said) {
+  const std::string line(said.substr(0, said.find('\n')));
+  const std::string shown = supervision::Redaction({database.password}).apply(line, 0, {});
+  if (!shown.empty()) print_line("Moving to the hosted platform: " + shown.substr(0, 1000));
 }
 
 Database local_database(const records::ConnectionDetails& details) {

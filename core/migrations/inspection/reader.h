@@ -30,6 +30,13 @@ struct Database {
 // has.
 Error database_error(const std::string& sqlstate);
 
+// Prints for the application's log what a program or the library gave as its reason: what it began with,
+// without the password.
+void print_reason(const Database& database, std::string_view said);
+
+// In place of files that both would look for in the user's home, and may not be allowed to.
+inline constexpr const char* no_file = "/dev/null/none";
+
 Database local_database(const records::ConnectionDetails& details);
 
 // That of a hosted project, by the address of its connection. The platform's root certificate lies beside its

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/async/watched.h"
 #include "common/clock.h"
 #include "common/error.h"
@@ -37,10 +38,8 @@ void check_request(const Prepare& request) {
 
 // ------------------------------------------------------------------------------------------- Space
 
-// Whether there is enough.
-bool check_space(Installation& installation, const std::string& project, Plan& plan) {
+void note_space(std::uint64_t needed, std::uint64_t available, Plan& plan) {
   constexpr std::uint64_t mib = 1 << 20;
-  const std::uint64_t needed = needed_space(installation, project), available = free_space(installation);
   const std::string amount = std::to_string(needed / mib) + " MiB ";
   if (available < needed)
     plan.blockers.push_back({"disk_space",
@@ -53,25 +52,35 @@ bool check_space(Installation& installation, const std::string& project, Plan& p
                                  "for an encrypted capture, isolated database and temporary export. Remove "
                                  "the retained capture through migration history when finished.",
                              {}});
-  return available >= needed;
 }
 
 // ----------------------------------------------------------------------------------------- Rehearsal
 
-Task<> rehearse_import(Loops& loops, projects::Manager& manager, Database source, Database destination,
-                       Plan& plan) {
+// Gives what the move needs of the disk: `needed`, or more. Databases keep long texts in less than a
+// hundredth of their length, so that only shows on the way. Beyond `needed`, it may take half of the room.
+Task<std::uint64_t> rehearse_import(Loops& loops, projects::Manager& manager, Database source,
+                                    Database destination, std::uint64_t needed, Plan& plan) {
+  Installation& installation = *manager.installation();
+  const std::uint64_t room = free_space(installation);
+  std::uint64_t taken = 0;
   std::optional<Rehearsal> rehearsal;
-  co_await with_worker(loops, manager, [&](std::shared_ptr<projects::Manager> worker) -> Task<> {
-    const fs::path stage = worker->installation()->registry.data_directory() / "stage";
-    files::private_dir(stage);
-    const Import import = {
-        .tools = find_tools(manager.installation()->runtime.path), .stage = stage, .source = source};
-    const Checkpoint is_wanted = [&]() -> Task<> {
-      if (manager.closing()) throw Error("Application is shutting down");
-      co_return;
-    };
-    co_await watched(is_wanted, store(rehearse(worker, import, plan.selection, destination), rehearsal));
-  });
+  const auto trouble =
+      co_await outcome(with_worker(loops, manager, [&](std::shared_ptr<projects::Manager> worker) -> Task<> {
+        const fs::path stage = worker->installation()->registry.data_directory() / "stage";
+        files::private_dir(stage);
+        const Import import = {
+            .tools = find_tools(installation.runtime.path), .stage = stage, .source = source};
+        const Checkpoint may_go_on = [&]() -> Task<> {
+          if (manager.closing()) throw Error("Application is shutting down");
+          taken = std::max(taken, room - std::min(room, free_space(installation)));
+          if (taken > std::max(needed, room / 2))
+            throw Error("The rehearsal takes too much of the disk", "disk_space");
+          co_return;
+        };
+        co_await watched(may_go_on, store(rehearse(worker, import, plan.selection, destination), rehearsal));
+      }));
+  if (trouble && trouble->code() == "disk_space") co_return needed + std::max(room, 2 * taken);
+  if (trouble) throw *trouble;
   shorten(rehearsal->refused);
   if (!rehearsal->refused.empty())
     plan.blockers.push_back(
@@ -89,6 +98,7 @@ Task<> rehearse_import(Loops& loops, projects::Manager& manager, Database source
                              "These rights on the platform's own tables stay behind, as the hosted project's "
                              "owner may not change them.",
                              rehearsal->rights.refused});
+  co_return std::max(needed, taken + needed / 3);  // the move has its capture besides
 }
 
 // ---------------------------------------------------------------------------------------- Contents
@@ -321,8 +331,11 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
   left.owners = co_await list_other_owners(source);
   left.outside = co_await list_left_behind(source);
   add_warnings(plan, all_files, to.by_account, std::move(left));
-  if (co_await blocking([&] { return check_space(*manager->installation(), id, plan); }))
-    co_await rehearse_import(loops, *manager, local, (co_await reach()).database, plan);
+  const std::uint64_t available = free_space(*manager->installation());
+  std::uint64_t needed = co_await blocking([&] { return needed_space(*manager->installation(), id); });
+  if (needed <= available)
+    needed = co_await rehearse_import(loops, *manager, local, (co_await reach()).database, needed, plan);
+  note_space(needed, available, plan);
   if (plan.selection.users) {
     try {
       co_await check_accounts(local, to.database);
