@@ -70,7 +70,7 @@ void add_operation_routes(http::Router& router, App& app);
 void add_assistant_routes(http::Router& router, App& app);
 void add_backup_routes(http::Router& router, App& app);
 void add_hosted_routes(http::Router& router, App& app);
-void add_migration_routes(http::Router& router, App& app);
+void add_move_routes(http::Router& router, App& app);
 void add_function_routes(http::Router& router, App& app);
 void add_addon_routes(http::Router& router, App& app);  // what functions run on
 

@@ -75,8 +75,7 @@ Task<Response> list_connections(App& app, Request&) {
 Task<> check_unused(App& app, std::string project_ref) {
   const auto current = app.moves.current();
   if (!current) co_return;
-  const auto run =
-      co_await blocking([&] { return migrations::read_run(*app.manager->installation(), *current); });
+  const auto run = co_await blocking([&] { return moves::read_run(*app.manager->installation(), *current); });
   if (run.plan.target.project_ref == project_ref)
     throw Error("Wait for the active migration before updating credentials");
 }

@@ -4,18 +4,18 @@
 
 namespace kivo::admin {
 
-bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run run,
+bool Moves::start(std::shared_ptr<projects::Manager> manager, moves::Run run,
                   std::function<bool()> is_allowed) {
   const Lock lock(mutex_);
   if (current_ == run.id) return false;
   if (current_ || held_.contains("") || held_.contains(run.id)) throw Error("Another migration is running");
   const std::string connection = run.connection_id, id = run.id;
   cancelled_ = Signal();
-  migrations::Move move = {
+  moves::Move move = {
       .manager = manager,
       .run = std::move(run),
       .reach = [manager,
-                connection] { return migrations::reach_destination(manager->installation(), connection); },
+                connection] { return moves::reach_destination(manager->installation(), connection); },
       .check_stop =
           [manager, is_allowed = std::move(is_allowed), cancelled = cancelled_] {
             if (cancelled.raised()) throw Error("Migration cancelled at a safe boundary", "cancelled");
@@ -29,12 +29,12 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, migrations::Run ru
   return true;
 }
 
-Task<> Moves::carry_out(migrations::Move move) {
+Task<> Moves::carry_out(moves::Move move) {
   const std::shared_ptr<void> end(nullptr, [this](void*) {
     const Lock lock(mutex_);
     current_.reset();
   });
-  co_await migrations::execute(loops_, std::move(move));
+  co_await moves::execute(loops_, std::move(move));
 }
 
 void Moves::cancel(const std::string& run) {

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "common/mutex.h"
-#include "core/migrations/execution.h"
+#include "core/moves/execution.h"
 
 namespace kivo::admin {
 
@@ -19,8 +19,7 @@ class Moves {
 
   // Lets the move run in the background. It ends where it can as soon as `is_allowed` says no. Gives false
   // when this very one runs already, and throws when another one does.
-  bool start(std::shared_ptr<projects::Manager> manager, migrations::Run run,
-             std::function<bool()> is_allowed);
+  bool start(std::shared_ptr<projects::Manager> manager, moves::Run run, std::function<bool()> is_allowed);
 
   // At the next point where that does no harm.
   void cancel(const std::string& run);
@@ -32,15 +31,15 @@ class Moves {
   std::shared_ptr<void> hold(const char* refusal, const std::string& run = "");
 
   // In the background, too.
-  void remove(std::shared_ptr<projects::Manager> manager, migrations::Leftovers leftovers) {
+  void remove(std::shared_ptr<projects::Manager> manager, moves::Leftovers leftovers) {
     tasks_.start(loops_.next(), "removing what moves have left",
-                 migrations::remove_leftovers(std::move(manager), std::move(leftovers)));
+                 moves::remove_leftovers(std::move(manager), std::move(leftovers)));
   }
 
   Task<> stop(Duration grace) { return tasks_.stop(grace); }
 
  private:
-  Task<> carry_out(migrations::Move move);
+  Task<> carry_out(moves::Move move);
 
   Loops& loops_;
   Mutex mutex_;

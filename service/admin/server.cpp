@@ -83,7 +83,7 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions
       [&] { return std::unique_ptr<AdminServer>(new AdminServer(loops, options, origin, server_settings)); });
   try {
     server->moves_.remove(options.manager,
-                          co_await blocking([&] { return migrations::recover(*options.manager); }));
+                          co_await blocking([&] { return moves::recover(*options.manager); }));
     co_await hosted::recover_connections(options.manager->installation());
   } catch (const std::exception& error) {  // everything else can be used
     print_line(std::string("Cannot tidy up after the last connection or move to the hosted platform: ") +
@@ -110,7 +110,7 @@ http::Handler AdminServer::handler() {
   add_assistant_routes(router, app_);
   add_backup_routes(router, app_);
   add_hosted_routes(router, app_);
-  add_migration_routes(router, app_);
+  add_move_routes(router, app_);
   add_function_routes(router, app_);
   add_addon_routes(router, app_);
   router.otherwise(pages(app_));

@@ -1,0 +1,20 @@
+// Edge functions and their secrets on their way to the hosted platform.
+#pragma once
+
+#include "core/moves/run/move.h"
+
+namespace kivo::moves {
+
+// Throws where the platform wouldn't take the function, which is described as its project does (with
+// "files").
+void check_function(const std::string& name, const Json& function);
+
+// Throws `refusal` where one of the project's functions isn't the version that was reviewed.
+void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
+                            const char* refusal);
+
+// Those that were reviewed. `captured` lies in `worker`. No function takes another one's place.
+Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::string captured);
+Task<> copy_functions(Move& move, std::shared_ptr<Manager> worker, std::string captured);
+
+}  // namespace kivo::moves

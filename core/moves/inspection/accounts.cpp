@@ -1,0 +1,102 @@
+#include "core/moves/inspection/accounts.h"
+
+#include <algorithm>
+
+#include "common/error.h"
+#include "common/record.h"
+#include "core/moves/inspection/names.h"
+
+namespace kivo::moves {
+namespace {
+
+// PostgreSQL writes an empty text where a column has no such thing.
+bool has(const Json& column, const char* member) {
+  return !column.at(member).get_ref<const std::string&>().empty();
+}
+
+// What becomes of an account's column on the way.
+std::string moved_account_column(const Json& column, const Json& destination, bool of_users) {
+  const std::string name = column.at("name");
+  const Json* same = nullptr;
+  for (const Json& other : destination)
+    if (other.at("name") == name) same = &other;
+  if (!same) throw Error("Hosted Auth schema is missing a source column");
+  if (same->at("type") != column.at("type") || has(*same, "generated"))
+    throw Error("Auth schema versions require an explicit compatibility adapter");
+  const std::string quoted = identifier(name);
+  if (!of_users) return quoted;
+  // What is under way ends with the move, so it has to be known and may be emptied.
+  constexpr std::string_view texts[] = {"email_change",           "phone_change",
+                                        "recovery_token",         "confirmation_token",
+                                        "phone_change_token",     "email_change_token_new",
+                                        "reauthentication_token", "email_change_token_current"},
+                             times[] = {"confirmation_sent_at", "email_change_sent_at",
+                                        "phone_change_sent_at", "recovery_sent_at",
+                                        "reauthentication_sent_at"};
+  if (std::ranges::count(texts, name)) return "''";
+  if (name == "email_change_confirm_status") return "0";
+  if (std::ranges::count(times, name)) {
+    if (column.at("required") != false) throw Error("Cannot clear required pending-auth timestamp");
+    return "NULL";
+  }
+  if (name.find("token") != name.npos)
+    throw Error("Unrecognized Auth token field requires a compatibility adapter");
+  return quoted;
+}
+
+Task<Json> read_account_columns(const Reader& reader, std::string table) {
+  co_return co_await reader.ask(
+      "SELECT "
+      "json_agg(json_build_object('name',a.attname,'type',format_type(a.atttypid,a.atttypmod),'generated',a."
+      "attgenerated,'required',a.attnotnull,'hasDefault',a.atthasdef,'identity',a.attidentity) ORDER BY "
+      "a.attnum) FROM pg_attribute a WHERE a.attrelid='auth." +
+      table + "'::regclass AND a.attnum>0 AND NOT a.attisdropped");
+}
+
+}  // namespace
+
+Task<std::uint64_t> count_unsupported_factors(const Reader& reader) {
+  const Json count = co_await reader.ask(
+      "SELECT to_json(count(*)) FROM auth.mfa_factors f WHERE factor_type::text<>'totp' OR status::text NOT "
+      "IN ('verified','unverified') OR secret IS NULL OR secret !~ '^[A-Z2-7]{16,128}={0,6}$' OR "
+      "nullif(to_jsonb(f)->>'phone','') IS NOT NULL OR (to_jsonb(f)->'web_authn_credential') NOT IN "
+      "('null'::jsonb,'{}'::jsonb)");
+  co_return record::from_json<std::uint64_t>(count);
+}
+
+Task<AccountColumns> match_account_table(const Reader& source, const Reader& destination, std::string table) {
+  const Json ours = co_await read_account_columns(source, table),
+             theirs = co_await read_account_columns(destination, table);
+  bool has_key = false;
+  AccountColumns result;
+  for (const Json& column : ours) {
+    if (has(column, "generated")) continue;  // made anew over there
+    const std::string comma = result.names.empty() ? "" : ",";
+    result.values += comma + moved_account_column(column, theirs, table == "users");
+    result.names += comma + identifier(column.at("name").get<std::string>());
+    has_key = has_key || column.at("name") == "id";
+  }
+  if (!has_key) throw Error("Account primary key is missing");
+  for (const Json& column : theirs) {
+    const bool filled = column.at("required") != true || column.at("hasDefault") == true ||
+                        has(column, "generated") || has(column, "identity");
+    const auto is_same = [&](const Json& other) { return other.at("name") == column.at("name"); };
+    if (!filled && std::ranges::none_of(ours, is_same))
+      throw Error("Hosted Auth requires a new field that has no source mapping");
+  }
+  co_return result;
+}
+
+Task<Json> digest_accounts(const Reader& reader) {
+  const auto digest = [](const char* table, const char* text) {
+    return "(SELECT json_build_array(count(*),md5(coalesce(string_agg(" + std::string(text) +
+           ",'|' ORDER BY id),''))) FROM auth." + table + ")";
+  };
+  co_return co_await reader.ask(
+      "SELECT json_build_object('users'," +
+      digest("users", "id::text||coalesce(email,'')||coalesce(encrypted_password,'')") + ",'identities'," +
+      digest("identities", "id::text||user_id::text||provider||provider_id") + ",'totpFactors'," +
+      digest("mfa_factors", "id::text||user_id::text||status::text||coalesce(secret,'')") + ")");
+}
+
+}  // namespace kivo::moves

@@ -1,0 +1,21 @@
+// What belongs to the application in a project's database, and what to the platform.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace kivo::moves {
+
+// For SQL: 'auth','storage' and so on.
+inline constexpr std::string_view platform_schemas =
+    "'pg_catalog','information_schema','auth','storage','realtime','_realtime','voveraze_functions',"
+    "'voveraze_migrations','extensions','vault','net','cron','graphql','graphql_public','pgsodium',"
+    "'pgsodium_masks','pgbouncer','_analytics'";
+
+// A condition for SQL on an expression that gives a schema's name.
+std::string is_application(std::string_view schema = "n.nspname");
+
+// A name quoted for SQL. Refuses what no database has: an empty one, or one that is too long.
+std::string identifier(std::string_view name);
+
+}  // namespace kivo::moves

@@ -1,0 +1,72 @@
+// Looking into the databases on both sides of a move.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "common/async/task.h"
+#include "common/error.h"
+#include "common/json.h"
+#include "core/hosted/platform.h"
+#include "core/records/project.h"
+
+struct pg_conn;
+
+namespace kivo::moves {
+
+struct Database {
+  std::string host, user, password;
+  std::uint16_t port = 5432;
+
+  // Who has to vouch for the server, which is then asked over TLS only. Empty for one on this machine.
+  std::filesystem::path root_certificate = {};
+};
+
+// What to say when a server has ended something with this code, or without one because it has gone. The
+// error's code is "unanswered" where the same may succeed a moment later, and nobody knows whether it already
+// has.
+Error database_error(const std::string& sqlstate);
+
+// Prints for the application's log what a program or the library gave as its reason: what it began with,
+// without the password.
+void print_reason(const Database& database, std::string_view said);
+
+// In place of files that both would look for in the user's home, and may not be allowed to.
+inline constexpr const char* no_file = "/dev/null/none";
+
+Database local_database(const records::ConnectionDetails& details);
+
+// That of a hosted project, by the address of its connection. The platform's root certificate lies beside its
+// addresses, as root.crt.
+Database hosted_database(installation::Installation& installation, const std::string& project_ref,
+                         const std::string& url);
+
+// A database at one moment: whatever others change meanwhile, all answers fit together. It changes nothing,
+// and equal contents give equal answers, however the server is set up.
+class Reader {
+ public:
+  static constexpr std::chrono::seconds for_tables = std::chrono::minutes(11);
+
+  static Task<Reader> open(Database database);
+
+  // What a SELECT gives that has one JSON value. One that reads whole tables needs more patience. If the
+  // connection breaks, another one is made, and with it begins a later moment. After any error, the reader
+  // can't be used any more. No error holds SQL, contents or credentials.
+  Task<Json> ask(std::string select, std::chrono::seconds patience = std::chrono::seconds(70)) const;
+
+ private:
+  explicit Reader(Database database) : database_(std::move(database)) {}
+  Task<> connect() const;
+
+  Database database_;
+  mutable std::shared_ptr<pg_conn> connection_;
+};
+
+// Runs statements as one transaction. They are only ever SQL, whatever stands in them: no client program
+// reads them.
+Task<> change(Database database, std::string statements);
+
+}  // namespace kivo::moves

@@ -1,0 +1,128 @@
+#include "core/moves/review/selection.h"
+
+#include <algorithm>
+#include <set>
+
+#include "common/error.h"
+#include "common/sql.h"
+#include "core/moves/inspection/names.h"
+
+namespace kivo::moves {
+namespace {
+
+Task<> add_partitions(const Reader& source, std::vector<Table>& tables) {
+  const Json pairs = co_await source.ask(
+      "WITH RECURSIVE descendants(parent,child) AS (SELECT inhparent,inhrelid FROM pg_inherits UNION SELECT "
+      "d.parent,i.inhrelid FROM descendants d JOIN pg_inherits i ON i.inhparent=d.child) SELECT "
+      "coalesce(json_agg(json_build_array(pn.nspname,p.relname,cn.nspname,c.relname)),'[]'::json) FROM "
+      "descendants d JOIN pg_class p ON p.oid=d.parent JOIN pg_namespace pn ON pn.oid=p.relnamespace JOIN "
+      "pg_class c ON c.oid=d.child JOIN pg_namespace cn ON cn.oid=c.relnamespace");
+  const std::set<Table> chosen(tables.begin(), tables.end());
+  std::set<Table> all = chosen;
+  for (const Json& pair : pairs)
+    if (chosen.contains({pair.at(0), pair.at(1)})) all.insert({pair.at(2), pair.at(3)});
+  tables.assign(all.begin(), all.end());
+}
+
+Task<> check_tables(const Reader& source, const std::vector<Table>& known, std::vector<Table>& chosen) {
+  if (chosen.size() > 1000) throw Error("Too many selected tables");
+  for (const Table& table : chosen)
+    if (!std::ranges::count(known, table))
+      throw Error("A selected table no longer exists; refresh the contents list");
+  co_await add_partitions(source, chosen);
+}
+
+void check_buckets(const Json& known, std::vector<std::string>& chosen) {
+  const auto exists = [&](const std::string& id) {
+    return std::ranges::any_of(known, [&](const Json& bucket) { return bucket.at("id") == id; });
+  };
+  if (chosen.size() > 1000 || !std::ranges::all_of(chosen, exists))
+    throw Error("A selected bucket no longer exists; refresh the contents list");
+  const std::set<std::string> sorted(chosen.begin(), chosen.end());
+  chosen.assign(sorted.begin(), sorted.end());
+}
+
+Task<bool> has_rows(const Reader& source, const std::string& table, const std::string& condition = "true") {
+  const Json answer =
+      co_await source.ask("SELECT to_json(EXISTS(SELECT 1 FROM " + table + " WHERE " + condition + "))");
+  co_return answer == true;
+}
+
+// Rows that point to a bucket which stays behind would be refused over there.
+Task<bool> needs_omitted_bucket(const Reader& source, const Table& table, const Json& column,
+                                const std::vector<std::string>& buckets) {
+  if (!column.is_string()) throw Error("Bucket reference column unavailable");
+  const std::string name = identifier(column.get<std::string>());
+  std::string taken;
+  for (const std::string& bucket : buckets) taken += (taken.empty() ? "" : ",") + sql::literal(bucket);
+  co_return co_await has_rows(
+      source, table.quoted(),
+      name + " IS NOT NULL AND NOT (" + name + "::text = ANY(ARRAY[" + taken + "]::text[]))");
+}
+
+Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known, const Selection& selection,
+                          Inventory& inventory) {
+  const Json keys = co_await source.ask(
+      "SELECT "
+      "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'targetSchema',rn.nspname,'"
+      "targetName',r.relname,'constraint',k.conname,'column',a.attname) ORDER BY "
+      "n.nspname,c.relname,k.conname),'[]'::json) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid "
+      "JOIN pg_namespace n ON n.oid=c.relnamespace JOIN pg_class r ON r.oid=k.confrelid JOIN pg_namespace rn "
+      "ON rn.oid=r.relnamespace LEFT JOIN pg_attribute a ON a.attrelid=k.conrelid AND a.attnum=k.conkey[1] "
+      "WHERE k.contype='f' AND " +
+      is_application());
+  for (const Json& key : keys) {
+    const Table table = {key.at("schema"), key.at("name")},
+                target = {key.at("targetSchema"), key.at("targetName")};
+    if (!selection.includes_table(table)) continue;
+    if (!co_await has_rows(source, table.quoted())) continue;
+    const std::string label = table.quoted() + ": " + key.at("constraint").get<std::string>();
+    if (target.schema == "auth") {
+      inventory.user_references.push_back(label);
+    } else if (target == Table{"storage", "objects"}) {
+      inventory.object_id_references.push_back(label);
+    } else if (target == Table{"storage", "buckets"}) {
+      inventory.bucket_references.push_back(label);
+      if (selection.bucket_ids &&
+          co_await needs_omitted_bucket(source, table, key.at("column"), *selection.bucket_ids))
+        inventory.unsupported.push_back(
+            label + " references an omitted bucket; include that bucket or omit this table's rows");
+    } else if (std::ranges::count(known, target) && !selection.includes_table(target)) {
+      inventory.unsupported.push_back(label + " depends on " + target.quoted() +
+                                      ". Include its rows in the seed/table selection.");
+    }
+  }
+}
+
+}  // namespace
+
+Task<std::vector<Table>> list_tables(const Reader& source) {
+  const Json tables = co_await source.ask(
+      "SELECT coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname) ORDER BY "
+      "n.nspname,c.relname),'[]'::json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " +
+      is_application() +
+      " AND c.relkind IN ('r','p') AND NOT EXISTS(SELECT 1 FROM pg_depend d WHERE "
+      "d.classid='pg_class'::regclass AND d.objid=c.oid AND d.deptype='e')");
+  co_return record::from_json<std::vector<Table>>(tables);
+}
+
+Task<> check_selection(const Reader& source, Selection& selection, Inventory& inventory) {
+  const std::vector<Table> tables = co_await list_tables(source);
+  if (selection.data_tables) co_await check_tables(source, tables, *selection.data_tables);
+  const Json buckets = co_await read_buckets(source);
+  if (selection.bucket_ids) check_buckets(buckets, *selection.bucket_ids);
+
+  inventory.buckets = std::ranges::count_if(
+      buckets, [&](const Json& bucket) { return selection.includes_bucket(bucket.at("id")); });
+  inventory.files = inventory.file_bytes = inventory.user_owned_files = 0;
+  for (const Object& object : co_await read_objects(source)) {
+    if (!selection.includes_bucket(object.bucket)) continue;
+    inventory.files++;
+    inventory.file_bytes += object.size;
+    if (!object.owner_id.value_or("").empty()) inventory.user_owned_files++;
+  }
+  inventory.user_references = inventory.object_id_references = inventory.bucket_references = {};
+  co_await check_foreign_keys(source, tables, selection, inventory);
+}
+
+}  // namespace kivo::moves
