@@ -25,6 +25,7 @@ constexpr std::size_t most_requests = 100;    // at a time
 constexpr std::size_t most_refused = 1000;    // beyond them, before the connection ends
 constexpr std::size_t most_waiting = 1000;    // frames to be sent, before no more are read
 constexpr std::uint32_t window = 256 * 1024;  // of a body, received before it's read
+constexpr auto time_to_stop = 2s;             // for who still sends what nobody will read
 
 std::string_view text(const std::uint8_t* bytes, std::size_t size) {
   return {reinterpret_cast<const char*>(bytes), size};
@@ -60,6 +61,7 @@ struct Http2::Exchange {
   std::string received, piece;
   std::optional<std::uint64_t> length;
   bool complete = false, awaited = false, expired = false, expects_continue = false;
+  bool unwanted = false;  // there is a response already
 
   // That of the response.
   std::string_view sending;
@@ -76,7 +78,8 @@ class Http2::Upload : public Body::Source {
   Task<std::string_view> read() override {
     const auto connection = connection_.lock();
     const auto exchange = exchange_;
-    while (connection && !exchange->closed && !exchange->expired && exchange->received.empty()) {
+    const auto over = [&] { return exchange->closed || exchange->expired || exchange->unwanted; };
+    while (connection && !over() && exchange->received.empty()) {
       if (exchange->complete) co_return "";
       if (std::exchange(exchange->expects_continue, false)) {
         const nghttp2_nv status = field(":status", "100");
@@ -88,8 +91,7 @@ class Http2::Upload : public Body::Source {
       co_await connection->wake_->wait();
     }
     exchange->awaited = false;
-    if (!connection || exchange->closed || exchange->expired)
-      throw Error("The request's body ended early", "body_ended");
+    if (!connection || over()) throw Error("The request's body ended early", "body_ended");
     exchange->piece = std::exchange(exchange->received, {});
     nghttp2_session_consume(connection->session_, exchange->stream, exchange->piece.size());
     connection->wake_->all();
@@ -157,8 +159,9 @@ struct Http2::Callbacks {
   static int data(nghttp2_session* session, std::uint8_t, int stream, const std::uint8_t* bytes,
                   std::size_t size, void* user) {
     const auto exchange = find(user, stream);
-    if (!exchange) {
-      nghttp2_session_consume_connection(session, size);
+    if (!exchange || exchange->unwanted) {
+      exchange ? nghttp2_session_consume(session, stream, size)
+               : nghttp2_session_consume_connection(session, size);
       return 0;
     }
     exchange->received.append(text(bytes, size));
@@ -436,12 +439,17 @@ Task<> Http2::send(std::shared_ptr<Exchange> exchange, Response response) {
     wake_->all();
     while (!exchange->closed && !exchange->sending.empty()) co_await wake_->wait();
   }
-  // A body that nobody will read needn't be sent.
-  if (!exchange->complete) {
-    while (!exchange->closed && nghttp2_session_get_stream_local_close(session_, exchange->stream) == 0)
-      co_await wake_->wait();
-    if (!exchange->closed) reset(exchange->stream, NGHTTP2_NO_ERROR);
-  }
+  if (exchange->complete) co_return;
+  while (!exchange->closed && nghttp2_session_get_stream_local_close(session_, exchange->stream) == 0)
+    co_await wake_->wait();
+  // A body that nobody will read needn't be sent. Clients see that by the response, and end it: a reset that
+  // comes with the response would make some of them forget that.
+  exchange->unwanted = true;
+  nghttp2_session_consume(session_, exchange->stream, std::exchange(exchange->received, {}).size());
+  wake_->all();
+  for (const auto end = shard_->now + time_to_stop; !exchange->closed && shard_->now < end;)
+    co_await wake_->wait();
+  if (!exchange->closed) reset(exchange->stream, NGHTTP2_NO_ERROR);
 }
 
 }  // namespace kivo::http

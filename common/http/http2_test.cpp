@@ -96,6 +96,17 @@ TEST(Http2, SendsLongBodiesAsTheClientHasRoom) {
   EXPECT_EQ(client.answers(1)[1].size(), body.size());
 }
 
+// Some clients take a reset for a failure even where it comes behind a whole response.
+TEST(Http2, LetsClientsEndABodyThatNobodyReads) {
+  TestServer server([](Request&) -> Task<Response> { co_return reply(413, "too large"); }, {.http2 = true});
+  Client client(server.address);
+  const Fields post = {{":method", "POST"}, {":scheme", "http"}, {":authority", "here"}, {":path", "/"}};
+  client.send(request(1, post, true) + frame(data, 0, 1, "some"));
+  EXPECT_THAT(client.answers(1), ElementsAre(Pair(1, "too large")));
+  client.send(frame(data, end_stream, 1, "more") + request(3, get("/")));
+  EXPECT_THAT(client.answers(1), ElementsAre(Pair(3, "too large")));
+}
+
 TEST(Http2, CountsResetRequestsUntilTheirWorkHasEnded) {
   std::atomic<int> running = 0, most = 0;
   Signal enough;
