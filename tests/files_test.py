@@ -206,6 +206,29 @@ class Files(unittest.TestCase):
             self.assertEqual((headers["X-Content-Type-Options"], policy.startswith("sandbox "), "same-origin" in policy),
                              ("nosniff", runs, False), kind)
 
+    def test_deleted_tables_come_back(self):
+        self.ask("POST", "/bucket", {"name": "kept"})
+        self.ask("POST", "/object/kept/x", b"x")
+        made = lambda: self.project.sql("""set search_path = pg_catalog;
+            with ours as (select oid from pg_namespace where nspname in ('auth', 'storage', 'realtime')),
+              tables as (select c.oid, relacl, relrowsecurity from pg_class c, ours where relnamespace = ours.oid)
+            select oid::regclass || ' ' || relrowsecurity || relacl::text from tables
+            union all select attrelid::regclass || ' ' || attname || attnotnull from pg_attribute, tables where attrelid = tables.oid and attnum > 0
+            union all select conrelid::regclass || ' ' || pg_get_constraintdef(c.oid) from pg_constraint c, ours where connamespace = ours.oid
+            union all select pubname || prrelid::regclass from pg_publication p join pg_publication_rel on prpubid = p.oid
+            union all select pronamespace::regnamespace || proname from pg_proc, ours where pronamespace = ours.oid order by 1""")
+        before = made()
+        self.project.sql("set client_min_messages = error; drop table auth.known_places, auth.wrong_codes, auth.users, auth.sessions,"
+                         "storage.buckets, realtime.messages cascade; drop function auth.uid() cascade")
+        self.assertNotEqual(made(), before)
+        self.project.stop()
+        self.project.start()
+        self.assertEqual(self.ask("GET", "/object/kept/x")[2], b"x")
+        self.assertEqual(self.project.ask("GET", "/admin/users", key=service)[0], 200)
+        urllib.request.urlopen(urllib.request.Request("http://127.0.0.1:%d/realtime/v1/api/broadcast" % self.project.port,
+                                                      b'{"messages":[]}', {"Authorization": "Bearer " + service}))
+        self.assertEqual(made(), before)
+
     def test_many_at_once_write_one_object(self):
         self.ask("POST", "/bucket", {"name": "race"})
         put = lambda number: self.ask("POST", "/object/race/x", b"%d" % number * 100000, x_upsert="true")[0]

@@ -161,6 +161,13 @@ Task<> handle(Service& service, Request& request, Response& response) {
     for (const std::string& name : call.counted) service.limits.forget(name);
 }
 
+Task<int> serve_accounts(Service& service) {
+  co_await service.database.make_missing(schema_sql);
+  co_return co_await serve({sys::given_listener(0)}, [&](Request& request, Response& response) {
+    return handle(service, request, response);
+  });
+}
+
 }  // namespace
 }  // namespace kivo::guests::auth
 
@@ -169,7 +176,5 @@ int main(int count, char** arguments) {
   static auth::Service service{auth::read_settings()};
   if (count > 1 && std::string_view(arguments[1]) == "migrate")
     return run(migrate(service.settings.login, schema_sql), 1);
-  return run(serve({sys::given_listener(0)}, [](Request& request, Response& response) {
-    return auth::handle(service, request, response);
-  }));
+  return run(auth::serve_accounts(service));
 }

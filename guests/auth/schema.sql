@@ -2,6 +2,17 @@
 -- The other tables hold what is under way. Secrets that people were given stand there as hashes.
 set local search_path = auth;
 
+-- Where somebody has deleted a table, what belonged to its rows goes, too, as it does with each of them.
+do $$
+begin
+  if to_regclass('users') is null then
+    drop table if exists identities, mfa_factors, sessions, known_places, one_time_tokens, flow_state cascade;
+    grant usage on schema auth to anon, authenticated, service_role;
+  end if;
+  if to_regclass('sessions') is null then drop table if exists mfa_amr_claims, refresh_tokens; end if;
+  if to_regclass('mfa_factors') is null then drop table if exists mfa_challenges; end if;
+end $$;
+
 do $$
 begin
   if to_regclass('auth.users') is null then

@@ -297,4 +297,15 @@ Task<int> migrate(Login login, std::string_view script) {
   co_return 1;
 }
 
+Task<> Database::make_missing(std::string_view script) {
+  const Rows missing = co_await look_up(
+      "select string_agg(distinct found[1], ', ')"
+      " from regexp_matches($1, 'create (?:table|function) (?:if not exists )?([a-z_.]+)', 'g') found"
+      " where to_regclass(found[1]) is null and to_regproc(found[1]) is null",
+      {script});
+  if (missing.failed() || missing.text(0).empty()) co_return;
+  std::fprintf(stderr, "made again, as somebody has deleted it: %s\n", missing.text(0).c_str());
+  co_await migrate(options_.login, script);
+}
+
 }  // namespace kivo::guests

@@ -111,6 +111,10 @@ class Database {
   // the last rows of each, or its error.
   Task<std::vector<Rows>> run_each(std::vector<Batch> batches);
 
+  // For each start of a service: runs its migration once more if a table or function of the script is
+  // missing. People delete what they don't know.
+  Task<> make_missing(std::string_view script);
+
  private:
   friend class Transaction;
   struct Turn;

@@ -386,6 +386,14 @@ Task<> tidy(Service& service) {
   }
 }
 
+Task<int> serve_members(Service& service, int listener) {
+  co_await service.database.make_missing(schema_sql);
+  start(service.follower.run());
+  start(tidy(service));
+  co_return co_await serve(
+      {listener}, [&](Request& request, Response& response) { return handle(service, request, response); });
+}
+
 // What the release is asked to do, in the words of the platform's own.
 std::string expression(int count, char** arguments) {
   for (int at = 1; at + 1 < count; ++at)
@@ -413,9 +421,5 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "the port can't be listened on\n");
     return 1;
   }
-  start(service.follower.run());
-  start(tidy(service));
-  return run(serve({listener}, [](Request& request, Response& response) {
-    return realtime::handle(service, request, response);
-  }));
+  return run(realtime::serve_members(service, listener));
 }

@@ -12,7 +12,9 @@ begin
       updated_at timestamp not null default now(),
       primary key (id, inserted_at)
     ) partition by range (inserted_at);
+    drop publication if exists voveraze_realtime_messages_publication;  -- of one that was deleted
     alter table realtime.messages enable row level security;
+    grant usage on schema realtime to anon, authenticated, service_role;
     grant select, insert, update, delete on realtime.messages to anon, authenticated, service_role;
   end if;
 

@@ -148,6 +148,7 @@ Task<> handle(Service& service, Request& request, Response& response) {
 
 // Files whose run was killed between their last byte and their row. Nobody is served yet who could use them.
 Task<int> serve_files(Service& service) {
+  co_await service.database.make_missing(schema_sql);
   for (const std::string& version : undecided_versions()) {
     const Rows found = co_await service.database.ask(
         "select exists (select from storage.objects where version = $1)"

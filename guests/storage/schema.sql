@@ -16,13 +16,14 @@ begin
       updated_at timestamptz default now()
     );
     alter table storage.buckets enable row level security;
+    grant usage on schema storage to anon, authenticated, service_role;
     grant select, insert, update, delete on storage.buckets to anon, authenticated, service_role;
   end if;
 
   if to_regclass('storage.objects') is null then
     create table storage.objects (
       id uuid primary key default gen_random_uuid(),
-      bucket_id text references storage.buckets,
+      bucket_id text,
       name text,
       owner uuid,
       owner_id text,
@@ -52,12 +53,14 @@ begin
     create function storage.extension(name text) returns text immutable language sql
       return substring(name from '[.]([^./]*)$');
   end if;
+
+  if to_regclass('storage.uploads') is null then drop table if exists storage.upload_parts; end if;
 end $$;
 
 create table if not exists storage.uploads (
   id text primary key,
   resumable boolean not null,
-  bucket_id text not null references storage.buckets on delete cascade,
+  bucket_id text not null,
   name text not null,
   size bigint,
   mimetype text,
@@ -78,3 +81,16 @@ create table if not exists storage.upload_parts (
   created_at timestamptz not null default now(),
   primary key (upload_id, number)
 );
+
+-- Buckets that somebody has deleted with their table come back as private ones: their files are still there.
+do $$
+declare
+  made record;
+begin
+  for made in select * from (values ('storage.objects', ''), ('storage.uploads', 'on delete cascade')) _(name, rule) loop
+    continue when exists (select from pg_constraint where conrelid = made.name::regclass and confrelid = 'storage.buckets'::regclass);
+    execute format('insert into storage.buckets (id, name) select distinct bucket_id, bucket_id from %s'
+      ' where bucket_id is not null on conflict do nothing', made.name);
+    execute format('alter table %s add foreign key (bucket_id) references storage.buckets %s', made.name, made.rule);
+  end loop;
+end $$;
