@@ -139,14 +139,16 @@ Task<> delete_bucket(Call& call) {
 
 Task<> empty_bucket(Call& call) {
   while (true) {  // in parts, so that none of them takes long
-    const Rows rows = co_await call.service.database.ask(
-        call.caller,
+    Transaction change(call.service.database, call.caller);
+    const Rows gone = co_await change.ask(
         "delete from storage.objects where ctid = any(array("
         " select ctid from storage.objects where bucket_id = $1 limit 500)) returning version",
         {call.bucket});
-    if (rows.failed()) co_return call.refuse(rows);
-    if (!rows.count()) break;
-    for (size_t row = 0; row < rows.count(); ++row) remove_version(rows.text(row));
+    std::vector<std::string> versions;
+    for (size_t row = 0; row < gone.count(); ++row) versions.push_back(gone.text(row));
+    const Rows done = co_await commit_without(change, std::move(versions));
+    if (done.failed()) co_return call.refuse(done);
+    if (!gone.count()) break;
   }
   const Rows left = co_await call.service.database.ask(
       call.caller,

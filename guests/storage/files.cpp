@@ -18,6 +18,7 @@ constexpr std::int64_t between_syncs = 16 << 20;  // so that none of them takes 
 
 std::string incoming(const std::string& name) { return root + "incoming/" + name; }
 std::string growing(const std::string& name) { return root + "uploads/" + name; }
+std::string mark(const std::string& name) { return root + "doubts/" + name; }
 
 // "" for what is no version of ours: rows can be written by others, too.
 std::string place(const std::string& version) {
@@ -51,23 +52,26 @@ bool settle(const std::string& from, const std::string& version) {
 
 std::vector<std::string> undecided;
 
-// Removes what nobody has written to since it was `forgotten`. Whoever wrote before `ended` doesn't any more.
-bool prepare(const std::string& folder, std::int64_t ended, std::int64_t forgotten) {
-  if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return false;
+struct Seen {
+  std::string name;
+  std::int64_t written;  // in milliseconds
+  bool has_second_name;
+};
+
+// What lies in a folder, which is made if it's missing. None if it can't be used.
+std::optional<std::vector<Seen>> look_into(const std::string& folder) {
+  if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return {};
   DIR* directory = opendir(folder.c_str());
-  if (!directory) return false;
+  if (!directory) return {};
+  std::vector<Seen> found;
   while (const dirent* entry = readdir(directory)) {
-    const std::string path = folder + entry->d_name;
     struct stat about;
-    if (entry->d_name[0] == '.' || stat(path.c_str(), &about)) continue;
-    const std::int64_t written = about.st_mtim.tv_sec * 1000LL + about.st_mtim.tv_nsec / 1000000;
-    if (about.st_nlink > 1 && written < ended)
-      undecided.push_back(entry->d_name);
-    else if (about.st_nlink == 1 && written < forgotten)
-      unlink(path.c_str());
+    if (entry->d_name[0] == '.' || stat((folder + entry->d_name).c_str(), &about)) continue;
+    found.push_back(
+        {entry->d_name, about.st_mtim.tv_sec * 1000LL + about.st_mtim.tv_nsec / 1000000, about.st_nlink > 1});
   }
   closedir(directory);
-  return true;
+  return found;
 }
 
 }  // namespace
@@ -75,8 +79,19 @@ bool prepare(const std::string& folder, std::int64_t ended, std::int64_t forgott
 // Uploads that stall are ended within minutes; those that can be resumed last a day.
 bool prepare_files(std::int64_t alone_since) {
   constexpr std::int64_t hour = 60 * 60 * 1000;
-  const std::int64_t now = time(nullptr) * 1000LL, ended = std::max(alone_since, now - hour);
-  return prepare(incoming(""), ended, ended) && prepare(growing(""), ended, now - 48 * hour);
+  const std::int64_t now = time(nullptr) * 1000LL;
+  const std::int64_t ended = std::max(alone_since, now - hour);  // who wrote before that doesn't any more
+  const auto arriving = look_into(incoming("")), resumable = look_into(growing("")),
+             marks = look_into(mark(""));
+  if (!arriving || !resumable || !marks) return false;
+  for (const Seen& file : *arriving)
+    if (!file.has_second_name && file.written < ended) unlink(incoming(file.name).c_str());
+  for (const Seen& file : *resumable)
+    if (!file.has_second_name && file.written < now - 48 * hour) unlink(growing(file.name).c_str());
+  for (const auto* files : {&arriving, &resumable, &marks})
+    for (const Seen& file : **files)
+      if ((file.has_second_name || files == &marks) && file.written < ended) undecided.push_back(file.name);
+  return true;
 }
 
 std::vector<std::string> undecided_versions() { return std::exchange(undecided, {}); }
@@ -85,10 +100,17 @@ void decide_version(const std::string& version, bool has_row, bool goes_on_growi
   if (!has_row) remove_version(version);
   if (has_row || !goes_on_growing) Growing::remove(version);
   unlink(incoming(version).c_str());
+  trust_version(version);
 }
 
 void doubt_version(const std::string& version) {
-  if (const std::string path = place(version); !path.empty()) link(path.c_str(), growing(version).c_str());
+  if (place(version).empty()) return;
+  const int file = open(mark(version).c_str(), O_WRONLY | O_CREAT, 0600);
+  if (file >= 0) close(file);
+}
+
+void trust_version(const std::string& version) {
+  if (!place(version).empty()) unlink(mark(version).c_str());
 }
 
 NewFile::NewFile(bool summed) : file_(open(incoming(version).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600)) {

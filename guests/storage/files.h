@@ -1,8 +1,10 @@
 // The contents of objects: files below /data, each with a random name, its version. Several runs may share
 // the place, so none touches what another could be writing.
 //
-// A new file has a second name until its row is there. So a run that is killed on the way leaves no file that
-// nobody knows of: the next one finds that name.
+// A new file has a second name until its row is there, and one that is deleted has a mark from before its row
+// goes until it is gone, too. So a run that is killed on the way leaves no file that nobody knows of: the
+// next one finds the name or the mark, and asks the database. A file that merely has no row is left alone:
+// where somebody has deleted the rows, they may come back.
 #pragma once
 
 #include <cstdint>
@@ -19,10 +21,14 @@ namespace kivo::guests::storage {
 // when no other run was there.
 bool prepare_files(std::int64_t alone_since);
 
-// Versions of which only the database knows whether they got their row before their run was killed.
+// Versions of which only the database knows whether they had a row when their run was killed.
 std::vector<std::string> undecided_versions();
 void decide_version(const std::string& version, bool has_row, bool goes_on_growing);
-void doubt_version(const std::string& version);  // leaves it to the next run: the database gave no answer
+
+// Marks a version for the next run, until this one knows better: its row is about to go, or the database gave
+// no answer.
+void doubt_version(const std::string& version);
+void trust_version(const std::string& version);
 
 // A file that is written from its beginning. It is gone with this, unless it is kept: then the version stays.
 class NewFile {

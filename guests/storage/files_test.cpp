@@ -39,6 +39,15 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
   };
   NewFile *cut_off = killed(), *without_row = killed(), *with_row = killed();
   EXPECT_TRUE(without_row->keep() && with_row->keep());
+  std::vector<std::string> older;
+  for (int i = 0; i < 3; ++i) {
+    NewFile file(false);
+    EXPECT_TRUE(file.keep());
+    older.push_back(file.version);
+  }
+  doubt_version(older[0]);  // of these three the first was about to be deleted, and the second was
+  doubt_version(older[1]);
+  trust_version(older[1]);
   const std::string grows = random_name();
   EXPECT_TRUE(Growing::begin(grows) && Growing::add(grows, "all") && Growing::keep(grows));
 
@@ -47,17 +56,19 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
   ASSERT_TRUE(prepare_files(later));
   EXPECT_NE(access(("/data/incoming/" + cut_off->version).c_str(), F_OK), 0);
   const auto versions = undecided_versions();
-  EXPECT_EQ(versions.size(), 3u);
+  EXPECT_EQ(versions.size(), 4u);
   for (const std::string& version : versions)
     decide_version(version, version == with_row->version, version == grows);
 
   EXPECT_TRUE(OpenFile(with_row->version));
   EXPECT_FALSE(OpenFile(without_row->version));
   EXPECT_FALSE(OpenFile(grows));
+  EXPECT_FALSE(OpenFile(older[0]));
+  EXPECT_TRUE(OpenFile(older[1]) && OpenFile(older[2])) << "they merely have no row";
   EXPECT_EQ(Growing::size(grows), 3) << "its client can go on";
   ASSERT_TRUE(prepare_files(later));
   EXPECT_TRUE(undecided_versions().empty());
-  remove_version(with_row->version);
+  for (const std::string& version : {with_row->version, older[1], older[2]}) remove_version(version);
   Growing::remove(grows);
 }
 

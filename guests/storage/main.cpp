@@ -1,5 +1,6 @@
 // The files of a project, in buckets.
 #include <algorithm>
+#include <set>
 
 #include "common/text_file.h"
 #include "guests/lib/settings.h"
@@ -146,18 +147,29 @@ Task<> handle(Service& service, Request& request, Response& response) {
   call.refuse(404, "not_found", "There is no such address");
 }
 
-// Files whose run was killed between their last byte and their row. Nobody is served yet who could use them.
+// Of files whose run was killed while they got their row, or lost it. All in one question, as it reads all
+// rows.
+Task<> decide_versions(Service& service) {
+  const std::vector<std::string> versions = undecided_versions();
+  if (versions.empty()) co_return;
+  std::string list;
+  for (const std::string& version : versions) list += (list.empty() ? "" : ",") + version;
+  const Rows found = co_await service.database.ask(
+      "select version, false from storage.objects where version = any(string_to_array($1, ','))"
+      " union all select version, false from storage.upload_parts where version = any(string_to_array($1, ','))"
+      " union all select id, true from storage.uploads where id = any(string_to_array($1, ','))",
+      {list});
+  if (found.failed()) co_return;  // the next run finds them again
+  std::set<std::string> with_row, growing;
+  for (size_t row = 0; row < found.count(); ++row)
+    (found.text(row, 1) == "t" ? growing : with_row).insert(found.text(row));
+  for (const std::string& version : versions)
+    decide_version(version, with_row.contains(version), growing.contains(version));
+}
+
 Task<int> serve_files(Service& service) {
   co_await service.database.make_missing(schema_sql);
-  for (const std::string& version : undecided_versions()) {
-    const Rows found = co_await service.database.ask(
-        "select exists (select from storage.objects where version = $1)"
-        " or exists (select from storage.upload_parts where version = $1),"
-        " exists (select from storage.uploads where id = $1)",
-        {version});
-    if (found.failed()) break;  // the next run finds them again
-    decide_version(version, found.text(0) == "t", found.text(0, 1) == "t");
-  }
+  co_await decide_versions(service);  // while nobody is served who could use them
   start(tidy_uploads(service));
   co_return co_await serve(
       {sys::given_listener(0), sys::given_listener(1)},

@@ -128,24 +128,39 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
     Transaction change(service.database);
     Ended upload;
     if (!draft.upload.empty()) upload = co_await end_upload(change, draft.upload);
-    std::vector<std::string> replaced = std::move(upload.versions);
     Trial trial{.refusal = upload.refusal};
     if (!trial.refusal) trial = co_await write_row(change, service, caller, draft);
     if (came_late(trial, draft) && tries) continue;
     if (!trial.refusal) {
-      const Rows done = co_await change.commit();
+      std::vector<std::string> replaced = std::move(upload.versions);
       replaced.push_back(trial.old_version);
-      if (done.code.starts_with("08")) {  // nobody knows which of the files have rows now
-        for (const std::string& version : replaced) doubt_version(version);
+      const Rows done = co_await commit_without(change, std::move(replaced));
+      if (!done.failed()) co_return Stored{{}, trial.id};
+      trial.refusal = refusal_of(done);
+      if (is_unknown(done)) {
         doubt_version(draft.version);
-        co_return Stored{refusal_of(done), ""};
+        co_return Stored{trial.refusal, ""};
       }
-      if (done.failed()) trial.refusal = refusal_of(done);
     }
-    if (trial.refusal) replaced = {draft.version};
-    for (const std::string& version : replaced) remove_version(version);
-    co_return Stored{trial.refusal, trial.id};
+    remove_version(draft.version);
+    co_return Stored{trial.refusal, ""};
   }
+}
+
+Task<Rows> commit_without(Transaction& change, std::vector<std::string> versions) {
+  constexpr size_t step = 100;  // after which others have a turn
+  for (size_t i = 0; i < versions.size(); ++i) {
+    if (i % step == step - 1) co_await next_turn();
+    doubt_version(versions[i]);
+  }
+  Rows done = co_await change.commit();
+  if (is_unknown(done)) co_return std::move(done);
+  for (size_t i = 0; i < versions.size(); ++i) {
+    if (i % step == step - 1) co_await next_turn();
+    if (!done.failed()) remove_version(versions[i]);
+    trust_version(versions[i]);
+  }
+  co_return std::move(done);
 }
 
 Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name) {
@@ -210,30 +225,30 @@ Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket,
     if (found.version == last) co_return missing;  // the policies don't allow it
     last = found.version;
     // What was judged is what goes.
-    const Rows gone = co_await service.database.ask(
-        caller,
+    Transaction change(service.database, caller);
+    const Rows gone = co_await change.ask(
         "delete from storage.objects where bucket_id = $1 and name collate \"C\" = $2"
         " and coalesce(version, '') = $3",
         {bucket, name, found.version});
-    if (gone.code.starts_with("08")) doubt_version(found.version);
-    if (gone.failed()) co_return refusal_of(gone);
-    if (!gone.affected) continue;
-    remove_version(found.version);
-    co_return Refusal{};
+    if (!gone.failed() && !gone.affected) continue;
+    const Rows done = co_await commit_without(change, {found.version});
+    co_return done.failed() ? refusal_of(done) : Refusal{};
   }
 }
 
 Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names) {
-  Rows rows = co_await service.database.ask(
-      caller,
+  Transaction change(service.database, caller);
+  Rows rows = co_await change.ask(
       "with gone as (delete from storage.objects where bucket_id = $1 and name collate \"C\" in"
       "   (select jsonb_array_elements_text($2::jsonb)) returning *)"
       " select coalesce(jsonb_agg(to_jsonb(gone)), '[]'), string_agg(version, ' ') from gone",
       {bucket, names});
   if (rows.failed()) co_return std::move(rows);
-  const std::string versions = rows.text(0, 1);
-  for (std::string_view rest = versions; !rest.empty();) remove_version(std::string(cut(rest, ' ')));
-  co_return std::move(rows);
+  std::vector<std::string> versions;
+  const std::string all = rows.text(0, 1);
+  for (std::string_view rest = all; !rest.empty();) versions.emplace_back(cut(rest, ' '));
+  Rows done = co_await commit_without(change, std::move(versions));
+  co_return done.failed() ? std::move(done) : std::move(rows);
 }
 
 Task<Ended> end_upload(Transaction& change, std::string id) {
@@ -261,12 +276,11 @@ Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
   Batch batch(caller);  // whose rights all that follows has, too
   batch.add("delete from storage.buckets where id = $1", {bucket});
   Rows gone = co_await change.run(std::move(batch));
-  const Rows done = co_await change.commit();
-  if (done.failed()) co_return done;
-  for (size_t row = 0; gone.affected && row < begun.count(); ++row) {
-    Growing::remove(begun.text(row));
-    remove_version(begun.text(row, 1));
-  }
+  std::vector<std::string> versions;
+  for (size_t row = 0; gone.affected && row < begun.count(); ++row) versions.push_back(begun.text(row, 1));
+  Rows done = co_await commit_without(change, std::move(versions));
+  if (done.failed()) co_return std::move(done);
+  for (size_t row = 0; gone.affected && row < begun.count(); ++row) Growing::remove(begun.text(row));
   co_return std::move(gone);
 }
 

@@ -58,6 +58,10 @@ Task<Stored> copy_object(Service& service, Caller caller, Source source, Draft d
 Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket, std::string name,
                             Conditions conditions);
 
+// Ends a change by which these versions lose their rows: their files go with it, even if this run is killed.
+Task<Rows> commit_without(Transaction& change, std::vector<std::string> versions);
+inline bool is_unknown(const Rows& done) { return done.code.starts_with("08"); }  // whether it was made
+
 // Deletes what the caller may delete of these names (a JSON array), and gives the rows, as JSON.
 Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, std::string names);
 

@@ -224,19 +224,29 @@ Task<> abort_upload(Call& call) {
   call.response.status = 204;
 }
 
+namespace {
+
+Task<> end_old_uploads(Service& service) {
+  Transaction change(service.database);
+  const Rows old = co_await change.ask(
+      "with old as (select id from storage.uploads"
+      "    where created_at < now() - case when resumable then interval '1 day' else interval '7 days' end),"
+      "  parts as (select version from storage.upload_parts where upload_id in (select id from old)),"
+      "  gone as (delete from storage.uploads where id in (select id from old))"
+      " select id, false from old union all select version, true from parts");
+  std::vector<std::string> parts;
+  for (size_t row = 0; row < old.count(); ++row)
+    if (old.text(row, 1) == "t") parts.push_back(old.text(row));
+  const Rows done = co_await commit_without(change, std::move(parts));
+  for (size_t row = 0; !done.failed() && row < old.count(); ++row)
+    if (old.text(row, 1) != "t") Growing::remove(old.text(row));
+}
+
+}  // namespace
+
 Task<> tidy_uploads(Service& service) {
   while (true) {
-    const Rows old = co_await service.database.ask(
-        "with old as (select id from storage.uploads"
-        "    where created_at < now() - case when resumable then interval '1 day' else interval '7 days' end),"
-        "  parts as (select version from storage.upload_parts where upload_id in (select id from old)),"
-        "  gone as (delete from storage.uploads where id in (select id from old))"
-        " select id, false from old union all select version, true from parts");
-    for (size_t row = 0; !old.failed() && row < old.count(); ++row)
-      if (old.text(row, 1) == "t")
-        remove_version(old.text(row));
-      else
-        Growing::remove(old.text(row));
+    co_await end_old_uploads(service);
     co_await sleep_until(now() + 60 * minute);
   }
 }

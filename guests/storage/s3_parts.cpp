@@ -35,22 +35,23 @@ Task<bool> has_upload(Call& call) { co_return is_there(call, co_await find_uploa
 
 // Keeps a part, in place of an earlier one of the same number.
 Task<> keep_part(Call& call, std::string version, std::int64_t size, std::string etag) {
+  Transaction change(call.service.database);
   Batch batch;
   batch.add("select from storage.uploads where id = $1 for no key update", {call.parameter("uploadId")});
-  batch.add("select version from storage.upload_parts where upload_id = $1 and number = $2",
-            {call.parameter("uploadId"), call.parameter("partNumber")});
   batch.add(
-      "insert into storage.upload_parts (upload_id, number, version, size, etag) values ($1, $2, $3, $4, $5)"
-      " on conflict (upload_id, number) do update set version = excluded.version, size = excluded.size,"
-      "   etag = excluded.etag, created_at = now()",
+      "with old as (select version from storage.upload_parts where upload_id = $1 and number = $2),"
+      " kept as (insert into storage.upload_parts (upload_id, number, version, size, etag)"
+      "   values ($1, $2, $3, $4, $5) on conflict (upload_id, number) do update"
+      "   set version = excluded.version, size = excluded.size, etag = excluded.etag, created_at = now())"
+      " select version from old",
       {call.parameter("uploadId"), call.parameter("partNumber"), version, size, etag});
-  const auto results = co_await call.service.database.run(std::move(batch));
-  if (results[2].failed()) {
-    results[2].code.starts_with("08") ? doubt_version(version) : remove_version(version);
-    if (results[2].code == "23503") co_return refuse(call, "NoSuchUpload");
-    co_return refuse(call, refusal_of(results[2]));
+  const Rows old = co_await change.run(std::move(batch));
+  const Rows done = co_await commit_without(change, {old.count() ? old.text(0) : ""});
+  if (done.failed()) {
+    is_unknown(done) ? doubt_version(version) : remove_version(version);
+    if (done.code == "23503") co_return refuse(call, "NoSuchUpload");
+    co_return refuse(call, refusal_of(done));
   }
-  if (results[1].count()) remove_version(results[1].text(0));
   call.response.headers.set("ETag", "\"" + etag + "\"");
 }
 
@@ -187,11 +188,10 @@ Task<> complete_parts(Call& call, SignedBody& body) {
 Task<> abort_parts(Call& call, SignedBody&) {
   if (!co_await has_upload(call)) co_return;
   Transaction change(call.service.database);
-  const Ended ended = co_await end_upload(change, call.parameter("uploadId"));
-  const Rows done = co_await change.commit();
-  if (ended.refusal || done.failed())
-    co_return refuse(call, ended.refusal ? ended.refusal : refusal_of(done));
-  for (const std::string& version : ended.versions) remove_version(version);
+  Ended ended = co_await end_upload(change, call.parameter("uploadId"));
+  if (ended.refusal) co_return refuse(call, ended.refusal);
+  const Rows done = co_await commit_without(change, std::move(ended.versions));
+  if (done.failed()) co_return refuse(call, refusal_of(done));
   call.response.status = 204;
 }
 
