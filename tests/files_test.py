@@ -42,11 +42,12 @@ class Files(unittest.TestCase):
                        "use_https = False\nbucket_location = local\n" % (host, host))
         s3 = lambda *command: self.run_client("s3cmd", "--no-progress", "-c", self.work + "s3cfg", *command)
         s3("mb", "s3://cmd")
-        s3("put", "--multipart-chunk-size-mb=5", self.work + "large", "s3://cmd/a/ü & <b>/large")
+        s3("put", "--multipart-chunk-size-mb=5", "--add-header=Content-Disposition: attachment", self.work + "large", "s3://cmd/a/ü & <b>/large")
         self.assertIn("a/", s3("ls", "s3://cmd/"))
         s3("get", "s3://cmd/a/ü & <b>/large", self.work + "back")
         with open(self.work + "back", "rb") as file: self.assertEqual(file.read(), self.content)
         s3("cp", "s3://cmd/a/ü & <b>/large", "s3://cmd/copy")
+        self.assertEqual(self.ask("HEAD", "/object/cmd/copy")[1]["Content-Disposition"], "attachment")
         s3("del", "--recursive", "--force", "s3://cmd/")
         s3("rb", "s3://cmd")
 

@@ -17,12 +17,7 @@ namespace {
 using http::Request;
 
 constexpr std::string_view render_prefix = "/storage/v1/render/image/",
-                           signed_prefix = "/storage/v1/object/sign/", s3_path = "/storage/v1/s3",
-                           functions_prefix = "/functions/v1/";
-
-bool is_below(std::string_view path, std::string_view folder) {
-  return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
-}
+                           signed_prefix = "/storage/v1/object/sign/", functions_prefix = "/functions/v1/";
 
 // ------------------------------------------------------------------------- Images
 
@@ -168,7 +163,7 @@ std::optional<Rendering> admit(Request& request, const Route& route) {
   if (request.headers.count("authorization") > 1) throw Refusal{401, "invalid_bearer_token"};
 
   auto rendered = rendering(request, route);
-  const bool s3 = is_below(request.path(), s3_path);  // it signs its requests itself
+  const bool s3 = is_s3(request.path());
   if (s3 && !route.s3_enabled) throw Refusal{404, "s3_disabled"};
   const std::optional<bool> wants_token = function_wants_token(request, route);
 

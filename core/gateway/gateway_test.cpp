@@ -242,6 +242,11 @@ TEST_F(GatewayTest, OpensItsAnswersToAllowedPagesAlone) {
   EXPECT_EQ(
       ask("GET", "/x", {{"origin", "http://localhost:3001"}}).headers.count("access-control-allow-origin"),
       0u);
+  // What pages send for S3's clients has any name.
+  const Fields upload = {{"origin", "http://localhost:3000"},
+                         {"access-control-request-headers", "content-md5,x-amz-meta-colour"}};
+  EXPECT_EQ(ask("OPTIONS", "/storage/v1/s3/b/x", upload).headers.get("access-control-allow-headers"),
+            "content-md5,x-amz-meta-colour");
 }
 
 TEST_F(GatewayTest, RoutesFunctionsAndSignedStorageRequests) {

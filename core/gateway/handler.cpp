@@ -118,7 +118,7 @@ class Gateway {
       answer = refused(refusal);
     }
     remove_cors(answer.response.headers);
-    if (origin) add_cors(answer.response.headers, *origin);
+    if (origin) add_cors(answer.response.headers, *origin, request);
     co_return answer;
   }
 

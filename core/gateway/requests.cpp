@@ -72,6 +72,11 @@ bool is_public(std::string_view method, std::string_view path) {
   return false;
 }
 
+bool is_s3(std::string_view path) {
+  constexpr std::string_view place = "/storage/v1/s3";
+  return path.starts_with(place) && (path.size() == place.size() || path[place.size()] == '/');
+}
+
 std::string client_address(const http::Request& request) {
   std::string_view last;
   for (const auto& [name, value] : request.headers)
@@ -92,11 +97,15 @@ http::Response message(int status, std::string_view text) {
   return response;
 }
 
-void add_cors(http::Headers& headers, std::string_view origin) {
-  headers.set("access-control-allow-origin", origin);
-  headers.add("vary", "Origin");
-  for (auto [name, value] : cors_headers) headers.set(name, value);
-  if (origin == "null") headers.remove("access-control-allow-credentials");  // an uploaded page
+void add_cors(http::Headers& response, std::string_view origin, const http::Request& request) {
+  response.set("access-control-allow-origin", origin);
+  response.add("vary", "Origin");
+  for (auto [name, value] : cors_headers) response.set(name, value);
+  if (origin == "null") response.remove("access-control-allow-credentials");  // an uploaded page
+  // Programs have pages send what they have signed, under names of which there is no end.
+  if (const auto wishes = request.headers.find("access-control-request-headers");
+      wishes && is_s3(request.path()))
+    response.set("access-control-allow-headers", *wishes);
 }
 
 void remove_cors(http::Headers& headers) {

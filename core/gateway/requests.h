@@ -23,6 +23,8 @@ bool asks_about_uploads(const http::Request& request);
 // Whether anyone may ask for this, as a browser does that follows a link.
 bool is_public(std::string_view method, std::string_view path);
 
+bool is_s3(std::string_view path);  // whose requests are signed, and need no key
+
 // The address of who sent the request: what the last proxy before this machine saw, else the connection's
 // own. Of IPv6 it is the network's, as each client has 2^64 addresses there.
 std::string client_address(const http::Request& request);
@@ -30,8 +32,8 @@ std::string client_address(const http::Request& request);
 // {"error":TEXT}
 http::Response message(int status, std::string_view text);
 
-// Lets pages of `origin` read the response.
-void add_cors(http::Headers& headers, std::string_view origin);
+// Lets pages of `origin` send the request, and read the response.
+void add_cors(http::Headers& response, std::string_view origin, const http::Request& request);
 void remove_cors(http::Headers& headers);
 
 }  // namespace kivo::gateway

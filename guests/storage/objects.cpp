@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/file_metadata.h"
 #include "guests/lib/crypto.h"
 
 namespace kivo::guests::storage {
@@ -73,7 +74,7 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
   const Rows bucket = co_await change.ask(
       "select $2::bigint <= coalesce(file_size_limit, $2::bigint), coalesce(allowed_mime_types, '{}') = '{}'"
       "   or exists (select from unnest(allowed_mime_types) type where type in ($3, '*/*')"
-      "     or type = split_part($3, '/', 1) || '/*') from storage.buckets where id = $1",
+      "     or type = split_part($3, '/', 1) || '/*'), public from storage.buckets where id = $1",
       {draft.bucket, draft.size, plain_type});
   if (bucket.failed()) co_return Trial{.refusal = refusal_of(bucket)};
   if (!bucket.count()) co_return refused(404, "Bucket not found", "Bucket not found");
@@ -81,6 +82,8 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
     co_return refused(413, "Payload too large", "The object exceeded the maximum allowed size");
   if (bucket.text(0, 1) != "t")
     co_return refused(415, "invalid_mime_type", "The bucket doesn't take this type of file");
+  if (draft.open && bucket.text(0, 2) != "t")
+    co_return refused(501, "NotImplemented", "Only public buckets have files that everybody may read");
 
   const Rows old = co_await change.ask(
       "select id, version from storage.objects where bucket_id = $1 and name collate \"C\" = $2 for update",
@@ -115,10 +118,22 @@ bool came_late(const Trial& trial, const Draft& draft) {
   return draft.replaces && trial.refusal.status == 409;
 }
 
+Task<Refusal> judge_metadata(Transaction& change, std::string metadata) {
+  const Refusal wrong{400, "InvalidRequest", "Metadata is a JSON object of at most 2 KiB"};
+  const auto read = Json::read(metadata);
+  // A few signs can be a long number, so even those aren't taken that are much too many.
+  if (!read || !read->is_object() || metadata.size() > 4 * largest_file_metadata) co_return wrong;
+  const Rows fits =
+      co_await change.ask("select octet_length($1::jsonb::text) <= $2", {metadata, largest_file_metadata});
+  co_return fits.failed() ? refusal_of(fits) : fits.text(0) == "t" ? Refusal{} : wrong;
+}
+
 }  // namespace
 
 Task<Refusal> try_object(Service& service, Caller caller, Draft draft) {
   Transaction undone(service.database);
+  if (!draft.metadata.empty())
+    if (const Refusal why = co_await judge_metadata(undone, draft.metadata)) co_return why;
   const Trial trial = co_await write_row(undone, service, caller, draft);
   co_return came_late(trial, draft) ? Refusal{} : trial.refusal;
 }

@@ -6,11 +6,17 @@
 
 namespace kivo::guests::storage {
 
+// What S3's clients say of a file to those who read it. It's kept in the metadata, by these names: the others
+// that such clients send are in lower case there.
+inline constexpr std::string_view file_headers[] = {"Content-Disposition", "Content-Encoding",
+                                                    "Content-Language", "Expires"};
+
 // What an object is to become.
 struct Draft {
   std::string bucket, name;
   std::string type = "application/octet-stream", cache_control = "no-cache";
   std::string metadata = {};   // a JSON object, or ""
+  bool open = false;           // meant for everybody, so only for public buckets
   bool replaces = false;       // what is there
   Conditions conditions = {};  // for what is there
   std::int64_t size = 0;

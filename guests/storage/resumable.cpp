@@ -171,9 +171,6 @@ Task<> begin_upload(Call& call) {
     else
       co_return call.refuse(400, "InvalidRequest", "Unknown name in Upload-Metadata: " + std::string(name));
   }
-  const auto metadata = Json::read(draft.metadata);
-  if (!draft.metadata.empty() && (!metadata || !metadata->is_object() || draft.metadata.size() > 2048))
-    co_return call.refuse(400, "InvalidRequest", "Metadata is a JSON object of at most 2 KiB");
   if (!is_name(draft.name)) co_return call.refuse(400, "InvalidKey", "An object can't have this name");
   if (const Refusal why = co_await try_object(call.service, call.caller, draft)) co_return call.refuse(why);
 

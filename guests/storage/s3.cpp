@@ -37,7 +37,9 @@ constexpr Operation operations[] = {
     {object, "DELETE", "uploadId", "", abort_parts},
     {object, "DELETE", "", "", remove_object},
     {object, "GET", "uploadId", "part-number-marker max-parts", list_parts},
-    {object, "GET", "", "response-content-type response-content-disposition response-cache-control",
+    {object, "GET", "",
+     "response-content-type response-cache-control response-content-disposition response-content-encoding"
+     " response-content-language response-expires",
      get_object},
     {object, "HEAD", "", "", get_object},
 };

@@ -5,9 +5,25 @@
 
 namespace kivo::guests::storage::s3 {
 
+namespace {
+
+// How a file is encoded, apart from the way in which it was sent.
+std::string without_chunks(std::string_view list) {
+  std::string encodings;
+  while (!list.empty())
+    if (const std::string_view one = trim_blanks(cut(list, ',')); lower_ascii(one) != "aws-chunked")
+      encodings += (encodings.empty() ? "" : ", ") + std::string(one);
+  return encodings;
+}
+
+}  // namespace
+
 std::optional<Draft> read_draft(Call& call) {
   Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true, .conditions = call.conditions};
   std::string metadata;
+  auto keep = [&](std::string_view name, std::string_view value) {
+    metadata += (metadata.empty() ? "" : ",") + json::quoted(name) + ":" + json::quoted(value);
+  };
   for (const auto& [header, value] : call.request.headers) {
     const std::string name = lower_ascii(header);
     if (name == "content-type")
@@ -15,24 +31,28 @@ std::optional<Draft> read_draft(Call& call) {
     else if (name == "cache-control")
       draft.cache_control = value;
     else if (name.starts_with("x-amz-meta-"))
-      metadata += (metadata.empty() ? "" : ",") + json::quoted(name.substr(11)) + ":" + json::quoted(value);
+      keep(name.substr(11), value);
+    else if (name == "x-amz-acl" && value == "public-read")
+      draft.open = true;
     else if ((name == "x-amz-acl" && value != "private") ||
              (name == "x-amz-storage-class" && value != "STANDARD") || name == "x-amz-tagging" ||
-             name == "content-disposition" || name == "content-language" || name == "expires" ||
              name.starts_with("x-amz-server-side") || name.starts_with("x-amz-object-lock") ||
-             name.starts_with("x-amz-grant") || name == "x-amz-website-redirect-location" ||
-             (name == "content-encoding" && lower_ascii(value) != "aws-chunked" && !value.empty())) {
+             name.starts_with("x-amz-grant") || name == "x-amz-website-redirect-location") {
       refuse(call, "NotImplemented", "This header isn't supported: " + header + ": " + value);
       return {};
     }
   }
+  for (const std::string_view header : file_headers) {
+    std::string value = call.header(header);
+    if (header == "Content-Encoding") value = without_chunks(value);
+    if (!value.empty()) keep(header, value);
+  }
+  // A date by which caches let go of it counts only where nothing else is said to them.
+  if (call.request.headers.find("expires") && !call.request.headers.find("cache-control"))
+    draft.cache_control.clear();
   if (!metadata.empty()) draft.metadata = "{" + metadata + "}";
-  if (draft.metadata.size() > 2048)
-    refuse(call, "InvalidArgument", "Metadata has at most 2 KiB");
-  else if (!is_name(call.name))
-    refuse(call, "InvalidArgument", "An object can't have this name");
-  else
-    return draft;
+  if (is_name(call.name)) return draft;
+  refuse(call, "InvalidArgument", "An object can't have this name");
   return {};
 }
 
@@ -91,11 +111,13 @@ Task<> get_object(Call& call, SignedBody&) {
     if (const std::string type = call.parameter("response-content-type"); !type.empty()) shown.type = type;
     if (const std::string wish = call.parameter("response-cache-control"); !wish.empty())
       shown.cache_control = wish;
-    if (const std::string wish = call.parameter("response-content-disposition"); !wish.empty())
-      call.response.headers.set("Content-Disposition", wish);
+    for (const std::string_view header : file_headers)
+      if (const std::string wish = call.parameter("response-" + lower_ascii(header)); !wish.empty())
+        call.response.headers.set(std::string(header), wish);
     int missing = 0;
     const auto metadata = Json::read(shown.metadata);
     for (const auto& [name, value] : (metadata ? *metadata : Json()).members()) {
+      if (std::ranges::find(file_headers, name) != std::end(file_headers)) continue;
       const auto text = value.text();
       const bool fits = text && can_be_header(name, *text);
       if (fits) call.response.headers.set("x-amz-meta-" + name, *text);
@@ -134,7 +156,10 @@ Task<> put_copy(Call& call, SignedBody&) {
   auto draft = read_draft(call);
   const auto source = draft ? read_source(call) : std::nullopt;
   if (!source) co_return;
-  if (call.header("x-amz-metadata-directive") != "REPLACE") draft->type.clear();
+  if (call.header("x-amz-metadata-directive") != "REPLACE")
+    draft->type.clear();
+  else if (const Refusal why = co_await try_object(call.service, service_role, *draft))
+    co_return refuse(call, why);
   const Stored stored = co_await copy_object(call.service, service_role, *source, *draft);
   if (stored.refusal) co_return refuse(call, stored.refusal);
   const Found found = co_await find_object(call.service, service_role, call.bucket, call.name);

@@ -49,10 +49,12 @@ Task<Refusal> send_object(Call& call, Caller caller, std::function<void(Found&)>
   if (found.refusal) co_return found.refusal;
   const int outcome = call.conditions.judge(found.etag, found.date);
   if (outcome == 412) co_return unfit;
-  if (change) change(found);
-  auto tell = [&](const char* name, const std::string& value) {
-    if (!value.empty()) response.headers.set(name, value);
+  auto tell = [&](std::string_view name, const std::string& value) {
+    if (!value.empty()) response.headers.set(std::string(name), value);
   };
+  if (const auto metadata = Json::read(found.metadata))
+    for (const std::string_view header : file_headers) tell(header, (*metadata)[header].text().value_or(""));
+  if (change) change(found);
   tell("Cache-Control", found.cache_control);
   tell("ETag", found.etag);
   tell("Last-Modified", found.date);

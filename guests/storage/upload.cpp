@@ -104,12 +104,6 @@ Task<Refusal> take_body(Call& call, NewFile& file) {
   co_return Refusal{};
 }
 
-// A JSON object of the user's own, at most as long as other projects take it. "" is fine.
-bool is_metadata(const std::string& text) {
-  const auto read = Json::read(text);
-  return text.empty() || (text.size() <= 2048 && read && read->is_object());
-}
-
 }  // namespace
 
 Task<> upload(Call& call) {
@@ -125,8 +119,6 @@ Task<> upload(Call& call) {
     if (!metadata) co_return call.refuse(400, "InvalidRequest", "x-metadata has to be base64");
     draft.metadata = *metadata;
   }
-  if (!is_metadata(draft.metadata))
-    co_return call.refuse(400, "InvalidRequest", "Metadata is a JSON object of at most 2 KiB");
   if (!form) draft.size = call.request.size().value_or(0);
   if (const Refusal why = co_await try_object(call.service, call.caller, draft);
       why && !(form && why.status == 415))
@@ -147,8 +139,9 @@ Task<> upload(Call& call) {
     if (!why.empty())
       co_return call.refuse(reader.full() ? 413 : 400, reader.full() ? "Payload too large" : "InvalidRequest",
                             why);
-    if (!is_metadata(draft.metadata))
-      co_return call.refuse(400, "InvalidRequest", "Metadata is a JSON object of at most 2 KiB");
+    if (!draft.metadata.empty())
+      if (const Refusal refusal = co_await try_object(call.service, call.caller, draft))
+        co_return call.refuse(refusal);
   } else if (const Refusal why = co_await take_body(call, file)) {
     co_return call.refuse(why);
   }
