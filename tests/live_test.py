@@ -319,6 +319,24 @@ class Live(unittest.TestCase):
         replies = [good.ask("realtime:%d" % number, "phx_join", {"config": {}})["status"] for number in range(300)]
         self.assertEqual((replies[0], replies[-1]), ("ok", "error"))
 
+    def test_who_says_and_shows_much_ends_nobodys_connection(self):
+        one, two, anyone = Socket(self.project.port, user(1)), Socket(self.project.port, user(2)), token({"role": "anon"})
+        one.join("loud")
+        show = lambda client, size: client.ask("realtime:loud", "presence", {"event": "track", "payload": {"x": "y" * size}})["status"]
+        strangers, shown = [], []
+        while "error" not in shown and len(shown) < 60:  # all of them are the same one's
+            strangers.append(Socket(self.project.port, anyone))
+            strangers[-1].join("loud")
+            shown.append(show(strangers[-1], 15_000))
+        self.assertEqual((shown[0], shown[-1], show(one, 15_000)), ("ok", "error", "ok"))
+
+        two.join("talk")
+        one.join("talk")
+        with ThreadPoolExecutor() as pool:
+            heard = pool.submit(lambda: [two.hear("broadcast")["event"] for _ in range(300)])
+            for number in range(300): one.say("realtime:talk", "broadcast", {"event": str(number), "payload": "x" * 60_000})
+            self.assertEqual(heard.result(), [str(number) for number in range(300)])
+
     def test_the_database_sleeps_when_nobody_listens(self):
         client = Socket(self.project.port, service)
         client.join("x", postgres_changes=[{"schema": "public"}])

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <list>
-#include <unordered_map>
 
 #include "guests/lib/json.h"
+#include "guests/lib/room.h"
 #include "guests/lib/system.h"
 #include "guests/lib/text.h"
 
@@ -17,33 +17,7 @@ namespace {
 constexpr size_t largest_head = 64 << 10, most_clients = 2000;
 constexpr Time idle_limit = 5 * minute, head_limit = 30 * second;
 
-// The memory that bodies take, those of all clients together.
-class Room {
- public:
-  // False if the client would have more than he leaves to others.
-  bool take(const std::string& client, size_t size) {
-    size_t& own = clients_[client];
-    if (own + size > all - std::min(all, taken_ + size)) {
-      if (!own) clients_.erase(client);
-      return false;
-    }
-    own += size;
-    taken_ += size;
-    return true;
-  }
-  void give_back(const std::string& client, size_t size) {
-    if (!size) return;
-    taken_ -= size;
-    const auto own = clients_.find(client);
-    if (!(own->second -= size)) clients_.erase(own);
-  }
-
- private:
-  static constexpr size_t all = 256 << 20;
-  size_t taken_ = 0;
-  std::unordered_map<std::string, size_t> clients_;  // what each has
-};
-Room room;
+Room room(256 << 20);  // for bodies
 
 }  // namespace
 

@@ -1,5 +1,8 @@
 #include "guests/lib/websocket.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "guests/lib/crypto.h"
 #include "guests/lib/json.h"
 #include "guests/lib/text.h"
@@ -8,17 +11,12 @@ namespace kivo::guests {
 namespace {
 
 enum Kind { more = 0, text = 1, binary_data = 2, goodbye = 8, ping = 9, pong = 10 };
-constexpr size_t most_unread = 4 << 20;
+constexpr size_t most_unread = 4 << 20, piece = 64 << 10;  // of one client
 
-// What all clients together have said in part, and not read yet. Where that is much, those go who are behind.
-constexpr size_t most_begun = 64 << 20, most_unread_together = 256 << 20, little = 64 << 10;
-size_t begun = 0, unread = 0;
-
-struct Begun {
-  size_t size = 0;
-  void is(size_t now) { begun += now - std::exchange(size, now); }
-  ~Begun() { is(0); }
-};
+// What all clients together have said in part, and not read yet.
+constexpr size_t most_kept = 256 << 20;
+size_t kept = 0;
+std::vector<WebSocket*> all;
 
 }  // namespace
 
@@ -45,6 +43,15 @@ long frames::read(std::string_view received, Frame& frame) {
   return long(begin + 4 + size);
 }
 
+SharedText::SharedText(std::string text) : text(std::move(text)) { kept += this->text.size(); }
+SharedText::~SharedText() { kept -= text.size(); }
+
+WebSocket::WebSocket(Response& response) : response_(response) { all.push_back(this); }
+WebSocket::~WebSocket() {
+  std::erase(all, this);
+  kept -= begun_;
+}
+
 Task<bool> WebSocket::accept(const Request& request) {
   const std::string key = request.headers.get("sec-websocket-key");
   const bool fine = request.method == "GET" && has_word(request.headers.get("upgrade"), "websocket") &&
@@ -66,18 +73,15 @@ Task<bool> WebSocket::accept(const Request& request) {
 
 Task<std::optional<std::string>> WebSocket::read(Time limit) {
   std::string message;
-  Begun mine;
+  auto begun = [this](size_t size) { kept += size - std::exchange(begun_, size); };
   int kind = more;
   while (!closed_) {
     frames::Frame frame;
     const long used = frames::read(stream_->received(), frame);
     if (used == 0) {
-      mine.is(message.size() + stream_->received().size());
-      if (begun > most_begun && mine.size > little) {
-        close(1013, "There is no room for this message just now");
-        break;
-      }
-      if (!co_await stream_->receive(limit)) break;
+      begun(message.size() + stream_->received().size());
+      make_room();
+      if (closed_ || !co_await stream_->receive(limit)) break;
       continue;
     }
     if (used < 0) {
@@ -104,6 +108,7 @@ Task<std::optional<std::string>> WebSocket::read(Time limit) {
       close(1007);
       break;
     }
+    begun(0);
     co_return std::move(message);
   }
   closed_ = true;
@@ -112,6 +117,9 @@ Task<std::optional<std::string>> WebSocket::read(Time limit) {
 }
 
 void WebSocket::send(std::string_view message, bool binary) { frame(binary ? binary_data : text, message); }
+void WebSocket::send(std::string_view begin, SharedTextPtr middle, std::string_view end) {
+  frame(text, begin, std::move(middle), end);
+}
 
 void WebSocket::close(int code, std::string_view reason) {
   if (closed_) return;
@@ -120,45 +128,63 @@ void WebSocket::close(int code, std::string_view reason) {
 }
 
 void WebSocket::hang_up() {
-  closed_ = true;
-  stream_->hang_up();
+  closed_ = hung_up_ = true;
+  for (const Piece& piece : out_) unread_ -= piece.bytes().size();
+  out_.clear();
+  kept -= std::exchange(own_, 0) + std::exchange(begun_, 0);
+  if (stream_) stream_->hang_up();
 }
 
-void WebSocket::frame(int kind, std::string_view bytes) {
+// So others keep their connection, whatever somebody has us keep for him.
+void WebSocket::make_room() {
+  if (kept <= most_kept) return;
+  const auto behind = [](const WebSocket* one) { return one->hung_up_ ? 0 : one->unread_ + one->begun_; };
+  (*std::ranges::max_element(all, {}, behind))->hang_up();
+}
+
+void WebSocket::frame(int kind, std::string_view begin, SharedTextPtr middle, std::string_view end) {
   if (closed_ || !stream_) return;
-  const size_t most = unread < most_unread_together / 2 ? most_unread : little;
-  if (unread_ > most || unread + bytes.size() > most_unread_together) return hang_up();  // nobody reads there
-  const size_t size = bytes.size(), before = out_.size();
-  out_ += char(0x80 | kind);
-  out_ += char(size < 126 ? size : size <= UINT16_MAX ? 126 : 127);
+  if (unread_ > most_unread) return hang_up();  // nobody reads there
+  const size_t size = begin.size() + (middle ? middle->text.size() : 0) + end.size();
+  std::string head{char(0x80 | kind), char(size < 126 ? size : size <= UINT16_MAX ? 126 : 127)};
   const int digits = size < 126 ? 0 : size <= UINT16_MAX ? 2 : 8;
-  for (int i = digits; i--;) out_ += char(std::uint64_t(size) >> 8 * i);
-  out_ += bytes;
-  count(std::int64_t(out_.size() - before));
-  if (!writing_) start(write_all());
+  for (int i = digits; i--;) head += char(std::uint64_t(size) >> 8 * i);
+  add(head);
+  add(begin);
+  if (middle && middle->text.size() > piece / 4) {
+    unread_ += middle->text.size();
+    out_.push_back({.shared = std::move(middle)});
+  } else if (middle) {
+    add(middle->text);  // to send it together with the rest is quicker
+  }
+  add(end);
+  make_room();
+  if (!writing_ && !closed_) start(write_all());
 }
 
-void WebSocket::count(std::int64_t bytes) {
-  unread_ += size_t(bytes);
-  unread += size_t(bytes);
+void WebSocket::add(std::string_view bytes) {
+  if (bytes.empty()) return;
+  if (out_.empty() || out_.back().shared || out_.back().own.size() > piece) out_.emplace_back();
+  out_.back().own += bytes;
+  unread_ += bytes.size();
+  own_ += bytes.size();
+  kept += bytes.size();
 }
 
 Task<> WebSocket::write_all() {
   writing_ = true;
   while (!out_.empty()) {
-    const std::string all = std::exchange(out_, {});
-    for (std::string_view rest = all; !rest.empty();) {
-      const std::string_view part = rest.substr(0, little);
-      if (!co_await stream_->write(part)) {
-        closed_ = true;
-        out_.clear();
-        stream_->hang_up();
-        count(-std::int64_t(unread_));
-        break;
-      }
-      count(-std::int64_t(part.size()));
+    const Piece next = std::move(out_.front());
+    out_.pop_front();
+    for (std::string_view rest = next.bytes(); !rest.empty();) {
+      const std::string_view part = rest.substr(0, piece);
+      if (!hung_up_ && !co_await stream_->write(part)) hang_up();
+      unread_ -= part.size();
       rest.remove_prefix(part.size());
     }
+    const size_t own = std::min(own_, next.own.size());  // it may have been given up meanwhile
+    own_ -= own;
+    kept -= own;
   }
   writing_ = false;
   written_.raise();

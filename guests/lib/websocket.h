@@ -7,16 +7,30 @@
 //   }
 //
 // Any task may send at any time, and never waits: what the client doesn't take yet is kept, up to a limit.
+// Where all clients together keep too much, those go who are furthest behind.
 #pragma once
+
+#include <deque>
 
 #include "guests/lib/http_server.h"
 
 namespace kivo::guests {
 
+// What many clients are told. It takes memory once, until the last of them has read it.
+class SharedText {
+ public:
+  explicit SharedText(std::string text);
+  SharedText(const SharedText&) = delete;
+  ~SharedText();
+  const std::string text;
+};
+using SharedTextPtr = std::shared_ptr<const SharedText>;
+
 class WebSocket {
  public:
-  explicit WebSocket(Response& response) : response_(response) {}
+  explicit WebSocket(Response& response);
   WebSocket(const WebSocket&) = delete;
+  ~WebSocket();
 
   // Answers the upgrade. False if the request is none, or the client has left.
   Task<bool> accept(const Request& request);
@@ -29,6 +43,9 @@ class WebSocket {
 
   void send(std::string_view message, bool binary = false);
 
+  // One text message of these parts.
+  void send(std::string_view begin, SharedTextPtr middle, std::string_view end);
+
   // Says goodbye and why; read() then gives none.
   void close(int code, std::string_view reason = "");
 
@@ -36,15 +53,23 @@ class WebSocket {
   void hang_up();
 
  private:
-  void frame(int kind, std::string_view bytes);
-  void count(std::int64_t bytes);
+  struct Piece {  // of what is sent: one of these
+    std::string own = {};
+    SharedTextPtr shared = {};
+    std::string_view bytes() const { return shared ? shared->text : own; }
+  };
+  void frame(int kind, std::string_view begin, SharedTextPtr middle = {}, std::string_view end = "");
+  void add(std::string_view bytes);
   Task<> write_all();
+  static void make_room();
 
   Response& response_;
   Stream* stream_ = nullptr;
-  std::string out_;
+  std::deque<Piece> out_;
   size_t unread_ = 0;  // by the client
-  bool writing_ = false, closed_ = false, binary_ = false;
+  size_t own_ = 0;     // of this, what isn't shared
+  size_t begun_ = 0;   // of a message that isn't whole yet
+  bool writing_ = false, closed_ = false, hung_up_ = false, binary_ = false;
   Signal written_;
 };
 

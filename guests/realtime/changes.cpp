@@ -47,6 +47,7 @@ Task<> Follower::deliver(Change change) {
   if (!known) co_return;
   Telling telling(change, *known, members);
   co_await telling.run(members_);
+  co_await pace_.after(std::to_string(table.id), telling.size(), telling.listeners());
 }
 
 // Lanes -------------------------------------------------------------------------------------

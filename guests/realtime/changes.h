@@ -3,6 +3,7 @@
 // that lasts would keep everything that nobody reads.
 #pragma once
 
+#include "guests/realtime/pace.h"
 #include "guests/realtime/rights.h"
 #include "guests/realtime/tables.h"
 
@@ -41,6 +42,7 @@ class Follower {
   size_t waiting_ = 0;          // bytes in them
   Signal worked_;
   Tables tables_;
+  Pace pace_;
 };
 
 }  // namespace kivo::guests::realtime

@@ -7,29 +7,40 @@
 
 namespace kivo::guests::realtime {
 
-void Member::tell(std::string event, std::string payload, std::string reference) const {
-  if (socket)
-    socket->send(write({join, std::move(reference), topic, std::move(event), std::move(payload)}, as_array));
+void Member::tell(std::string event, std::string payload) const {
+  if (socket) socket->send(write({join, "null", topic, std::move(event), std::move(payload)}, as_array));
+}
+
+void Member::tell(std::string event, const SharedTextPtr& payload, std::string_view begin,
+                  std::string_view end) const {
+  if (!socket) return;
+  const Envelope around = envelope({join, "null", topic, std::move(event), ""}, as_array);
+  socket->send(around.begin + std::string(begin), payload, std::string(end) + around.end);
 }
 
 void Hub::join(const MemberPtr& member) {
-  topics_[place(member->topic, member->closed_topic)].push_back(member);
+  Topic& topic = topics_[place(member->topic, member->closed_topic)];
+  topic.members.push_back(member);
+  member->place.emplace(topic.shown, member->owner);
   changed.raise();
 }
 
 void Hub::leave(const MemberPtr& member) {
   const auto topic = topics_.find(place(member->topic, member->closed_topic));
-  if (topic == topics_.end() || !std::erase(topic->second, member)) return;
+  if (topic == topics_.end() || !std::erase(topic->second.members, member)) return;
   member->socket = nullptr;
-  if (!member->shown.empty()) show(member, "");
-  if (topic->second.empty()) topics_.erase(topic);
+  show(member, "");
+  member->place.reset();
+  if (topic->second.members.empty()) topics_.erase(topic);
 }
 
-void Hub::broadcast(const std::string& topic, bool closed, const std::string& payload, const Member* self) {
+size_t Hub::broadcast(const std::string& topic, bool closed, std::string payload, const Member* self) {
   const auto found = topics_.find(place(topic, closed));
-  if (found == topics_.end()) return;
-  for (const MemberPtr& member : found->second)
-    if (member.get() != self) member->tell("broadcast", payload);
+  if (found == topics_.end()) return 0;
+  const auto shared = std::make_shared<SharedText>(std::move(payload));
+  for (const MemberPtr& member : found->second.members)
+    if (member.get() != self) member->tell("broadcast", shared);
+  return found->second.members.size();
 }
 
 namespace {
@@ -49,28 +60,28 @@ std::string entry(const std::string& key, const std::string& shown) {
 
 }  // namespace
 
-void Hub::tell_difference(const MemberPtr& member, const std::string& joins,
-                          const std::string& leaves) const {
+std::optional<size_t> Hub::show(const MemberPtr& member, std::string what) {
   const auto found = topics_.find(place(member->topic, member->closed_topic));
-  if (found == topics_.end()) return;
-  const std::string payload = "{\"joins\":{" + joins + "},\"leaves\":{" + leaves + "}}";
-  for (const MemberPtr& other : found->second)
-    if (other->sees) other->tell("presence_diff", payload);
-}
-
-void Hub::show(const MemberPtr& member, std::string what) {
+  if (found == topics_.end() || (what.empty() && member->shown.empty())) return 0;
+  const size_t size = what.empty() ? 0 : member->key.size() + what.size();
+  if (!member->memory.resize(member->size + size)) return {};
+  if (!member->place->resize(size)) return {};
   const std::string before = member->shown.empty() ? "" : entry(member->key, shown_as(*member));
   member->shown = std::move(what);
   member->shown_reference = random_name().substr(0, 12);
   const std::string after = member->shown.empty() ? "" : entry(member->key, shown_as(*member));
-  if (!before.empty() || !after.empty()) tell_difference(member, after, before);
+  const auto payload =
+      std::make_shared<SharedText>("{\"joins\":{" + after + "},\"leaves\":{" + before + "}}");
+  for (const MemberPtr& other : found->second.members)
+    if (other->sees) other->tell("presence_diff", payload);
+  return found->second.members.size();
 }
 
 std::string Hub::everyone(const Member& member) const {
   std::map<std::string, std::string> all;  // one person may be there several times
   const auto found = topics_.find(place(member.topic, member.closed_topic));
   if (found != topics_.end())
-    for (const MemberPtr& other : found->second)
+    for (const MemberPtr& other : found->second.members)
       if (!other->shown.empty()) {
         std::string& metas = all[other->key];
         metas += (metas.empty() ? "" : ",") + shown_as(*other);

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "guests/lib/room.h"
 #include "guests/lib/token.h"
 #include "guests/lib/websocket.h"
 #include "guests/realtime/message.h"
@@ -21,7 +22,10 @@ struct Wish {
 
 // A client in a topic. Once it has left, it has no socket.
 struct Member {
+  Member(Room& room, const std::string& owner) : owner(owner), memory(room, owner) {}
+
   WebSocket* socket = nullptr;
+  const std::string owner;  // of the connection, who has to share with others
   bool as_array = false;
   std::string topic, join;  // as the client writes them
   Caller caller;
@@ -31,10 +35,16 @@ struct Member {
   std::string key;                                // under which it shows itself
   std::string shown, shown_reference;             // what it shows; JSON
   size_t size = 0;                                // of what the client said to join
+  Room::Part memory;                              // for this and what it shows
+  std::optional<Room::Part> place;                // in the topic, for what it shows
   std::vector<Wish> wishes;
   bool counts_on_changes = false;  // for it has been told that they are followed
 
-  void tell(std::string event, std::string payload, std::string reference = "null") const;
+  void tell(std::string event, std::string payload) const;
+
+  // What others are told, too, between parts of its own.
+  void tell(std::string event, const SharedTextPtr& payload, std::string_view begin = "",
+            std::string_view end = "") const;
 };
 using MemberPtr = std::shared_ptr<Member>;
 
@@ -43,18 +53,20 @@ class Hub {
   void join(const MemberPtr& member);
   void leave(const MemberPtr& member);  // tells the others, if it showed itself
 
-  // To everyone in a topic but `self`. Those who joined it as a private one are others than those who didn't.
-  void broadcast(const std::string& topic, bool closed, const std::string& payload,
-                 const Member* self = nullptr);
+  // To everyone in a topic but `self`; gives their number. Those who joined it as a private one are others
+  // than those who didn't.
+  size_t broadcast(const std::string& topic, bool closed, std::string payload, const Member* self = nullptr);
 
-  void show(const MemberPtr& member, std::string what);  // JSON object; "" no longer
-  std::string everyone(const Member& member) const;      // who shows himself where it is
+  // Shows a JSON object, or "" no longer. None if that's more than others leave it.
+  std::optional<size_t> show(const MemberPtr& member, std::string what);
+  std::string everyone(const Member& member) const;  // who shows himself where it is
 
   bool empty() const { return topics_.empty(); }
   template <class F>
   void each(F&& call) const {  // which may let members leave
     std::vector<MemberPtr> all;
-    for (const auto& [name, members] : topics_) all.insert(all.end(), members.begin(), members.end());
+    for (const auto& [name, topic] : topics_)
+      all.insert(all.end(), topic.members.begin(), topic.members.end());
     for (const MemberPtr& member : all)
       if (member->socket) call(member);
   }
@@ -65,8 +77,11 @@ class Hub {
   static std::string place(const std::string& topic, bool closed) {
     return (closed ? "private " : "public ") + topic;
   }
-  void tell_difference(const MemberPtr& member, const std::string& joins, const std::string& leaves) const;
-  std::unordered_map<std::string, std::vector<MemberPtr>> topics_;
+  struct Topic {
+    std::vector<MemberPtr> members;
+    Room shown{1 << 20};  // each who comes is told all of it
+  };
+  std::unordered_map<std::string, Topic> topics_;
 };
 
 }  // namespace kivo::guests::realtime

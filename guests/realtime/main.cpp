@@ -8,6 +8,7 @@
 #include "guests/lib/system.h"
 #include "guests/lib/text.h"
 #include "guests/realtime/changes.h"
+#include "guests/realtime/pace.h"
 #include "guests/realtime/places.h"
 #include "guests/realtime/wishes.h"
 
@@ -32,11 +33,15 @@ struct Service {
   Hub hub = {};
   Follower follower{login, database, members_database, hub};
   Places places{1900, 20'000};  // of the 2000 clients that can be served; the others ask and go
-  std::int64_t wishes = 0;      // so many were there
+  Room room{64 << 20};          // for what all have us remember
+  Pace pace = {};
+  std::int64_t wishes = 0;  // so many were there
 };
 
 // What one connection may have us remember, and a member show to everyone who comes.
 constexpr size_t most_remembered = 256 << 10, most_shown = 16 << 10, most_wishes = 100;
+constexpr size_t most_said = 256 << 10;  // in one message
+constexpr char too_long[] = "A message has at most 256 KiB";
 
 // A connection, which may be in many topics.
 struct Client {
@@ -69,15 +74,15 @@ struct Client {
   }
 };
 
-// Whom a token stands for; or why not.
-std::string set_caller(const Service& service, Member& member, const std::string& token) {
+// Whom a token stands for, and until when; or why not.
+std::string read_caller(const Service& service, const std::string& token, Caller& caller, std::int64_t& end) {
   const Token read = read_token(token, service.secret);
   if (!read.refusal.empty()) return read.refusal;
   const Json claims = *Json::read(read.claims);
-  member.caller.role = claims["role"].text().value_or("anon");
-  member.caller.claims = read.claims;
-  const std::string_view end = claims["exp"].source();
-  member.end = whole_number(end.substr(0, end.find('.'))).value_or(0);
+  caller.role = claims["role"].text().value_or("anon");
+  caller.claims = read.claims;
+  const std::string_view seconds = claims["exp"].source();
+  end = whole_number(seconds.substr(0, seconds.find('.'))).value_or(0);
   return "";
 }
 
@@ -185,18 +190,22 @@ Task<> join(Client& client, const Message& message, Json payload) {
     co_return client.refuse(message, "A topic is realtime:NAME");
   if (const std::string why = misunderstood(payload, "config{ access_token"); !why.empty())
     co_return client.refuse(message, why);
-  const auto member = std::make_shared<Member>();
-  member->size = 1024 + message.topic.size() + message.join.size() + message.payload.size();
-  if (client.remembered() + member->size > most_remembered)
+  Caller caller{.role = "", .claims = "", .presence = client.presence, .address = client.address};
+  std::int64_t end = 0;
+  const std::string token = payload["access_token"].text().value_or(client.key);
+  std::string wishes, why = read_caller(service, token, caller, end);
+  if (!why.empty()) co_return client.refuse(message, why);
+  const auto member = std::make_shared<Member>(service.room, owner_of(caller, client.address));
+  member->caller = std::move(caller);
+  member->end = end;
+  member->size = 1024 + message.topic.size() + message.join.size() + message.payload.size() +
+                 member->caller.claims.size();
+  if (client.remembered() + member->size > most_remembered || !member->memory.resize(member->size))
     co_return client.refuse(message, "This connection is in too many topics");
   member->as_array = client.as_array;
   member->topic = message.topic;
   member->join = message.join;
-  const std::string token = payload["access_token"].text().value_or(client.key);
-  std::string wishes, why = set_caller(service, *member, token);
-  member->caller.presence = client.presence;
-  member->caller.address = client.address;
-  if (why.empty()) why = read_config(service, payload["config"], *member, wishes);
+  why = read_config(service, payload["config"], *member, wishes);
   if (!why.empty()) co_return client.refuse(message, why);
   if (!co_await set_rights(service.members_database, member))
     co_return client.refuse(message, "The policies don't let you hear what is said in this private topic");
@@ -206,7 +215,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   leave(client, message.topic);
   member->socket = &client.socket;
   client.members[message.topic] = member;
-  client.place.owner = owner_of(member->caller, client.address);
+  client.place.owner = member->owner;
   client.count_wishes();
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
@@ -241,21 +250,20 @@ Task<> take(Client& client, const Message& message) {
         write({message.join, message.reference, message.topic, "phx_close", "{}"}, client.as_array));
   }
   if (message.event == "access_token") {
-    Member next = *member;
-    const std::string why = set_caller(client.service, next, (*payload)["access_token"].text().value_or(""));
+    const std::string token = (*payload)["access_token"].text().value_or("");
+    const std::string why = read_caller(client.service, token, member->caller, member->end);
     if (!why.empty()) co_return client.refuse(message, why);
-    member->caller = next.caller;
-    member->end = next.end;
     if (co_await set_rights(client.service.members_database, member) || !member->socket) co_return;
     member->tell("phx_close", "{}");
     co_return leave(client, message.topic);
   }
   if (message.event == "broadcast") {
     if (!member->speaks) co_return client.refuse(message, "The policies don't let you speak in this topic");
-    client.service.hub.broadcast(message.topic, member->closed_topic, message.payload,
-                                 member->hears_itself ? nullptr : member.get());
+    if (message.payload.size() > most_said) co_return client.refuse(message, too_long);
+    const size_t listeners = client.service.hub.broadcast(
+        message.topic, member->closed_topic, message.payload, member->hears_itself ? nullptr : member.get());
     if (member->wants_answers) client.reply(message, true, "{}");
-    co_return;
+    co_return co_await client.service.pace.after(member->owner, message.payload.size(), listeners);
   }
   if (message.event == "presence") {
     const std::string event = lower_ascii((*payload)["event"].text().value_or(""));
@@ -264,10 +272,13 @@ Task<> take(Client& client, const Message& message) {
       co_return client.refuse(message, "The policies don't let you show yourself in this topic");
     if ((event != "track" && event != "untrack") || (shown && !shown.is_object()))
       co_return client.refuse(message, "presence is track, with an object, or untrack");
-    if (shown.source().size() > most_shown)
+    if (shown.source().size() + member->key.size() > most_shown)
       co_return client.refuse(message, "What a client shows has at most 16 KiB");
-    client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
-    co_return client.reply(message, true, "{}");
+    const auto listeners =
+        client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
+    if (!listeners) co_return client.refuse(message, "There is no room for more that you show");
+    client.reply(message, true, "{}");
+    co_return co_await client.service.pace.after(member->owner, shown.source().size(), *listeners);
   }
   client.refuse(message, "Unknown event: " + message.event);
 }
@@ -286,8 +297,9 @@ Task<> talk(Service& service, Request& request, Response& response,
   };
   const std::string key =
       parameter("apikey").empty() ? request.headers.get("x-api-key") : parameter("apikey");
-  Member caller;
-  if (const std::string why = set_caller(service, caller, key); !why.empty())
+  Caller caller;
+  std::int64_t end = 0;
+  if (const std::string why = read_caller(service, key, caller, end); !why.empty())
     co_return answer_error(response, 403, why);
   const std::string version = parameter("vsn");
   if (!version.empty() && version != "1.0.0" && version != "2.0.0")
@@ -295,7 +307,7 @@ Task<> talk(Service& service, Request& request, Response& response,
   const std::string address = request.client();
   WebSocket socket(response);
   if (!co_await socket.accept(request)) co_return;
-  Places::Place place(service.places, owner_of(caller.caller, address), [&socket] {
+  Places::Place place(service.places, owner_of(caller, address), [&socket] {
     socket.close(1013, "Others need this connection's place");
     socket.hang_up();
   });
@@ -325,10 +337,9 @@ Task<> send_all(Service& service, Request& request, Response& response) {
       co_return answer_error(response, 401, who.refusal.empty() ? "This needs a key" : who.refusal);
     caller = who.caller;
   } else {
-    Member member;
-    if (const std::string why = set_caller(service, member, key); !why.empty())
+    std::int64_t end = 0;
+    if (const std::string why = read_caller(service, key, caller, end); !why.empty())
       co_return answer_error(response, 401, why);
-    caller = member.caller;
   }
   const auto body = Json::read(*text);
   const Json messages = body ? (*body)["messages"] : Json();
@@ -340,18 +351,22 @@ Task<> send_all(Service& service, Request& request, Response& response) {
     if (!why.empty()) co_return answer_error(response, 422, why);
     if (one["topic"].text().value_or("").empty() || !one["event"].is_text())
       co_return answer_error(response, 422, "A message has a topic and an event");
+    if (one.source().size() > most_said) co_return answer_error(response, 413, too_long);
   }
   for (Json one : messages) {  // all of them may be sent, or none is
     const std::string topic = plain_topic(*one["topic"].text());
     if (one["private"].is_true() && !co_await may_write(service.members_database, caller, topic, "broadcast"))
       co_return answer_error(response, 403, "The policies don't let you speak in " + topic);
   }
-  for (Json one : messages)
-    service.hub.broadcast(
+  const std::string owner = owner_of(caller, request.client());
+  for (Json one : messages) {
+    const size_t listeners = service.hub.broadcast(
         "realtime:" + plain_topic(*one["topic"].text()), one["private"].is_true(),
         json::object({{"type", "broadcast"},
                       {"event", one["event"]},
                       {"payload", one["payload"] ? json::Value(one["payload"]) : json::Source("{}")}}));
+    co_await service.pace.after(owner, one.source().size(), listeners);
+  }
   response.status = 202;
 }
 

@@ -26,15 +26,16 @@ std::optional<Message> read_message(const std::string& text) {
   return Message{source(parts[0], "null"), source(parts[1], "null"), *topic, *event, source(parts[4], "{}")};
 }
 
+Envelope envelope(const Message& message, bool as_array) {
+  const std::string topic = json::quoted(message.topic), event = json::quoted(message.event);
+  if (as_array) return {"[" + message.join + "," + message.reference + "," + topic + "," + event + ",", "]"};
+  return {"{\"topic\":" + topic + ",\"event\":" + event + ",\"payload\":",
+          ",\"ref\":" + message.reference + ",\"join_ref\":" + message.join + "}"};
+}
+
 std::string write(const Message& message, bool as_array) {
-  if (as_array)
-    return "[" + message.join + "," + message.reference + "," + json::quoted(message.topic) + "," +
-           json::quoted(message.event) + "," + message.payload + "]";
-  return json::object({{"topic", message.topic},
-                       {"event", message.event},
-                       {"payload", json::Source(message.payload)},
-                       {"ref", json::Source(message.reference)},
-                       {"join_ref", json::Source(message.join)}});
+  const Envelope around = envelope(message, as_array);
+  return around.begin + message.payload + around.end;
 }
 
 }  // namespace kivo::guests::realtime

@@ -18,4 +18,10 @@ struct Message {
 std::optional<Message> read_message(const std::string& text);
 std::string write(const Message& message, bool as_array);
 
+// The same without the payload: what stands in front of it and behind.
+struct Envelope {
+  std::string begin, end;
+};
+Envelope envelope(const Message& message, bool as_array);
+
 }  // namespace kivo::guests::realtime

@@ -26,6 +26,7 @@ struct Table {
 struct Cell {
   enum Kind : char { null = 'n', unchanged = 'u', text = 't' } kind = null;
   std::string value;
+  bool operator==(const Cell&) const = default;
 };
 using Row = std::vector<Cell>;  // in the order of the table's columns
 

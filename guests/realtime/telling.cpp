@@ -10,6 +10,9 @@ namespace kivo::guests::realtime {
 
 namespace {
 
+constexpr size_t most_told = 2 << 20, long_value = 1000;  // of a row
+constexpr char too_long_row[] = R"(["The row has more than 2 MB: its long values are left out"])";
+
 Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
   if (batches.empty()) co_return std::vector<Rows>();
   std::vector<Rows> answers = co_await database.run_each(std::move(batches));
@@ -17,6 +20,15 @@ Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
   if (failed != answers.end())
     std::fprintf(stderr, "a change isn't told to everyone: %s\n", failed->message.c_str());
   co_return answers;
+}
+
+// A long text that didn't change isn't told with the others.
+bool is_whole(const Row& row) { return std::ranges::find(row, Cell::unchanged, &Cell::kind) == row.end(); }
+
+size_t size_of(const Row& row) {
+  size_t size = 0;
+  for (const Cell& cell : row) size += cell.value.size();
+  return size;
 }
 
 }  // namespace
@@ -35,8 +47,11 @@ Task<> Telling::run(Database& database) {
   for (const auto& [member, view] : listeners_) {
     const std::string ids = view.seen ? ids_of(*member, view) : "";
     if (ids.empty()) continue;
-    if (view.data.empty()) view.data = data_of(view);
-    member->tell("postgres_changes", "{\"ids\":[" + ids + "],\"data\":" + view.data + "}");
+    SharedTextPtr& data = view.sight->data;
+    if (!data) data = std::make_shared<SharedText>(data_of(view));
+    member->tell("postgres_changes", data, "{\"ids\":[" + ids + "],\"data\":", "}");
+    ++told_;
+    size_ = std::max(size_, data->text.size());
   }
 }
 
@@ -50,43 +65,59 @@ Telling::View& Telling::view_of(const Member& member) {
   return found != views_.end() ? found->second : views_.emplace(name, make_view(member)).first->second;
 }
 
-Telling::View Telling::make_view(const Member& member) const {
+// Most see the same: then it's there once. Where a row is too long, its long values are left out for all from
+// then on, and nobody asks for them again.
+Telling::Sight* Telling::sight_of(const Rights& rights, Row row) {
+  const bool too_long = size_of(row) > most_told;
+  for (size_t at = 0; at < row.size(); ++at) {
+    if (too_long && row[at].value.size() > long_value) left_out_.insert(at);
+    if (left_out_.contains(at)) row[at] = {Cell::unchanged, ""};
+  }
+  Sight*& latest = latest_[&rights];
+  if (!latest || latest->row != row) latest = &sights_.emplace_back(Sight{std::move(row)});
+  return latest;
+}
+
+Telling::View Telling::make_view(const Member& member) {
   const Rights& rights = known_.roles.at(member.caller.role);
   const bool deleted = change_.kind == 'D';
-  View view{.rights = rights,
+  const auto latest = latest_.find(&rights);
+  View view{.caller = member.caller,
+            .rights = rights,
             .bound = known_.has_policies && !rights.sees_all,
             .seen = std::ranges::find(rights.may_read, true) != rights.may_read.end(),
-            .row = deleted ? change_.old : change_.row};
-  // A long text that didn't change isn't told with the others.
-  const bool whole = std::ranges::find(view.row, Cell::unchanged, &Cell::kind) == view.row.end();
-  if (view.seen && !deleted && (view.bound || !whole)) view.look = question(member, rights);
-  if (view.seen && deleted && view.bound && change_.whole) view.look = question_about_deleted(member, rights);
+            .sight = latest != latest_.end() ? latest->second
+                                             : sight_of(rights, deleted ? change_.old : change_.row)};
+  // Only by its key can what is there be this very row.
+  const bool found = !known_.key.empty() &&
+                     std::ranges::all_of(known_.key, [&](size_t column) { return rights.may_read[column]; });
+  const bool known = deleted ? !view.bound : !view.bound && is_whole(view.sight->row);
+  view.look = view.seen && !known && (deleted ? change_.whole && left_out_.empty() : found);
   if (view.bound && !view.look) view.seen = false;
   return view;
 }
 
-// Asks for the row with the member's rights. Only by its key can that be this very row.
-std::optional<Batch> Telling::question(const Member& member, const Rights& rights) const {
+// Asks for the row with the member's rights.
+Batch Telling::question(const View& view) const {
   const Table& table = *known_.table;
   std::string columns, condition;
   std::vector<Value> key;
   for (size_t at = 0; at < table.columns.size(); ++at) {
     const std::string name = quoted_name(table.columns[at].name);
-    if (rights.may_read[at]) columns += (columns.empty() ? "" : ", ") + name;
+    if (view.rights.may_read[at])
+      columns += (columns.empty() ? "" : ", ") + (left_out_.contains(at) ? "null" : name);
     if (!known_.is_key(at)) continue;
-    if (!rights.may_read[at]) return {};
     key.push_back(change_.row[at].value);
     condition += (condition.empty() ? "" : " and ") + name + " = $" + std::to_string(key.size());
   }
-  if (key.empty()) return {};
-  return std::move(Batch(member.caller)
+  return std::move(Batch(view.caller)
                        .add("select " + columns + " from " + quoted_name(table.schema) + "." +
                                 quoted_name(table.name) + " where " + condition,
                             key));
 }
 
 // Asks whether the policies showed what the row was, before the change took away what they go by.
-Batch Telling::question_about_deleted(const Member& member, const Rights& rights) const {
+Batch Telling::question_about_deleted(const View& view) const {
   std::string row;  // as the database writes it: ("1","a text",)
   for (const size_t at : known_.order) {
     row += row.empty() ? "(" : ",";
@@ -100,43 +131,57 @@ Batch Telling::question_about_deleted(const Member& member, const Rights& rights
   return std::move(Batch()
                        .set("kivo.as_before", std::to_string(std::int32_t(change_.transaction)))
                        .set("max_parallel_workers_per_gather", "0")  // they'd see what is there now
-                       .as(member.caller)
+                       .as(view.caller)
                        .read_only()
                        .add("select from unnest(array[$1::" + quoted_name(known_.table->schema) + "." + name +
-                                "]) as " + name + " where " + rights.policies,
+                                "]) as " + name + " where " + view.rights.policies,
                             {row + ")"}));
 }
 
-void Telling::take(View& view, const Rows& answer) const {
+void Telling::take(View& view, const Rows& answer) {
   if (answer.count()) {
     if (change_.kind == 'D') return;
-    view.row.assign(view.row.size(), Cell());
-    for (size_t at = 0, column = 0; at < view.row.size(); ++at)
+    Row row(view.sight->row.size());
+    for (size_t at = 0, column = 0; at < row.size(); ++at)
       if (view.rights.may_read[at])
-        if (const auto value = answer.at(0, column++)) view.row[at] = {Cell::text, std::string(*value)};
+        if (const auto value = answer.at(0, column++)) row[at] = {Cell::text, std::string(*value)};
+    view.sight = sight_of(view.rights, std::move(row));
   } else if (view.bound) {
     view.seen = false;
   }
 }
 
 Task<> Telling::look(Database& database) {
-  std::vector<Batch> batches;
-  for (const auto& [name, view] : views_)
-    if (view.look) batches.push_back(*view.look);
-  const std::vector<Rows> answers = co_await ask(database, std::move(batches));
-  size_t place = 0;
+  std::vector<View*> views;
   for (auto& [name, view] : views_)
-    if (view.look) take(view, answers[place++]);
+    if (view.look) views.push_back(&view);
+  if (views.empty()) co_return;
+  // Questions and answers may be long: how long, the first one tells, unless the change does.
+  const Row& row = views[0]->sight->row;
+  size_t count = is_whole(row) ? most_at_once / (size_of(row) + 1000) : 1;
+  for (size_t at = 0; at < views.size();) {
+    std::vector<Batch> batches;
+    for (size_t i = at; i < std::min(at + std::max<size_t>(count, 1), views.size()); ++i)
+      batches.push_back(change_.kind == 'D' ? question_about_deleted(*views[i]) : question(*views[i]));
+    size_t longest = 0;
+    for (const Rows& answer : co_await ask(database, std::move(batches))) {
+      View& view = *views[at++];
+      take(view, answer);
+      longest = std::max(longest, size_of(view.sight->row));
+    }
+    count = most_at_once / (longest + 1000);
+  }
 }
 
 // Filters -----------------------------------------------------------------------------------
 
 // What a filter may judge. Of a deleted row, only its key is sure to have been visible.
 const std::string* Telling::value_for(const Wish& wish, const View& view) const {
-  for (size_t at = 0; at < view.row.size(); ++at)
+  const Row& row = view.sight->row;
+  for (size_t at = 0; at < row.size(); ++at)
     if (known_.table->columns[at].name == wish.column && view.rights.may_read[at] &&
-        view.row[at].kind == Cell::text && (!view.bound || change_.kind != 'D' || known_.is_key(at)))
-      return &view.row[at].value;
+        row[at].kind == Cell::text && (!view.bound || change_.kind != 'D' || known_.is_key(at)))
+      return &row[at].value;
   return nullptr;
 }
 
@@ -146,7 +191,8 @@ Task<> Telling::judge(Database& database) {
     for (const Wish& wish : member->wishes)
       if (view.seen && !wish.column.empty() && wants(wish, change_))
         if (const std::string* value = value_for(wish, view)) verdicts_.add(member->caller, wish, *value);
-  verdicts_.take(co_await ask(database, verdicts_.open()));
+  for (std::vector<Batch> open; !(open = verdicts_.open()).empty();)
+    verdicts_.take(co_await ask(database, std::move(open)));
 }
 
 // Who wouldn't hear of the row as it was written needn't look at it: of most changes, that is nearly
@@ -163,7 +209,7 @@ void Telling::drop_unwanted() {
   for (auto& [name, view] : views_) {
     if (wanted.contains(&view)) continue;
     view.seen = false;
-    view.look.reset();
+    view.look = false;
   }
 }
 
@@ -181,10 +227,12 @@ std::string Telling::ids_of(const Member& member, const View& view) const {
 // What is told ------------------------------------------------------------------------------
 
 std::string Telling::shown(const Row& row, const Rights& rights, bool key_alone) const {
+  const size_t longest = size_of(row) > most_told ? long_value : most_told;
   std::string members;
   for (size_t at = 0; at < row.size(); ++at) {
     const Column& column = known_.table->columns[at];
-    if (!rights.may_read[at] || row[at].kind == Cell::unchanged || (key_alone && !known_.is_key(at)))
+    if (!rights.may_read[at] || row[at].kind == Cell::unchanged || (key_alone && !known_.is_key(at)) ||
+        row[at].value.size() > longest)
       continue;
     members += (members.empty() ? "" : ",") + json::quoted(column.name) + ":" +
                to_json(row[at], column.type, known_.types[at]);
@@ -194,6 +242,7 @@ std::string Telling::shown(const Row& row, const Rights& rights, bool key_alone)
 
 std::string Telling::data_of(const View& view) const {
   const Table& table = *known_.table;
+  const Row& row = view.sight->row;
   std::string columns;
   for (size_t at = 0; at < table.columns.size(); ++at)
     if (view.rights.may_read[at])
@@ -203,18 +252,18 @@ std::string Telling::data_of(const View& view) const {
   bool old_is_known = true;
   for (const size_t at : known_.key)
     if (view.bound && change_.kind == 'U' && at < change_.old.size())
-      old_is_known &= change_.old[at].value == view.row[at].value;
-  const bool deleted = change_.kind == 'D';
+      old_is_known &= change_.old[at].value == row[at].value;
+  const bool deleted = change_.kind == 'D', too_long = !left_out_.empty() || size_of(change_.old) > most_told;
   return json::object(
       {{"schema", table.schema},
        {"table", table.name},
        {"type", event_of(change_)},
        {"commit_timestamp", time_text(change_.time)},
        {"columns", json::Source("[" + columns + "]")},
-       {"record", json::Source(deleted ? "{}" : shown(view.row, view.rights, false))},
+       {"record", json::Source(deleted ? "{}" : shown(row, view.rights, false))},
        {"old_record",
         json::Source(old_is_known ? shown(change_.old, view.rights, view.bound || deleted) : "{}")},
-       {"errors", nullptr}});
+       {"errors", json::Source(too_long ? too_long_row : "null")}});
 }
 
 }  // namespace kivo::guests::realtime

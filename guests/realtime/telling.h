@@ -2,6 +2,9 @@
 // say something else than when it was written, and what it said before may have been hidden.
 #pragma once
 
+#include <deque>
+#include <set>
+
 #include "guests/realtime/tables.h"
 #include "guests/realtime/wishes.h"
 
@@ -13,15 +16,25 @@ class Telling {
   Telling(const Change& change, const KnownTable& known, const std::vector<MemberPtr>& members);
   Task<> run(Database& database);
 
+  // To how many it was told, and how much to each.
+  size_t listeners() const { return told_; }
+  size_t size() const { return size_; }
+
  private:
-  // What members see who see the same.
+  // A row as it is seen by all with the same rights, if the policies show it to them.
+  struct Sight {
+    Row row;                  // of a deleted one, what it was
+    SharedTextPtr data = {};  // as it is told
+  };
+
+  // What members see who have the same claims, where these count.
   struct View {
+    const Caller caller;  // one of them, who may become another meanwhile
     const Rights& rights;
     bool bound;  // by policies, which judge the row by itself
     bool seen;
-    Row row;                    // of a deleted one, what it was
-    std::optional<Batch> look;  // what has to be asked first
-    std::string data = "";      // as it is told
+    Sight* sight;
+    bool look = false;  // has to be asked for first
   };
 
   struct Listener {
@@ -30,14 +43,15 @@ class Telling {
   };
 
   View& view_of(const Member& member);
-  View make_view(const Member& member) const;
-  std::optional<Batch> question(const Member& member, const Rights& rights) const;
-  Batch question_about_deleted(const Member& member, const Rights& rights) const;
+  View make_view(const Member& member);
+  Sight* sight_of(const Rights& rights, Row row);
+  Batch question(const View& view) const;
+  Batch question_about_deleted(const View& view) const;
   const std::string* value_for(const Wish& wish, const View& view) const;
   Task<> judge(Database& database);
   void drop_unwanted();
   Task<> look(Database& database);
-  void take(View& view, const Rows& answer) const;
+  void take(View& view, const Rows& answer);
 
   std::string ids_of(const Member& member, const View& view) const;
   std::string data_of(const View& view) const;
@@ -46,8 +60,12 @@ class Telling {
   const Change& change_;
   const KnownTable& known_;
   std::map<std::string, View> views_;
+  std::deque<Sight> sights_;
+  std::map<const Rights*, Sight*> latest_;  // of these
+  std::set<size_t> left_out_;               // columns
   std::vector<Listener> listeners_;
   Verdicts verdicts_;
+  size_t told_ = 0, size_ = 0;
 };
 
 }  // namespace kivo::guests::realtime

@@ -19,10 +19,6 @@ std::string comparison(const Wish& wish) {
   return "select ''";
 }
 
-std::string name_of(const Wish& wish, const std::string& value) {
-  return wish.operation + " " + wish.type + '\0' + wish.value + '\0' + value;
-}
-
 }  // namespace
 
 Task<std::string> check_wish(Database& database, Database& members, Caller caller, Wish& wish) {
@@ -78,34 +74,45 @@ bool wants(const Wish& wish, const Change& change) {
          (wish.table.empty() || wish.table == change.table->name);
 }
 
+// A long value stands there by its place, as many share it.
+std::string Verdicts::name_of(const Wish& wish, const std::string& value) {
+  const std::string name = wish.operation + " " + wish.type + '\0' + wish.value + '\0';
+  return name +
+         (value.size() < 1000 ? value : std::to_string(reinterpret_cast<std::uintptr_t>(&value)) + '\0');
+}
+
 void Verdicts::add(const Caller& caller, const Wish& wish, const std::string& value) {
   if (wish.type.empty()) return;  // it hasn't been checked yet
   const auto [found, fresh] = verdicts_.try_emplace(name_of(wish, value));
   if (!fresh) return;
   const std::string sql = comparison(wish);
   const std::string who = caller.role + (wish.made_type ? caller.claims : "");
-  Question& question = questions_[who + '\0' + sql + '\0' + value];
-  if (question.verdicts.empty()) question = {.caller = caller, .sql = sql, .value = value};
+  Question& question = questions_[who + '\0' + sql + '\0' + name_of({}, value)];
+  if (question.verdicts.empty()) question = {.caller = caller, .sql = sql, .value = &value};
   question.filters += (question.verdicts.empty() ? "" : ",") + json::quoted(wish.value);
   question.verdicts.push_back(&found->second);
 }
 
 std::vector<Batch> Verdicts::open() const {
   std::vector<Batch> batches;
-  for (const auto& [name, question] : questions_)
+  size_t size = 0;
+  for (const auto& [name, question] : questions_) {
+    if (size > most_at_once) break;
+    size += question.value->size() + question.filters.size();
     batches.push_back(
-        std::move(Batch(question.caller).add(question.sql, {question.value, "[" + question.filters + "]"})));
+        std::move(Batch(question.caller).add(question.sql, {*question.value, "[" + question.filters + "]"})));
+  }
   return batches;
 }
 
 void Verdicts::take(const std::vector<Rows>& answers) {
-  size_t place = 0;
-  for (const auto& [name, question] : questions_) {
-    const std::string digits = answers[place++].text(0);
-    for (size_t at = 0; at < std::min(digits.size(), question.verdicts.size()); ++at)
-      *question.verdicts[at] = digits[at] == '1';
+  for (const Rows& answer : answers) {
+    const auto question = questions_.begin();
+    const std::string digits = answer.text(0);
+    for (size_t at = 0; at < std::min(digits.size(), question->second.verdicts.size()); ++at)
+      *question->second.verdicts[at] = digits[at] == '1';
+    questions_.erase(question);
   }
-  questions_.clear();
 }
 
 bool Verdicts::fits(const Wish& wish, const std::string& value) const {
