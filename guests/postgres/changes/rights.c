@@ -1,5 +1,3 @@
-/* clang-format off */
-
 
 /*
  * What people tie to tables and views runs with the rights of whoever touches these. So anybody's trigger can do
@@ -10,10 +8,7 @@
  * - Who has no such rights, but calls a superuser's function that has; and the services, whose tables are others'
  *   business, too. There it's the same, but for tables and views that do nothing more than their owners can.
  */
-#include "access/parallel.h"
 #include "access/relation.h"
-#include "access/transam.h"
-#include "access/xact.h"
 #include "catalog/pg_class.h"
 #include "catalog/pg_language.h"
 #include "catalog/pg_namespace.h"
@@ -25,16 +20,11 @@
 #include "utils/array.h"
 #include "utils/builtins.h"
 #include "utils/fmgroids.h"
-#include "utils/guc_hooks.h"
 #include "utils/lsyscache.h"
 #include "utils/rel.h"
-#include "utils/snapshot.h"
 #include "utils/typcache.h"
 
 bool		shows_rows;
-bool		role_stays;
-bool		serves_many;
-int			as_before;
 
 static const char services[] = ",voveraze_auth_admin,voveraze_storage_admin,voveraze_realtime_admin,";
 
@@ -68,16 +58,6 @@ refuse(const char *what, const char *name, const char *hint)
 			(errcode(ERRCODE_INSUFFICIENT_PRIVILEGE),
 			 errmsg("%s \"%s\" would run somebody else's code with a superuser's rights", what, name),
 			 errhint("%s", hint)));
-}
-
-/*
- * A service that works for many takes the role of one for a transaction. With kivo.role_stays, nothing that runs
- * there finds a way back to the service's own rights.
- */
-bool
-keeps_role(void)
-{
-	return role_stays && !InitializingParallelWorker;
 }
 
 /* Its owner can leave nothing behind that runs later, either. */
@@ -243,35 +223,4 @@ bool
 is_kept_from(Oid role, Oid relation)
 {
 	return get_rel_namespace(relation) == PG_CATALOG_NAMESPACE && is_among(role, ",kivo_mcp_reader,");
-}
-
-/*
- * With kivo.as_before, who only reads finds what was there before that transaction, as if it hadn't ended yet: so who
- * saw a row that it has deleted can be judged by all that it has deleted. That lasts until the server clears up, mostly
- * when it needs the room. What was done under a savepoint counts as done.
- */
-Snapshot
-as_asked_for(Snapshot snapshot)
-{
-	TransactionId one = (TransactionId) as_before;
-
-	if (!TransactionIdIsNormal(one) || !XactReadOnly || snapshot->suboverflowed || snapshot->takenDuringRecovery ||
-		!TransactionIdPrecedes(one, snapshot->xmax))
-		return snapshot;
-	snapshot->xip[snapshot->xcnt++] = one;	/* the place is that of our own, which never stands there */
-	if (TransactionIdPrecedes(one, snapshot->xmin))
-		snapshot->xmin = one;
-	snapshot->snapXactCompletionCount = 0;	/* the next one is made anew */
-	return snapshot;
-}
-
-/* Only a service may say so, before it takes somebody's role. */
-bool
-check_as_before(int *newval, void **extra, GucSource source)
-{
-	if (*newval == 0 || InitializingParallelWorker)
-		return true;
-	GUC_check_errcode(ERRCODE_INSUFFICIENT_PRIVILEGE);
-	return serves_many && source == PGC_S_SESSION && IsTransactionState() &&
-		GetUserId() == GetAuthenticatedUserId() && is_among(GetUserId(), ",authenticator,");
 }
