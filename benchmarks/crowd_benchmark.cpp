@@ -9,7 +9,6 @@
 #include "common/error.h"
 #include "common/http/client.h"
 #include "common/mutex.h"
-#include "core/projects/database.h"
 #include "tests/studio.h"
 
 namespace kivo {
@@ -188,9 +187,7 @@ Task<> keep_on(Visitor visitor, Step step) {
 
 Project prepare(studio::Application& app, const std::string& id) {
   const auto details = app.loop.run(app.manager->internal_connections(id));
-  auto session = app.loop.run(
-      projects::DatabaseSession::open({.port = details.port, .password = details.database_password}));
-  app.loop.run(session->execute(schema));
+  app.write(id, schema);
   return {{"127.0.0.1", app.manager->api_port()}, details.api_url.substr(7), details.anon_key};
 }
 

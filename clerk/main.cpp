@@ -10,7 +10,12 @@
 #include <map>
 #include <new>
 
+#include "clerk/asker.h"
+#include "clerk/branches.h"
+#include "clerk/leavings.h"
 #include "clerk/logs.h"
+#include "clerk/query.h"
+#include "clerk/run.h"
 #include "common/error.h"
 #include "common/files.h"
 
@@ -18,22 +23,25 @@ namespace {
 
 using namespace kivo;
 using namespace kivo::clerk;
+using namespace std::string_literals;
 
-struct Answer {
+struct Finished {
   std::string record, text;
 };
 using Answers =
-    std::map<std::string, std::function<Answer(const std::string& record, const std::string& text)>>;
+    std::map<std::string, std::function<Finished(const std::string& record, const std::string& text)>>;
 
 template <class Question>
 Answers::value_type to(Reply<Question> (*answer)(const Question&, const std::string&)) {
   return {Question::name, [answer](const std::string& record, const std::string& text) {
             Reply<Question> reply = answer(record::from_text<Question>(record), text);
-            return Answer{record::to_text(reply.record), std::move(reply.text)};
+            return Finished{record::to_text(reply.record), std::move(reply.text)};
           }};
 }
 
-const Answers answers = {to(query_logs), to(list_logs), to(function_log), to(last_words)};
+const Answers answers = {to(query_logs), to(list_logs), to(function_log), to(last_words),
+                         to(sign_in),    to(query),     to(describe),     to(see_to),
+                         to(history),    to(replay),    to(fingerprint),  to(differences)};
 
 // What is asked for can take any amount, and nobody else may notice. Nothing of it may stay in a file, as
 // questions hold passwords.
@@ -51,17 +59,19 @@ void limit_ourselves() {
   std::set_new_handler([] { ::_exit(1); });
 }
 
-void answer(const Fd& socket, const Message& question) {
+void answer(const Message& question) {
   constexpr std::size_t longest_refusal = 32 << 10, largest_text = 64 << 20;
-  Answer answer;
+  Finished answer;
   try {
     answer = answers.at(question.name)(
         question.record, question.file ? files::read(question.file, largest_text) : question.text);
   } catch (const std::exception&) {
     const Error error = Error::current();
-    return send(socket, "refusal", error.code(), error.message().substr(0, longest_refusal));
+    std::string chain;
+    for (const std::string& message : error.chain()) chain += (chain.empty() ? "" : "\0"s) + message;
+    return send(asker(), "refusal", error.code(), chain.substr(0, longest_refusal));
   }
-  send(socket, "answer", answer.record, answer.text);
+  send(asker(), "answer", answer.record, answer.text);
 }
 
 }  // namespace
@@ -69,8 +79,7 @@ void answer(const Fd& socket, const Message& question) {
 int main() try {
   std::signal(SIGPIPE, SIG_IGN);
   limit_ourselves();
-  const Fd socket(socket_number);
-  while (true) answer(socket, *receive(socket, true));
+  while (true) answer(*receive(asker(), true));
 } catch (const std::exception&) {
   return Error::current().code() != "closed";
 }

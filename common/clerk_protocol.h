@@ -6,11 +6,13 @@
 //
 //   query_logs {"window":{…}}     a question: its name and its record
 //   answer {"total":3}            what comes back
-//   refusal timed_out             or an error: its code, with the message as the text
+//   refusal timed_out             or an error: its code; the text has its messages, with a zero byte between
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -88,6 +90,131 @@ struct LastWords {
   using Answer = Nothing;
 };
 BOOST_DESCRIBE_STRUCT(LastWords, (), (window, function))
+
+// A project's database, which is on this machine, with its owner's password.
+struct Database {
+  std::uint16_t port = 0;
+  std::string password = {};
+};
+BOOST_DESCRIBE_STRUCT(Database, (), (port, password))
+
+// Signs in, and runs the text there, if there is any.
+struct SignIn {
+  static constexpr const char* name = "sign_in";
+  Database database;
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(SignIn, (), (database))
+
+enum class Access {
+  write,      // as the database's owner; such texts of a project run one after another, if they do write
+  read_only,  // a single SELECT, which sees everything and changes nothing
+  look,       // a SELECT of our own: as the owner, but without waiting for those who write
+};
+BOOST_DESCRIBE_ENUM(Access, write, read_only, look)
+
+struct TableName {
+  std::string schema, name;
+  std::optional<std::string> viewer = std::nullopt;  // a token's claims, for what the API would show
+};
+BOOST_DESCRIBE_STRUCT(TableName, (), (schema, name, viewer))
+
+enum class Asker { studio, assistant };
+BOOST_DESCRIBE_ENUM(Asker, studio, assistant)
+
+// Runs the text, in a session that ends with it: what it left open is undone, what it set is forgotten. It
+// has 30 seconds, once it is its turn. The rows of the last statement that had any come back, as a JSON array
+// of objects whose members are in the order of the columns; "[]" without rows.
+struct Query {
+  static constexpr const char* name = "query";
+  Access access = Access::look;
+
+  // The text is a single statement of our own that shows or changes the rows of this table, which may be a
+  // view. It has the rights of that table's owner: what he has tied to them runs, too. With a viewer, it has
+  // his rights and changes nothing.
+  std::optional<TableName> table = {};
+
+  // The text is a migration of this name: it's applied and recorded, or neither.
+  std::optional<std::string> migration = {};
+
+  // How long the rows may be. Where not all have room the first ones come back. Behind them stands what the
+  // database said meanwhile.
+  std::optional<std::uint64_t> most = {};
+
+  Asker asker = Asker::studio;
+  Database database = {};
+
+  struct Answer {
+    // The database's code, where it refused the text. What comes back says why: the Studio gets its parts and
+    // the place in the text, in JSON, and assistants sentences.
+    std::optional<std::string> refused;
+
+    std::map<std::string, std::uint64_t> counts;  // of rows that each kind of statement found or changed
+    std::set<std::string> hidden;        // names that several columns have, of which the last is there
+    std::optional<std::uint64_t> shown;  // rows, where not all had room
+  };
+};
+BOOST_DESCRIBE_STRUCT(Query, (), (access, table, migration, most, asker, database))
+BOOST_DESCRIBE_STRUCT(Query::Answer, (), (refused, counts, hidden, shown))
+
+// What a clerk may leave behind in a database. It tells so beforehand, in a message of its own. If it comes
+// to no answer, another one is asked to see to it.
+struct Leavings {
+  static constexpr const char* name = "leavings";
+  Database database;
+  int process = 0;     // of the server, which works on though nobody waits for it
+  std::string deputy;  // a role
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Leavings, (), (database, process, deputy))
+
+// Says what the SQL does, without running it.
+struct Describe {
+  static constexpr const char* name = "describe";
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Describe, (), ())
+
+// The migrations that a database has on record, oldest first: [{"version":…,"name":…,"statements":[…]}].
+struct History {
+  static constexpr const char* name = "history";
+  Database database;
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(History, (), (database))
+
+// Repeats migrations and records them, all or none: the text is {"migrations":HISTORY}, perhaps with an
+// "expected":HISTORY. Then it refuses a database that has another one, or another fingerprint.
+struct Replay {
+  static constexpr const char* name = "replay";
+  Database database;
+  std::string fingerprint = {};
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Replay, (), (database, fingerprint))
+
+// A digest of all that the schemas of a database hold, but for the system's.
+struct Fingerprint {
+  static constexpr const char* name = "fingerprint";
+  Database database;
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Fingerprint, (), (database))
+
+// What only one of the two has, or has otherwise, for people: "relation public.films, …".
+struct Differences {
+  static constexpr const char* name = "differences";
+  Database one, other;
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Differences, (), (one, other))
 
 // ------------------------------------------------------------------------------------------ Messages
 

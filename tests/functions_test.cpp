@@ -128,10 +128,9 @@ TEST_F(Functions, AreDeployedCalledReplacedAndDeleted) {
   EXPECT_EQ(call("hello/empty"), "");
   EXPECT_EQ(call("hello/later"), "hi /later hello");
   EXPECT_EQ(call("hello/socket"), R"(500 {"error":"function_execution_failed"})");
-  app.loop.run(app.queries->run(app.id,
-                                "create table films as select 'Metropolis' as name; grant select on films to "
-                                "anon; notify pgrst, 'reload schema'",
-                                Access::write));
+  app.write(app.id,
+            "create table films as select 'Metropolis' as name; grant select on films to anon; "
+            "notify pgrst, 'reload schema'");
   EXPECT_EQ(call("hello/users"), R"([{"name":"Metropolis"}])");
   for (const char* line :
        {"compute[hello]: afterwards", "WebSockets are not supported by local Edge Functions"})

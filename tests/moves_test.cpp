@@ -174,9 +174,7 @@ class Reviews : public testing::Test {
     return local_database(app->loop.run(app->manager->internal_connections(id)));
   }
   static Reader reader(const std::string& id) { return app->loop.run(Reader::open(database(id))); }
-  static void sql(const std::string& text) {
-    app->loop.run(app->queries->run(app->id, text, studio::Access::write));
-  }
+  static void sql(const std::string& text) { app->write(app->id, text); }
   static Inventory inventory() {
     const Reader source = reader(app->id);
     return app->loop.run(take_inventory(source));
@@ -289,7 +287,7 @@ TEST_F(Reviews, SayWhatStandsInTheWay) {
   const auto there = database(other);
   const Reader emptiness = reader(other);
   EXPECT_TRUE(app->loop.run(is_empty(emptiness)));
-  app->loop.run(app->queries->run(other, "create table something ()", studio::Access::write));
+  app->write(other, "create table something ()");
   const auto blocked = review();
   EXPECT_THAT(codes(blocked.plan.blockers),
               ElementsAre("target_not_empty", "unsupported_objects", "storage_users_required",
@@ -373,9 +371,7 @@ class WholeMoves : public Reviews {
   static std::string create(const std::string& name, const std::string& password) {
     return app->loop.run(app->manager->create({.name = name, .database_password = password})).id;
   }
-  static std::string run_sql(const std::string& id, const std::string& text) {
-    return app->loop.run(app->queries->run(id, text, studio::Access::write));
-  }
+  static std::string run_sql(const std::string& id, const std::string& text) { return app->write(id, text); }
 
   // As on the platform, where the roles of its services are others' and let the owner do a few things.
   void take_rights_from_owner() const {

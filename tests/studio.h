@@ -72,6 +72,17 @@ struct Application {
     co_return Answer(response.status, co_await response.body.text());
   }
 
+  // The rows that the SQL gives. What the database refuses is an Error with its code.
+  std::string run(const std::string& project, const std::string& sql, Query question) {
+    auto found = loop.run(queries->run(project, sql, std::move(question)));
+    std::string text = loop.run(found.text.text());
+    if (found.record.refused) throw Error(json::parse(text).at("message"), *found.record.refused);
+    return text;
+  }
+  std::string write(const std::string& project, const std::string& sql) {
+    return run(project, sql, {.access = Access::write});
+  }
+
   Temporary folder;
   Loops loop{4};
   std::shared_ptr<Manager> manager;

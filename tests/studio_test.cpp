@@ -11,7 +11,6 @@
 #include "core/images/codecs.h"
 #include "core/records/storage_settings.h"
 #include "service/studio/catalogue.h"
-#include "service/studio/migrations.h"
 
 namespace kivo::studio {
 namespace {
@@ -27,22 +26,22 @@ class Studio : public testing::Test {
   static inline std::unique_ptr<Application> app;
 
   // The rows, or the error.
-  static std::string run(const std::string& sql, Access access) {
+  static std::string run(const std::string& sql, Query question) {
     try {
-      return app->loop.run(app->queries->run(app->id, sql, access));
+      return app->run(app->id, sql, std::move(question));
     } catch (const Error& error) {
       return error.code() + ": " + error.message();
     }
   }
-  static std::string sql(const std::string& text) { return run(text, Access::write); }
-  static std::string look(const std::string& text) { return run(text, Access::read_only); }
+  static std::string sql(const std::string& text) { return run(text, {.access = Access::write}); }
+  static std::string look(const std::string& text) { return run(text, {.access = Access::read_only}); }
 
   // Statements of others than the one that asks.
   static std::string running() {
     return run(
         "select count(*) from pg_stat_activity where state = 'active' and backend_type = 'client backend' "
         "and pid <> pg_backend_pid()",
-        Access::look);
+        {.access = Access::look});
   }
   static void wait_until_nothing_runs() {
     for (int i = 0; i < 500 && running() != R"([{"count":0}])"; i++) std::this_thread::sleep_for(10ms);
@@ -79,7 +78,8 @@ TEST_F(Studio, EndsWhatNobodyWaitsForAndWhatIsTooMuch) {
        {"select pg_sleep(20)",
         "do $$ begin loop begin perform pg_sleep(20); exception when query_canceled then null; "
         "end; end loop; end $$"})
-    EXPECT_THROW(app->loop.run(at_most(300ms, app->queries->run(app->id, text, Access::write))), Error);
+    EXPECT_THROW(app->loop.run(at_most(300ms, app->queries->run(app->id, text, {.access = Access::write}))),
+                 Error);
   const std::string page = "/api/platform/pg-meta/" + app->id + "/query",
                     query = json::to_text({{"query", "select pg_sleep(20)"}});
   EXPECT_THROW(app->loop.run(at_most(300ms, app->send("POST", page, query))), Error);
@@ -88,7 +88,7 @@ TEST_F(Studio, EndsWhatNobodyWaitsForAndWhatIsTooMuch) {
   for (const char* text :
        {"select repeat('x', 100000000)", "select repeat('x', 1000) from generate_series(1, 100000)",
         "do $$ begin raise '%', repeat('x', 40000000); end $$"}) {
-    EXPECT_EQ(sql(text), ": result limit") << text;
+    EXPECT_EQ(sql(text), "too_large: result limit") << text;
     EXPECT_EQ(sql("select 1 as one"), R"([{"one":1}])");
   }
   wait_until_nothing_runs();
@@ -187,7 +187,7 @@ TEST_F(Studio, WritersWaitOnlyForWriters) {
       std::async(std::launch::async, [] { return sql("select note(), pg_sleep(8) is null as slept"); });
   while (running() != R"([{"count":2}])") std::this_thread::sleep_for(10ms);
   EXPECT_EQ(sql("select text from notes"), R"([{"text":"1"}])");
-  EXPECT_EQ(run("select text from public.notes", Access::look), R"([{"text":"1"}])");
+  EXPECT_EQ(run("select text from public.notes", {.access = Access::look}), R"([{"text":"1"}])");
   EXPECT_LT(std::chrono::steady_clock::now() - began, 6s);
   EXPECT_EQ(reading.get(), R"([{"slept":false}])");
   EXPECT_EQ(writing.get(), R"([{"note":1,"slept":false}])");
@@ -217,7 +217,7 @@ create constraint trigger later after insert or update on workshop.sheet deferra
     Access access;
     TableName table;
     std::string rows;
-    std::map<std::string, std::uint64_t, std::less<>> counts;
+    std::map<std::string, std::uint64_t> counts;
   } cases[] = {
       {"select * from workshop.report",
        Access::look,
@@ -246,9 +246,9 @@ create constraint trigger later after insert or update on workshop.sheet deferra
        {{"SELECT", 1}}},
   };
   for (const auto& [text, access, table, rows, counts] : cases) {
-    const Answer answer = app->loop.run(app->queries->answer(app->id, text, access, table));
-    EXPECT_EQ(answer.rows, rows) << text;
-    EXPECT_EQ(answer.counts, counts) << text;
+    auto answer = app->loop.run(app->queries->run(app->id, text, {.access = access, .table = table}));
+    EXPECT_EQ(app->loop.run(answer.text.text()), rows) << text;
+    EXPECT_EQ(answer.record.counts, counts) << text;
     EXPECT_EQ(sql("select rolsuper from pg_roles where rolname = 'maker'"), R"([{"rolsuper":false}])")
         << text;
   }
@@ -272,8 +272,7 @@ create view shown as select * from workshop.report)"),
             "[]");
   const auto touch = [](const char* text, const char* table) -> std::string {
     try {
-      return app->loop.run(app->queries->answer(app->id, text, Access::write, TableName{"public", table}))
-          .rows;
+      return app->run(app->id, text, {.access = Access::write, .table = TableName{"public", table}});
     } catch (const Error& error) {
       return error.code();
     }
@@ -302,7 +301,7 @@ TEST_F(Studio, RowsAreShownAsOthersSeeThem) {
   const auto seen = [](const char* claims, const char* text = "select * from letters") -> std::string {
     const TableName table = {"public", "letters", claims};
     try {
-      return app->loop.run(app->queries->answer(app->id, text, Access::write, table)).rows;
+      return app->run(app->id, text, {.access = Access::write, .table = table});
     } catch (const Error& error) {
       return error.message();
     }
@@ -425,9 +424,9 @@ TEST_F(Studio, TakesNobodysFunctionsForTheSystems) {
                 "create function pg_advisory_xact_lock(int) returns void language sql as "
                 "'insert into called values (1)'"),
             "[]");
-  EXPECT_THAT(run(catalogue_sql("tables", "included_schemas=public"), Access::look),
+  EXPECT_THAT(run(catalogue_sql("tables", "included_schemas=public"), {.access = Access::look}),
               HasSubstr(R"("comment":null)"));
-  EXPECT_EQ(sql(migration_sql("create table applied (x int)", "")), "[]");
+  EXPECT_EQ(run("create table applied (x int)", {.access = Access::write, .migration = ""}), "[]");
   EXPECT_EQ(sql("select count(*) from called"), R"([{"count":0}])");
 }
 

@@ -117,7 +117,8 @@ Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn
   progress("verifying_services");
   co_await manager->start(turn, project.id, Manager::Purpose::trial);
   if (!snapshot)
-    co_await projects::verify_database_password(registry.get(project.id).sql_port, secrets.password,
+    co_await projects::verify_database_password(*manager->installation(), project.id,
+                                                registry.get(project.id).sql_port, secrets.password,
                                                 std::string(end_sessions));
   progress("finishing_restore");
   co_await manager->stop(turn, project.id);

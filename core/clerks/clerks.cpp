@@ -12,12 +12,14 @@
 
 #include "common/async/blocking.h"
 #include "common/async/loops.h"
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/http/files.h"
 #include "common/mutex.h"
 #include "common/process.h"
+#include "common/text.h"
 
 namespace kivo::clerks {
 namespace asio = boost::asio;
@@ -61,7 +63,7 @@ Task<> end(Process process) {
   co_await blocking([&] { process.child = {}; });
 }
 
-// What comes back, once it's there.
+// The next message, once it's there.
 Task<clerk::Message> receive(const Process& process) {
   struct Socket {  // which stays the process's own
     ~Socket() { stream.release(); }
@@ -71,6 +73,14 @@ Task<clerk::Message> receive(const Process& process) {
     co_await socket.stream.async_wait(asio::posix::stream_descriptor::wait_read, asio::use_awaitable);
     if (auto message = clerk::receive(process.socket, false)) co_return std::move(*message);
   }
+}
+
+// Throws the error whose messages these are, outermost first.
+[[noreturn]] void refuse(std::string_view chain, const std::string& code) {
+  const std::string message(cut(chain, '\0'));
+  if (chain.empty()) throw Error(message, code);
+  within(message, [&] { refuse(chain, code); });
+  std::abort();  // never reached
 }
 
 }  // namespace
@@ -129,50 +139,79 @@ struct Clerks::State {
     return taken;
   }
 
+  // Ends one that hasn't come to its answer, and has another one see to what it has left.
+  static Task<> abandon(std::shared_ptr<State> clerks, std::string project, Process process,
+                        std::string leavings, std::shared_ptr<void> /* place */) {
+    co_await end(std::move(process));
+    if (leavings.empty()) co_return;
+    Clerk next = co_await take(clerks, std::move(project), nullptr);
+    co_await outcome(next.settle(std::move(leavings)));
+  }
+
+  static Task<Clerk> take(std::shared_ptr<State> clerks, std::string project, std::shared_ptr<void> place);
+
   Mutex mutex;
   std::map<std::string, std::vector<Waiting>> waiting
       GUARDED_BY(mutex);  // by project, those of longest first
   bool tidying GUARDED_BY(mutex) = false, stopped GUARDED_BY(mutex) = false;
-  Tasks tasks;
+  Tasks tasks, endings;
 };
 
 struct Clerk::Work {
   ~Work() {
-    if (process) leave(busy || !can_wait(*process));
+    if (process && !busy && can_wait(*process))
+      Clerks::State::keep(clerks, project, where, std::move(*process));
+    else if (process)
+      abandon();
   }
 
-  void leave(bool for_good) {
-    Process leaving = std::move(*std::exchange(process, std::nullopt));
-    if (for_good)
-      clerks->tasks.start(where, "ending a clerk", end(std::move(leaving)));
-    else
-      Clerks::State::keep(clerks, project, where, std::move(leaving));
+  void abandon() {
+    Process old = std::move(*std::exchange(process, std::nullopt));
+    clerks->endings.start(where, "ending a clerk",
+                          Clerks::State::abandon(clerks, project, std::move(old),
+                                                 busy ? std::move(leavings) : "", std::move(place)));
   }
 
   std::shared_ptr<Clerks::State> clerks;
   std::string project;
+  std::shared_ptr<void> place;
   Executor where;
   std::optional<Process> process;
-  bool busy = false;
+  bool busy = false;          // with a question
+  std::string leavings = {};  // of that, as it has told
 };
 
 Clerk::Clerk(std::unique_ptr<Work> work) : work_(std::move(work)) {}
 Clerk::Clerk(Clerk&&) noexcept = default;
 Clerk::~Clerk() = default;
 
+// What comes back in the end.
+Task<clerk::Message> Clerk::answer(Work& work) {
+  while (true) {
+    clerk::Message message = co_await receive(*work.process);
+    if (message.name != clerk::Leavings::name) co_return message;
+    work.leavings = std::move(message.record);
+  }
+}
+
+Task<> Clerk::settle(std::string leavings) {
+  co_await ask(clerk::Leavings::name, std::move(leavings), "", 10s);
+}
+
 Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::string record, std::string text,
                                                     Duration time) {
   Work& work = *work_;
   if (!work.process) throw Error("This clerk has gone", "too_much");
   work.busy = true;
+  work.leavings.clear();
   clerk::Message message;
   try {
     const auto send = [&] { clerk::send(work.process->socket, name, record, text); };
     text.size() > clerk::long_text ? co_await blocking(send) : send();
-    message = co_await at_most(time, receive(*work.process));
+    message = co_await at_most(time, answer(work));
   } catch (const Error& error) {
     if (error.code() != "closed" && error.code() != "timed_out") throw;
-    work.leave(true);
+    work.abandon();
     if (error.code() == "timed_out")
       throw Error("This took longer than " + time_span(time) + " and was ended", "too_much");
     throw Error(
@@ -180,7 +219,7 @@ Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::strin
         "too_much");
   }
   work.busy = false;
-  if (message.name == "refusal") throw Error(std::move(message.text), std::move(message.record));
+  if (message.name == "refusal") refuse(message.text, message.record);
   http::Body body = message.file ? http::file_body(std::move(message.file)) : std::move(message.text);
   co_return std::pair(std::move(message.record), std::move(body));
 }
@@ -188,11 +227,16 @@ Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::strin
 Clerks::Clerks() : state_(std::make_shared<State>()) {}
 Clerks::~Clerks() = default;
 
-Task<Clerk> Clerks::take(std::string project) {
-  auto process = state_->find(project);
+Task<Clerk> Clerks::take(std::string project, std::shared_ptr<void> place) {
+  return State::take(state_, std::move(project), std::move(place));
+}
+
+Task<Clerk> Clerks::State::take(std::shared_ptr<State> clerks, std::string project,
+                                std::shared_ptr<void> place) {
+  auto process = clerks->find(project);
   if (!process) process = co_await blocking(begin);
-  co_return Clerk(std::unique_ptr<Clerk::Work>(
-      new Clerk::Work{state_, std::move(project), co_await asio::this_coro::executor, std::move(process)}));
+  co_return Clerk(std::unique_ptr<Clerk::Work>(new Clerk::Work{
+      clerks, std::move(project), std::move(place), co_await asio::this_coro::executor, std::move(process)}));
 }
 
 Task<> Clerks::stop() {
@@ -201,6 +245,7 @@ Task<> Clerks::stop() {
     Lock lock(state->mutex);
     state->stopped = true;
   }
+  co_await state->endings.join();
   auto waiting = state->take_waiting(Clock::now());
   co_await blocking([&] { waiting.clear(); });
   co_await state->tasks.stop();

@@ -25,7 +25,7 @@ struct Answer {
   http::Body text;  // a long one stays in the clerk's file until it's sent
 };
 
-// Works for one project until it's dropped. What it was doing then ends.
+// Works for one project until it's dropped. What it was doing then ends, on the database's server, too.
 class Clerk {
  public:
   Clerk(Clerk&&) noexcept;
@@ -45,6 +45,9 @@ class Clerk {
   explicit Clerk(std::unique_ptr<Work> work);
   Task<std::pair<std::string, http::Body>> ask(std::string name, std::string record, std::string text,
                                                Duration time);
+  static Task<clerk::Message> answer(Work& work);
+  Task<> settle(std::string leavings);
+
   std::unique_ptr<Work> work_;
 };
 
@@ -53,10 +56,11 @@ class Clerks {
   Clerks();
   ~Clerks();
 
-  // One that waits, else a new one. They wait for a minute.
-  Task<Clerk> take(std::string project);
+  // One that waits, else a new one. They wait for a minute. `place` is kept until it's free again, and
+  // nothing of what it did goes on.
+  Task<Clerk> take(std::string project, std::shared_ptr<void> place = nullptr);
 
-  // Ends those that wait. Others end with the last question.
+  // Ends those that wait, and returns when the databases know, too. Others end with their question.
   Task<> stop();
 
  private:

@@ -124,8 +124,9 @@ void check_projects(Application& application) {
       continue;
     }
     const ProjectView started = application.run(application.manager->start(project.id));
-    application.run(
-        verify_database_password(started.sql_port, started.name == "New" ? new_password : old_password));
+    application.run(verify_database_password(*application.manager->installation(), started.id,
+                                             started.sql_port,
+                                             started.name == "New" ? new_password : old_password));
   }
 }
 

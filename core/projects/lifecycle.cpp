@@ -227,7 +227,7 @@ Task<> Manager::launch(Project project, Purpose purpose) {
 Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
                       const std::string& token, const FunctionPlan& functions) {
   project.sql_port = runtime.ready().postgres.port;
-  co_await verify_database_password(project.sql_port, secrets.password);
+  co_await verify_database_password(*installation_, project.id, project.sql_port, secrets.password);
   const auto storage = storage_settings(project.id).features;
   project.state = State::running;
   project.last_error.reset();

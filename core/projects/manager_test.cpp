@@ -65,7 +65,7 @@ class Managed : public testing::Test {
   }
 
   std::string database_answer(const std::string& id, const std::string& with) {
-    return refusal(verify_database_password(manager->get(id).sql_port, with));
+    return refusal(verify_database_password(*manager->installation(), id, manager->get(id).sql_port, with));
   }
 
   size_t secrets_kept() {

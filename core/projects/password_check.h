@@ -5,10 +5,12 @@
 #include <string>
 
 #include "common/async/task.h"
+#include "core/installation/installation.h"
 
 namespace kivo::projects {
 
-// Signs in to the database on this machine and runs the statement there.
-Task<> verify_database_password(std::uint16_t port, std::string password, std::string statement = "SELECT 1");
+// Has a clerk sign in to the database on this machine, and run the statement there if there is one.
+Task<> verify_database_password(const installation::Installation& installation, std::string project,
+                                std::uint16_t port, std::string password, std::string statement = "");
 
 }  // namespace kivo::projects

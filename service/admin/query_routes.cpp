@@ -1,25 +1,16 @@
-#include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/text.h"
 #include "common/utf8.h"
 #include "service/admin/studio.h"
 #include "service/studio/catalogue.h"
-#include "service/studio/migrations.h"
-#include "service/studio/refusal.h"
-#include "service/studio/sql_parser.h"
-
-namespace kivo::studio {
-BOOST_DESCRIBE_STRUCT(TableName, (), (schema, name, viewer))
-}  // namespace kivo::studio
 
 namespace kivo::admin {
 namespace {
 
 using http::Request, http::Response;
-using projects::DatabaseError;
-using studio::Access;
+using studio::Access, studio::Query;
 
-constexpr std::size_t largest_request = 16 << 20, largest_migration = 1 << 20;
+constexpr std::size_t largest_request = 16 << 20, largest_migration = 1 << 20, largest_parsed = 1 << 20;
 
 struct Input {
   std::string query;
@@ -55,41 +46,27 @@ int status_of(const Error& error) {
   return 400;
 }
 
-struct Text {
-  std::string sql;
-  Access access;
-  std::optional<studio::TableName> table = std::nullopt;
-  std::string shown = {};  // what the page knows of it, if that isn't all
-  std::size_t start = 0;   // where that begins
-};
+using Found = clerks::Answer<Query>;
 
-// Answers with the rows, and says in headers what was counted, {"INSERT":2}, and by which names columns are
-// hidden, ["id"], as far as there is room. Or it says where the database found a fault.
-Task<Response> run(App& app, const Request& request, Text text) {
-  const std::size_t start = text.start;
-  const std::string shown = text.shown.empty() ? text.sql : std::move(text.shown);
+Task<Found> ask(App& app, const Request& request, std::string sql, Query question) {
   try {
-    studio::Answer found =
-        co_await until(request.gone, app.queries.answer(request.parameter("ref"), std::move(text.sql),
-                                                        text.access, std::move(text.table), "the Studio"));
-    Response response = answer_text(std::move(found.rows));
-    response.headers.set("x-kivo-counts", json::to_text(found.counts));
-    while (found.hidden.size() > 20) found.hidden.erase(std::prev(found.hidden.end()));
-    response.headers.set("x-kivo-hidden", percent_encode(json::to_text(found.hidden)));
-    co_return response;
-  } catch (const DatabaseError& error) {
-    auto fields = error.fields();
-    if (const auto position = fields.find('P'); start > 0 && position != fields.end()) {
-      const std::size_t place = std::strtoul(position->second.c_str(), nullptr, 10);
-      if (place > start)
-        position->second = std::to_string(place - start);
-      else
-        fields.erase(position);
-    }
-    co_return answer(studio::describe_refusal(DatabaseError(fields), shown), 400);
+    co_return co_await until(request.gone,
+                             app.queries.run(request.parameter("ref"), std::move(sql), std::move(question)));
   } catch (const Error& error) {
     throw ApiError(status_of(error), error.message());
   }
+}
+
+// Answers with the rows, and says in headers what was counted, {"INSERT":2}, and by which names columns are
+// hidden, ["id"]. Or it says where the database found a fault.
+Response show(Found found) {
+  Response response = answer_text("", found.record.refused ? 400 : 200);
+  response.body = std::move(found.text);
+  if (!found.record.refused) {
+    response.headers.set("x-kivo-counts", json::to_text(found.record.counts));
+    response.headers.set("x-kivo-hidden", percent_encode(json::to_text(found.record.hidden)));
+  }
+  return response;
 }
 
 Task<Response> run_query(App& app, Request& request) {
@@ -97,29 +74,24 @@ Task<Response> run_query(App& app, Request& request) {
   std::string body = co_await read_body(request, largest_request, 413, "SQL request exceeds 16 MiB");
   Input input = co_await read_input<Input>(std::move(body), "Expected a SQL query string");
   if (trim(input.query).empty()) throw ApiError(400, "query not found");
-  co_return co_await run(app, request,
-                         {.sql = std::move(input.query),
-                          .access = input.read_only.value_or(false) ? Access::look : Access::write,
-                          .table = std::move(input.table)});
+  const Access access = input.read_only.value_or(false) ? Access::look : Access::write;
+  co_return show(co_await ask(app, request, std::move(input.query),
+                              {.access = access, .table = std::move(input.table)}));
 }
 
 Task<Response> list_catalogue(App& app, std::string name, Request& request) {
   std::string sql = studio::catalogue_sql(name, request.query().value_or(""));
   project_of(request);
-  co_return co_await run(app, request, {.sql = std::move(sql), .access = Access::look});
+  co_return show(co_await ask(app, request, std::move(sql), {.access = Access::look}));
 }
 
 Task<Response> list_migrations(App& app, Request& request) {
   project_of(request);
-  Response response = co_await run(
-      app, request,
-      {.sql = studio::list_migrations_sql, .access = Access::look, .table = studio::migrations_table});
-  if (response.status == 400) {
-    const Json refusal = json::parse(*response.body.content());
-    const std::string code = refusal.value("code", "");
-    if (code == "42P01" || code == "3F000") co_return answer(Json::array());  // there never was one
-  }
-  co_return response;
+  Found found = co_await ask(app, request, studio::list_migrations_sql,
+                             {.access = Access::look, .table = studio::migrations_table});
+  if (found.record.refused == "42P01" || found.record.refused == "3F000")
+    co_return answer(Json::array());  // there never was one
+  co_return show(std::move(found));
 }
 
 Task<Response> apply_migration(App& app, Request& request) {
@@ -128,21 +100,13 @@ Task<Response> apply_migration(App& app, Request& request) {
   if (body.size() > largest_migration) throw ApiError(413, "Migration exceeds 1 MiB");
   Migration migration =
       co_await read_input<Migration>(std::move(body), "Expected migration query and optional name");
-  std::string sql =
-      co_await blocking([&] { return studio::migration_sql(migration.query, migration.name.value_or("")); });
-  co_return co_await run(app, request,
-                         {.sql = std::move(sql),
-                          .access = Access::write,
-                          .shown = std::move(migration.query),
-                          .start = studio::migration_start.size()});
+  co_return show(co_await ask(app, request, std::move(migration.query),
+                              {.access = Access::write, .migration = migration.name.value_or("")}));
 }
 
 // Says what a text of SQL does, without running it.
 Task<Response> parse_query(App& app, Request& request) {
-  const auto place = app.queries.try_place();
-  if (!place) throw ApiError(429, "Administration parser is busy");
-  std::string body =
-      co_await read_body(request, studio::largest_parsed, 413, "SQL parse request exceeds 1 MiB");
+  std::string body = co_await read_body(request, largest_parsed, 413, "SQL parse request exceeds 1 MiB");
   Json input;
   try {
     input = co_await parse_body(std::move(body));
@@ -152,7 +116,13 @@ Task<Response> parse_query(App& app, Request& request) {
   const Json sql = json::member(input, "sql");
   if (!sql.is_string() || trim(sql.get_ref<const std::string&>()).empty())
     throw ApiError(400, "Missing or invalid sql");
-  co_return answer(co_await blocking([&] { return studio::describe_sql(sql); }));
+  try {
+    Response response = answer_text("");
+    response.body = co_await app.queries.describe(sql);
+    co_return response;
+  } catch (const Error& error) {
+    throw ApiError(status_of(error), error.message());
+  }
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "common/clerk_protocol.h"
+
 namespace kivo::studio {
 
 // "tables", "views", "materialized-views", "foreign-tables", "types", "policies", "triggers", "extensions",
@@ -19,5 +21,11 @@ std::string catalogue_sql(std::string_view name, std::string_view query = "");
 // The tables with all that is known of them, columns included: of these schemas, or without any of all but
 // the system's own.
 std::string tables_sql(const std::vector<std::string>& schemas);
+
+// The version and name of every migration, oldest first. A database without any has no such table: the error
+// is 42P01 or 3F000 then.
+constexpr const char* list_migrations_sql =
+    "select version, name from voveraze_migrations.schema_migrations order by version";
+const clerk::TableName migrations_table = {"voveraze_migrations", "schema_migrations"};
 
 }  // namespace kivo::studio

@@ -5,8 +5,11 @@
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <boost/url.hpp>
+#include <cstdlib>
+#include <vector>
 
 #include "common/async/abortable.h"
 #include "common/async/outcome.h"
@@ -25,6 +28,17 @@ using namespace std::chrono_literals;
 using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
 
 constexpr std::size_t largest_answer = 32 << 20;
+
+// The library would apply what users have set for their own databases: PGSERVICE, PGOPTIONS and others. They
+// go before main(), while no thread reads the environment.
+const bool settings_dropped = [] {
+  std::vector<std::string> names;
+  for (char** entry = environ; *entry; entry++)
+    if (const std::string_view text = *entry; text.starts_with("PG"))
+      names.emplace_back(text.substr(0, text.find('=')));
+  for (const std::string& name : names) ::unsetenv(name.c_str());
+  return true;
+}();
 
 // Dates, numbers and names are written alike by every server, no rule hides rows from us, and no function of
 // the project's takes the place of the database's own. Nobody ends a session that waits for the other side.

@@ -10,9 +10,11 @@
 #include <iostream>
 #include <thread>
 
+#include "common/crypto.h"
 #include "common/desktop_protocol.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/scram.h"
 
 namespace {
 
@@ -52,12 +54,21 @@ void serve(Fd client, const std::string& password) try {
   if (char first = 0; ::recv(client.get(), &first, 1, MSG_PEEK) == 1 && first != 0)
     return send("HTTP/1.1 200 OK\r\ncontent-length: 0\r\nconnection: close\r\n\r\n");
   receive(client.get(), false);
-  send(message('R', "\0\0\0\3"s));  // asks for the password
-  if (receive(client.get(), true) != "p" + password + '\0') {
+  send(message('R', "\0\0\0\12SCRAM-SHA-256\0\0"s));
+  const std::string hello = receive(client.get(), true), first = hello.substr(hello.find("n=,r=")),
+                    salt = "a stand-in's salt",
+                    challenge = "r=" + std::string(scram::attribute(first, 'r')) +
+                                "and more,s=" + crypto::to_base64(salt) + ",i=4096";
+  send(message('R', "\0\0\0\13"s + challenge));
+  const std::string last = receive(client.get(), true).substr(1), said = last.substr(0, last.find(",p="));
+  const auto proofs =
+      scram::prove(scram::stretch(password, salt, 4096), first + ',' + challenge + ',' + said);
+  if (scram::attribute(last, 'p') != crypto::to_base64(proofs.client)) {
     send(message('E', "SFATAL\0C28P01\0Mpassword authentication failed\0\0"s));
     return;
   }
-  send(message('R', "\0\0\0\0"s) + message('Z', "I"));
+  send(message('R', "\0\0\0\14v="s + crypto::to_base64(proofs.server)) + message('R', "\0\0\0\0"s) +
+       message('Z', "I"));
   while (receive(client.get(), true).front() == 'Q') send(message('C', "SELECT 1\0"s) + message('Z', "I"));
 } catch (const Error&) {
 }

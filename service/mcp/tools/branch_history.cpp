@@ -1,17 +1,11 @@
 #include "service/mcp/tools/branch_history.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "common/error.h"
-#include "common/sql.h"
-#include "service/studio/migrations.h"
-#include "service/studio/sql_parser.h"
 
 namespace kivo::mcp {
 namespace {
-
-constexpr size_t largest_replay = 8 << 20;
 
 // Versions are decimal numbers, and compared as texts: so they keep their length.
 std::string raised(std::string version) {
@@ -44,34 +38,6 @@ bool is_less(std::string left, std::string right) {
 }
 
 }  // namespace
-
-std::string replay(const Json& history) {
-  if (!history.is_array()) throw Error("Invalid migration history");
-  std::string script;
-  bool has_new_value = false;  // of an enum, which nobody can use before it's committed
-  for (const Json& migration : history) {
-    if (std::exchange(has_new_value, false)) script += "commit; " + std::string(studio::migration_start);
-    const Json statements = migration.value("statements", Json());
-    if (!statements.is_array())
-      throw Error("Migration history lacks replayable statements; create a baseline before branching");
-    if (statements.empty()) throw Error("Migration has no replayable statements");
-    const Json name = migration.value("name", Json());
-    const std::string title = name.is_string() ? name.get<std::string>() : "";
-    std::string texts;
-    for (const Json& statement : statements) {
-      if (!statement.is_string()) throw Error("Invalid migration statement");
-      studio::check_migration(statement, title);
-      has_new_value |= std::ranges::count(studio::statement_kinds(statement), "AlterEnumStmt") > 0;
-      script += statement.get<std::string>() + "\n;\n";
-      texts += (texts.empty() ? "" : ",") + sql::literal(statement.get<std::string>());
-    }
-    script += "insert into voveraze_migrations.schema_migrations(version,name,statements) values(" +
-              sql::literal(version_of(migration)) + "," + sql::literal(title) + ",array[" + texts + "]);\n" +
-              "reset session authorization; reset all;\n";  // each was written for a session of its own
-  }
-  if (script.size() > largest_replay) throw Error("Migration replay exceeds 8 MiB");
-  return script;
-}
 
 bool is_prefix(const Json& longer, const Json& shorter) {
   return longer.is_array() && shorter.is_array() && shorter.size() <= longer.size() &&

@@ -7,11 +7,6 @@
 
 namespace kivo::mcp {
 
-// SQL that repeats the migrations and records them, all in the transaction that has begun; only after new
-// values of an enum, another one begins. Throws for what can't be repeated. Takes its time: call it on the
-// blocking pool.
-std::string replay(const Json& history);
-
 bool is_prefix(const Json& longer, const Json& shorter);
 
 // What both have alike, up to the first difference.

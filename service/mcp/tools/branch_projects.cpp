@@ -1,90 +1,31 @@
 #include "service/mcp/tools/branch_projects.h"
 
-#include <map>
-#include <set>
-
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
-#include "common/async/signal.h"
 #include "common/error.h"
-#include "common/sql.h"
-#include "common/text_file.h"
+#include "core/clerks/clerks.h"
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
 #include "service/mcp/tools/untrusted.h"
-#include "service/studio/migrations.h"
-
-// One row for each thing that a schema holds.
-KIVO_TEXT_FILE(objects_sql, "service/mcp/tools/objects.sql");
 
 namespace kivo::mcp {
 namespace {
 
 using namespace std::chrono_literals;
 
-const std::string history_sql =
-    "select coalesce(jsonb_agg(jsonb_build_object('version',version,'name',name,'statements',statements)"
-    " order by version),'[]') from voveraze_migrations.schema_migrations";
+constexpr auto longest_answer = 11min;  // a clerk gives a migration ten
 
-const std::string fingerprint_sql =
-    std::string(objects_sql) +
-    " select md5(coalesce(jsonb_agg(objects order by objects::text)::text,'')) from objects";
-
-constexpr char moved[] = "Parent changed or has unrecorded schema changes; operation aborted";
-
-// Nobody's functions count as the system's, and names are told alike everywhere.
-const std::string system_only = "set local search_path = pg_catalog;\n";
-
-// Its text is a literal of its own, so that nothing in a migration can end it.
-std::string guard(const BranchProjects::Expected& expected) {
-  const std::string check = "begin if (" + history_sql + ") <> " +
-                            sql::literal(json::to_text(expected.history)) + "::jsonb or (" + fingerprint_sql +
-                            ") <> " + sql::literal(expected.fingerprint) + " then raise exception '" + moved +
-                            "'; end if; end";
-  return system_only + "do " + sql::literal(check) + ";\nset local search_path to default;\n";
-}
-
-// The columns of a row, as the database's protocol has them.
-std::string first_value(std::string_view row) {
-  const auto number = [&](size_t at, size_t size) {
-    std::uint32_t value = 0;
-    for (const unsigned char byte : row.substr(at, size)) value = value << 8 | byte;
-    return value;
-  };
-  const std::uint32_t size = row.size() < 6 || !number(0, 2) ? 0 : number(2, 4);
-  return size == UINT32_MAX ? "" : std::string(row.substr(std::min<size_t>(6, row.size()), size));
-}
-
-constexpr size_t largest_answer = 64 << 20, most_told = 50;
-
-const std::set<std::string> parts_of_tables = {"column", "constraint", "policy", "index", "trigger"};
-
-// Long enough to build an index on a large table, but no migration may hold up all branches for good.
-constexpr auto longest_run = 10min;
-
-// The last value of the text's answer.
-Task<std::string> run(projects::DatabaseSession& session, const std::string& text) {
-  co_await session.begin(text);
-  std::string value;
-  std::optional<projects::DatabaseError> refusal;
-  while (true) {
-    const auto message = session.arrived();
-    if (!message) {
-      co_await session.read(largest_answer);
-      continue;
-    }
-    if (message->type == 'D') value = first_value(message->content);
-    if (message->type == 'G') throw Error("A migration can't copy data from a program; insert it instead");
-    if (message->type == 'E') refusal = projects::DatabaseSession::error(*message);
-    if (message->type == 'Z' || (refusal && refusal->ends_session())) break;
-  }
-  if (refusal) throw *refusal;
-  co_return value;
+template <class Question>
+Task<std::string> ask(const Services& services, std::string project, Question question,
+                      std::string text = "") {
+  clerks::Clerk clerk = co_await services.manager->installation()->clerks->take(std::move(project));
+  auto answer = co_await clerk.ask(std::move(question), std::move(text), longest_answer);
+  co_return co_await answer.text.text();
 }
 
 }  // namespace
 
-Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
+Task<clerk::Database> BranchProjects::database(std::string id) const {
   projects::Manager& manager = *services_.manager;
   const projects::Project project = manager.installation()->registry.get(id);
   if (project.state != projects::State::running)
@@ -94,77 +35,35 @@ Task<std::string> BranchProjects::ask(std::string id, std::string text) const {
         "not_running");
   const auto secrets =
       co_await blocking([&] { return manager.installation()->secrets->get(project.credential_ref); });
-  const projects::DatabaseAccount owner = {
-      .port = project.sql_port,
-      .password = secrets.password,
-      .settings = "-c standard_conforming_strings=on -c lock_timeout=30s"};
-  const auto session = co_await projects::DatabaseSession::open(owner);
-  try {
-    co_return co_await at_most(longest_run, run(*session, text));
-  } catch (const projects::DatabaseError& error) {
-    if (error.code() != "55P03") throw;
-    throw Error("The migrations waited 30 seconds for a lock that another session of the database holds");
-  } catch (const Error& error) {
-    if (error.code() != "timed_out") throw;
-  }
-  co_await projects::DatabaseSession::end_process(owner, session->process_id());
-  throw Error("The migrations took longer than ten minutes");
+  co_return clerk::Database{project.sql_port, secrets.password};
 }
 
 Task<Json> BranchProjects::history(std::string project) const {
-  try {
-    co_return json::parse(co_await ask(project, "begin read only; " + system_only + history_sql));
-  } catch (const projects::DatabaseError& error) {
-    if (error.code() != "42P01" && error.code() != "3F000") throw;  // there never was a migration
-  }
-  co_return Json::array();
+  const std::string text = co_await ask(services_, project, clerk::History{co_await database(project)});
+  co_return co_await blocking([&] { return json::parse(text); });
 }
 
 Task<std::string> BranchProjects::fingerprint(std::string project) const {
-  co_return co_await ask(std::move(project), "begin read only; " + system_only + fingerprint_sql);
+  co_return co_await ask(services_, project, clerk::Fingerprint{co_await database(project)});
 }
 
 Task<std::string> BranchProjects::differences(std::string one, std::string other) const {
-  const std::string text =
-      "begin read only; " + system_only + objects_sql + " select jsonb_agg(objects) from objects";
-  const std::string first = co_await ask(std::move(one), text), second = co_await ask(std::move(other), text);
-  co_return co_await blocking([&] {
-    std::map<Json, std::string> names;  // of what only one has
-    for (const std::string& objects : {first, second})
-      for (const Json& object : json::parse(objects)) {
-        std::string name = object.at(0).get<std::string>() + " " + object.at(1).get<std::string>();
-        if (object.size() > 2) name += "." + object[2].get<std::string>();
-        if (parts_of_tables.contains(object[0])) name += "." + object[3].get<std::string>();
-        if (!names.emplace(object, name).second) names.erase(object);
-      }
-    // list_tables shows columns and constraints of tables that only one has. Those that differ are here
-    // twice.
-    std::map<std::string, int> tables;
-    for (const auto& [object, name] : names)
-      if (object[0] == "relation") ++tables[name];
-    std::set<std::string> told;
-    for (const auto& [object, name] : names) {
-      const bool is_shown =
-          (object[0] == "column" || object[0] == "constraint") &&
-          tables["relation " + object[1].get<std::string>() + "." + object[2].get<std::string>()] == 1;
-      if (!is_shown) told.insert(name);
-    }
-    std::string list;
-    size_t count = 0;
-    for (const std::string& name : told)
-      if (++count <= most_told) list += (list.empty() ? "" : ", ") + name;
-    if (count > most_told) list += " and " + std::to_string(count - most_told) + " more";
-    return list;
-  });
+  co_return co_await ask(services_, one,
+                         clerk::Differences{co_await database(one), co_await database(other)});
 }
 
 Task<> BranchProjects::apply(std::string project, Json migrations, std::optional<Expected> expected) const {
-  const std::string script = co_await blocking([&] { return replay(migrations); });
+  const std::string text = co_await blocking([&] {
+    Json wanted = {{"migrations", std::move(migrations)}};
+    if (expected) wanted["expected"] = expected->history;
+    return json::to_text(wanted);
+  });
   try {
-    co_await ask(std::move(project), std::string(studio::migration_start) +
-                                         (expected ? guard(*expected) : "") + script + "commit;");
-  } catch (const projects::DatabaseError& error) {
-    if (error.message() == moved) throw;
+    co_await ask(services_, project,
+                 clerk::Replay{co_await database(project), expected ? expected->fingerprint : ""}, text);
+  } catch (const Error& error) {
+    const bool says_the_database = error.code().size() == 5;
+    if (!says_the_database) throw;
     throw Error(error.code() + ": " + untrusted_reason(error.message()), error.code());
   }
 }

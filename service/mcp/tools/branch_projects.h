@@ -2,6 +2,7 @@
 // whole or not at all.
 #pragma once
 
+#include "common/clerk_protocol.h"
 #include "service/mcp/tools/branch_history.h"
 #include "service/mcp/tools/services.h"
 
@@ -43,7 +44,7 @@ class BranchProjects {
   Task<> restart(std::string project, bool with_functions) const;
 
  private:
-  Task<std::string> ask(std::string project, std::string sql) const;  // the last value of the answer
+  Task<clerk::Database> database(std::string project) const;  // of one that runs
   const Services& services_;
 };
 

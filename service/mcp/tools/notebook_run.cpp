@@ -46,8 +46,7 @@ Task<Json> run_database_cell(const Call& call, const Json& cell) {
   const bool writes = !call.caller.read_only && call.caller.credential.grant.allows(Scope::database_write);
   co_await call.caller.authorize(call.services, call.project,
                                  writes ? Scope::database_write : Scope::database_read);
-  Json found = json::parse(
-      co_await query(call, cell.at("sql"), writes ? studio::Access::write : studio::Access::read_only));
+  Json found = json::parse(co_await query(call, cell.at("sql"), writes ? Access::write : Access::read_only));
   const Json limit = cell.value("row_limit", Json());
   const size_t most = limit.is_number_unsigned() ? std::min(limit.get<size_t>(), most_rows) : usual_rows;
   if (found.size() > most) found.erase(found.begin() + std::ptrdiff_t(most), found.end());

@@ -5,18 +5,14 @@
 
 namespace kivo::mcp {
 
-// "\nIn this line: …" with what stands around the text's character at `position`, counted from 1. Nothing for
-// a short text of a single line.
-std::string line_at(std::string_view sql, size_t position);
+using studio::Access, studio::Query;
 
-// What the database answers. What it refuses is an error whose message begins with its code, which code()
-// gives too. Its words follow, marked as those of others.
-// With a table, a SELECT of our own shows its rows, with its owner's rights.
-Task<studio::Answer> answer(const Call& call, std::string sql, studio::Access access,
-                            std::optional<studio::TableName> table = std::nullopt);
+// What a clerk answers. What the database refuses is an error whose message begins with its code, which
+// code() gives too. Its words follow, marked as those of others.
+Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query question);
 
 // The rows alone, as the text of a JSON array.
-Task<std::string> query(const Call& call, std::string sql, studio::Access access = studio::Access::read_only);
+Task<std::string> query(const Call& call, std::string sql, Access access = Access::read_only);
 
 // The same, parsed.
 Task<Json> rows(const Call& call, std::string sql);

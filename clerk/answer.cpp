@@ -1,14 +1,12 @@
-#include "service/studio/answer.h"
+#include "clerk/answer.h"
 
 #include <optional>
 
+#include "clerk/rows.h"
 #include "common/error.h"
 #include "common/numbers.h"
-#include "service/studio/rows.h"
 
-namespace kivo::studio {
-
-using projects::DatabaseError, projects::DatabaseSession;
+namespace kivo::clerk {
 
 namespace {
 
@@ -16,12 +14,14 @@ namespace {
 void count(std::string_view tag, Answer& answer) {
   tag = tag.substr(0, tag.find('\0'));
   const std::string_view kind = tag.substr(0, tag.find(' ')), number = tag.substr(tag.rfind(' ') + 1);
-  if (const auto rows = read_number<std::uint64_t>(number)) answer.counts[std::string(kind)] += *rows;
+  const bool makes_sense = kind.size() < 20 && answer.counts.size() < 20;
+  if (const auto rows = read_number<std::uint64_t>(number); rows && makes_sense)
+    answer.counts[std::string(kind)] += *rows;
 }
 
-void note(const DatabaseSession::Message& message, Answer& answer) {
+void note(const Session::Message& message, Answer& answer) {
   constexpr std::size_t most_notices = 8192;
-  const DatabaseError notice = DatabaseSession::error(message);
+  const DatabaseError notice = Session::error(message);
   const auto severity = notice.fields().find('S');
   if (severity == notice.fields().end()) return;
   const std::string line = "\n" + severity->second + ": " + notice.message();
@@ -30,7 +30,7 @@ void note(const DatabaseSession::Message& message, Answer& answer) {
 
 }  // namespace
 
-Task<Answer> ask(DatabaseSession& session, const std::string& sql, bool single) {
+Task<Answer> ask(Session& session, const std::string& sql, bool single) {
   single ? co_await session.begin_single(sql) : co_await session.begin(sql);
   Answer answer;
   Rows rows;
@@ -61,7 +61,7 @@ Task<Answer> ask(DatabaseSession& session, const std::string& sql, bool single) 
         note(*message, answer);
         break;
       case 'E':
-        refusal = DatabaseSession::error(*message);
+        refusal = Session::error(*message);
         if (refusal->ends_session()) throw *refusal;
         break;
       case 'Z':
@@ -74,4 +74,4 @@ Task<Answer> ask(DatabaseSession& session, const std::string& sql, bool single) 
   }
 }
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

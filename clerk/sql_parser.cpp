@@ -1,4 +1,4 @@
-#include "service/studio/sql_parser.h"
+#include "clerk/sql_parser.h"
 
 #include <pg_query.h>
 #include <pg_query/pg_query.pb-c.h>
@@ -15,7 +15,7 @@
 #include "common/thread.h"
 #include "common/utf8.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
 
 struct Statement {
@@ -238,4 +238,4 @@ Json describe_sql(const std::string& sql) {
   return description;
 }
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

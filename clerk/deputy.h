@@ -7,11 +7,9 @@
 
 #include <string>
 
-#include "core/projects/database.h"
+#include "clerk/database.h"
 
-namespace kivo::studio {
-
-using projects::DatabaseAccount, projects::DatabaseSession;
+namespace kivo::clerk {
 
 struct Deputy {
   // A name that nobody has.
@@ -19,11 +17,10 @@ struct Deputy {
 
   // Makes the role, by a session of the database's owner, and gives an account with it. The first thing to
   // run there is `set role`.
-  static Task<DatabaseAccount> make(DatabaseSession& owner, DatabaseAccount account, std::string name,
-                                    std::string role);
+  static Task<Account> make(Session& owner, Account account, std::string name, std::string role);
 
   // Takes it away with all that it owns, if it was made.
-  static Task<> remove(DatabaseAccount owner, std::string name);
+  static Task<> remove(Account owner, std::string name);
 };
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

@@ -1,12 +1,12 @@
-#include "service/studio/rows.h"
+#include "clerk/rows.h"
 
 #include <algorithm>
 #include <map>
 
+#include "clerk/values.h"
 #include "common/error.h"
-#include "service/studio/values.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
 
 // Reads a message piece by piece.
@@ -85,7 +85,7 @@ void Rows::add(std::string_view row) {
   }
   current_ += '}';
   total_ += current_.size() - start + 1;
-  if (total_ > largest) throw Error("result limit");
+  if (total_ > largest) throw Error("result limit", "too_large");
 }
 
 void Rows::complete() {
@@ -97,4 +97,4 @@ void Rows::complete() {
 
 std::string Rows::take() { return result_.empty() ? "[]" : std::move(result_) + ']'; }
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

@@ -1,9 +1,10 @@
-#include "service/studio/reader_role.h"
+#include "clerk/reader_role.h"
 
 #include "common/crypto.h"
+#include "common/scram.h"
 #include "common/sql.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
 
 // $role is its name, $password what the server keeps of its password.
@@ -41,17 +42,15 @@ void replace_all(std::string& text, std::string_view mark, std::string_view with
 
 }  // namespace
 
-Task<DatabaseAccount> ReaderRole::prepare(DatabaseSession& owner, DatabaseAccount account) {
+Task<Account> ReaderRole::prepare(Session& owner, Account account) {
   account.password = crypto::to_hex(
       crypto::sha256("kivo desktop reader access:" + std::to_string(account.port) + ":" + account.password));
   account.user = name;
-  std::string verifier;
-  {
-    Lock lock(mutex_);
-    std::string& kept = verifiers_[account.password];
-    if (kept.empty()) kept = owner.password_verifier(name, account.password);
-    verifier = kept;
-  }
+  // The salt is always the same, so that the role needs no change while the password is.
+  static std::map<std::string, std::string> verifiers;  // by password
+  std::string& verifier = verifiers[account.password];
+  if (verifier.empty())
+    verifier = scram::verifier(account.password, crypto::hmac_sha256(account.password, "salt").substr(0, 16));
   std::string text(upkeep);
   replace_all(text, "$role", name);
   replace_all(text, "$password", sql::literal(verifier));
@@ -59,4 +58,4 @@ Task<DatabaseAccount> ReaderRole::prepare(DatabaseSession& owner, DatabaseAccoun
   co_return account;
 }
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

@@ -1,4 +1,4 @@
-#include "service/studio/values.h"
+#include "clerk/values.h"
 
 #include <algorithm>
 #include <array>
@@ -12,7 +12,7 @@
 #include "common/json.h"
 #include "common/text.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
 
 // The database's numbers of its types.
@@ -335,4 +335,4 @@ void append_value(std::string& json, std::uint32_t type, std::string_view text) 
   append_text(json, text);
 }
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

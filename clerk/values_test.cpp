@@ -1,10 +1,10 @@
-#include "service/studio/values.h"
+#include "clerk/values.h"
 
 #include <gtest/gtest.h>
 
 #include "common/error.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
 
 std::string written(std::uint32_t type, const std::string& text) {
@@ -66,4 +66,4 @@ TEST(Values, AreWrittenAsWhatTheyAre) {
 }
 
 }  // namespace
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

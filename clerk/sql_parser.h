@@ -10,7 +10,7 @@
 #include "common/error.h"
 #include "common/json.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 
 // Longer texts are refused: what the parser makes of them could fill the machine's memory.
 constexpr std::size_t largest_parsed = 1 << 20;
@@ -31,4 +31,4 @@ std::vector<std::string> statement_kinds(const std::string& sql);
 // first statement's condition, or null).
 Json describe_sql(const std::string& sql);
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-namespace kivo::studio {
+namespace kivo::clerk {
 
 // Appends the value that the database writes as `text`. `type` is its type's number in the database. Truth
 // values, numbers, JSON, bytes, circles and lists become what they are; whole numbers that a page couldn't
@@ -15,4 +15,4 @@ void append_value(std::string& json, std::uint32_t type, std::string_view text);
 // Appends a JSON text. Bytes that are not UTF-8 become U+FFFD.
 void append_text(std::string& json, std::string_view text);
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

@@ -1,28 +1,31 @@
-// Sessions of our own in a project's database.
+// Sessions in a project's database.
 //
-//   auto session = co_await DatabaseSession::open({.port = port, .password = password});
+//   auto session = co_await Session::open({.port = port, .password = password});
 //   co_await session->execute("create role reader");
 //
 // Answers are read as they arrive: neither a row nor the whole has to fit into memory.
 #pragma once
 
+#include <boost/asio/ip/tcp.hpp>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/async/task.h"
 #include "common/error.h"
 
-namespace kivo::projects {
+namespace kivo::clerk {
 
-struct DatabaseAccount {
+struct Account {
   std::uint16_t port = 0;  // on this machine
   std::string user = "postgres";
   std::string password;
-  std::string settings = {};  // of the session: "-c statement_timeout=30000"
+  std::string settings = {};     // of the session: "-c statement_timeout=30000"
+  std::string program = "kivo";  // by which the database's lists of sessions call it
 };
 
 // What the database refused, in its own words.
@@ -30,12 +33,13 @@ class DatabaseError : public Error {
  public:
   // By the letters of its protocol: 'S' severity, 'C' code, 'M' message, 'D' detail, 'H' hint, 'P' position,
   // 'p' position in an internal statement, 'q' that statement, 'W' context, and the names of what is
-  // concerned: 's' schema, 't' table, 'c' column, 'n' constraint.
+  // concerned: 's' schema, 't' table, 'c' column, 'n' constraint. Each has 10 KB at most.
   using Fields = std::map<char, std::string>;
 
   explicit DatabaseError(Fields fields);
 
   const Fields& fields() const { return fields_; }
+  std::string field(char letter) const;  // "" where it has none
   // code() is the database's own, such as "42P01".
 
   // Whether the server ends the session with it.
@@ -45,21 +49,15 @@ class DatabaseError : public Error {
   Fields fields_;
 };
 
-class DatabaseSession {
+class Session {
  public:
-  // Whatever the environment says of databases doesn't count.
-  static Task<std::unique_ptr<DatabaseSession>> open(DatabaseAccount account);
-  ~DatabaseSession();  // what the session hasn't committed is undone
+  // The database has to know the password, too, and is never told it.
+  static Task<std::unique_ptr<Session>> open(Account account);
 
   // The number of the server's process, for end_process().
-  int process_id() const;
+  int process_id() const { return process_id_; }
   // Ends another session, whose text the server would run on though nobody waits for it.
-  static Task<> end_process(DatabaseAccount owner, int process_id);
-
-  const Executor& executor() const { return executor_; }
-
-  // What the server keeps of a role's password. Given in its place, the password itself reaches no log.
-  std::string password_verifier(const std::string& role, const std::string& password) const;
+  static Task<> end_process(Account owner, int process_id);
 
   // Runs the text, whatever it holds, and passes over its rows. Throws DatabaseError.
   Task<> execute(std::string text);
@@ -88,12 +86,18 @@ class DatabaseSession {
   static DatabaseError error(const Message& message);
 
  private:
-  struct State;
-  explicit DatabaseSession(std::unique_ptr<State> state);
+  explicit Session(const Executor& executor) : socket_(executor) {}
+  static Task<std::unique_ptr<Session>> connect(Account account);
+  Task<> sign_in(const Account& account);
+  Task<> prove(const std::string& password);
+  Task<Message> next();
   Task<> write(std::string bytes);
+  std::size_t next_size() const;
 
-  std::unique_ptr<State> state_;
-  Executor executor_;
+  boost::asio::ip::tcp::socket socket_;
+  int process_id_ = 0;
+  std::vector<char> buffer_ = std::vector<char>(128 << 10);
+  std::size_t begin_ = 0, end_ = 0;  // of what has arrived and wasn't taken
 };
 
-}  // namespace kivo::projects
+}  // namespace kivo::clerk

@@ -6,9 +6,9 @@
 #include <set>
 #include <string>
 
-#include "core/projects/database.h"
+#include "clerk/database.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 
 struct Answer {
   // Those of the last statement that had any, as rows.h writes them.
@@ -16,7 +16,7 @@ struct Answer {
   std::set<std::string> hidden;  // names of columns that aren't all there, as rows.h says
 
   // How many rows all statements of each kind have found or changed: {"INSERT", 2}, {"SELECT", 0}.
-  std::map<std::string, std::uint64_t, std::less<>> counts;
+  std::map<std::string, std::uint64_t> counts;
 
   std::string notices;  // what the database said meanwhile: "\nNOTICE: …", of many the first
 
@@ -25,6 +25,6 @@ struct Answer {
 
 // Throws once the session is ready for another text, unless it has ended. A text of several statements is
 // refused where it has to be a single one.
-Task<Answer> ask(projects::DatabaseSession& session, const std::string& sql, bool single);
+Task<Answer> ask(Session& session, const std::string& sql, bool single);
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-namespace kivo::studio {
+namespace kivo::clerk {
 
 class Rows {
  public:
@@ -17,7 +17,7 @@ class Rows {
 
   // What the database's messages hold: a statement's columns, then its rows, then its end.
   void describe(std::string_view columns);
-  void add(std::string_view row);  // throws "result limit"
+  void add(std::string_view row);  // throws "too_large"
   void complete();
 
   // How much more may come.
@@ -43,4 +43,4 @@ class Rows {
   std::size_t total_ = 0;
 };
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

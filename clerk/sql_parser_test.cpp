@@ -1,10 +1,10 @@
-#include "service/studio/sql_parser.h"
+#include "clerk/sql_parser.h"
 
 #include <gmock/gmock.h>
 
 #include "common/error.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
 
 TEST(SqlParser, DescribesTheFirstStatementAndAllTables) {
@@ -63,4 +63,4 @@ TEST(SqlParser, BearsAnyDepth) {
 }
 
 }  // namespace
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

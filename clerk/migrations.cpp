@@ -1,12 +1,12 @@
-#include "service/studio/migrations.h"
+#include "clerk/migrations.h"
 
 #include <algorithm>
 
+#include "clerk/sql_parser.h"
 #include "common/error.h"
 #include "common/ids.h"
-#include "service/studio/sql_parser.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 
 // What is there already isn't touched: that would keep others from reading the record meanwhile. Another
 // role's table could have triggers.
@@ -43,4 +43,4 @@ std::string migration_sql(const std::string& query, const std::string& name) {
          tag + name + tag + ",array[" + tag + query + tag + "]); commit;";
 }
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk
