@@ -1,12 +1,71 @@
+#include "guests/storage/listing.h"
+
 #include <algorithm>
 
+#include "common/text_file.h"
 #include "guests/storage/calls.h"
 #include "guests/storage/objects.h"
 
+KIVO_TEXT_FILE(folder_sql, "guests/storage/folder.sql");
+
 namespace kivo::guests::storage {
 
-// What lies directly in a folder: objects, and folders as entries without an id.
+namespace {
+
+// Lists go from one entry to the next by the index, so that they cost what they show: a folder stands for all
+// that lies in it. Policies let only bare comparisons use an index, so the places that names are compared
+// with are made before.
+//
+// A text with this behind it comes after all names that begin with that text: it's the last of all signs, as
+// often as a name has room for it.
+const std::string end = [] {
+  std::string text;
+  while (text.size() < 1024) text += "\U0010FFFF";
+  return text;
+}();
+
+}  // namespace
+
+Task<Page> list_page(Service& service, Caller caller, Listing listing) {
+  const std::string& after = listing.after;
+  const bool folder = !listing.delimiter.empty() && after.size() > listing.prefix.size() &&
+                      after.ends_with(listing.delimiter);
+  Batch batch(caller);
+  batch.while_there(caller).set("enable_seqscan", "off").set("enable_sort", "off");
+  batch.add(
+      "with recursive page as ("
+      "   select null::storage.objects as file, null as folder, $4 as place"
+      "   union all select file, folder, coalesce(folder || $6, (file).name) from (select place from page) last, lateral ("
+      "     select o, case when $3 <> '' and strpos(substr(name, length($2) + 1), $3) > 0"
+      "         then $2 || split_part(substr(name, length($2) + 1), $3, 1) || $3 end"
+      "       from storage.objects o where bucket_id = $1 and name collate \"C\" between $2 and $7"
+      "         and name collate \"C\" > place order by name collate \"C\" limit 1) next(file, folder))"
+      " select coalesce(folder, (file).name), folder is not null, (file).id, (file).metadata ->> 'size',"
+      "   (file).metadata ->> 'eTag',"
+      "   to_char((file).updated_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"'),"
+      "   jsonb_build_object('name', (file).name, 'id', (file).id, 'created_at', (file).created_at,"
+      "     'updated_at', (file).updated_at, 'last_accessed_at', (file).last_accessed_at,"
+      "     'metadata', (file).metadata)"
+      " from page offset 1 limit $5",
+      {listing.bucket, listing.prefix, listing.delimiter, folder ? after + end : after, listing.limit + 1,
+       end, listing.prefix + end});
+  const Rows rows = (co_await service.database.run(std::move(batch))).back();
+  if (rows.failed()) co_return Page{.refusal = refusal_of(rows)};
+  Page page;
+  for (size_t row = 0; row < rows.count(); ++row) {
+    if (std::int64_t(row) == listing.limit) {
+      page.more = true;
+      break;
+    }
+    page.entries.push_back({rows.text(row), rows.text(row, 1) == "t", rows.text(row, 2), rows.text(row, 3),
+                            rows.text(row, 4), rows.text(row, 5), rows.text(row, 6)});
+  }
+  co_return page;
+}
+
+// What lies directly in a folder: folders as entries without an id, and then objects.
 Task<> list_folder(Call& call) {
+  constexpr std::int64_t longest = 10'000;
   std::string folder = call.text("prefix");
   if (!folder.empty() && !folder.ends_with('/')) folder += '/';
   const Json sort = call.body["sortBy"];
@@ -21,20 +80,19 @@ Task<> list_folder(Call& call) {
   const std::int64_t most = limit ? limit.number().value_or(-1) : 100,
                      from = offset ? offset.number().value_or(-1) : 0;
   if (most < 0 || from < 0) co_return call.refuse(400, "InvalidRequest", "limit and offset are numbers");
-  call.answer(co_await call.service.database.read(
-      call.caller,
-      "with here as (select substr(name, length($2) + 1) as rest, * from storage.objects"
-      "   where bucket_id = $1 and starts_with(name, $2)),"
-      " entries as (select rest as name, id, created_at, updated_at, last_accessed_at, metadata from here"
-      "   where strpos(rest, '/') = 0 and rest <> ''"
-      " union all select distinct split_part(rest, '/', 1), null::uuid, null::timestamptz, null::timestamptz,"
-      "   null::timestamptz, null::jsonb from here where strpos(rest, '/') > 0),"
-      " page as (select * from entries where strpos(lower(name), lower($3)) > 0"
-      "   order by id is not null, " +
-          column + " " + order +
-          ", name limit $4 offset $5)"
-          " select coalesce(json_agg(page.*), '[]') from page",
-      {call.bucket, folder, call.text("search"), std::min<std::int64_t>(most, 10000), from}));
+  std::string question = folder_sql;
+  const std::string order_by =
+      (column == "name" ? "name collate \"C\" " : column + " ") + order + ", name collate \"C\"";
+  for (size_t at; (at = question.find("ORDER")) != question.npos;) question.replace(at, 5, order_by);
+  Batch batch(call.caller);
+  batch.while_there(call.caller).set("enable_seqscan", "off").set("enable_sort", "off");
+  batch.add(question,
+            {call.bucket, folder, call.text("search"), std::min(most, longest + 1), from, end, folder + end});
+  Rows rows = (co_await call.service.database.run(std::move(batch))).back();
+  if (!rows.failed() && whole_number(rows.text(0, 1)) > longest)
+    co_return call.refuse(400, "InvalidRequest",
+                          "There are more than 10000 entries: ask for them with limit and offset");
+  call.answer(std::move(rows));
 }
 
 // Whole names, page by page.

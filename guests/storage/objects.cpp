@@ -299,41 +299,4 @@ Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
   co_return std::move(gone);
 }
 
-Task<Page> list_page(Service& service, Caller caller, Listing listing) {
-  // From one entry to the next, so that a page costs what it shows: a folder stands for all that lies in it.
-  Batch batch(caller);
-  batch.while_there(caller).set("enable_seqscan", "off").set("enable_sort", "off");
-  batch.add(
-      "with recursive page as ("
-      "   select null::storage.objects as file, case when $3 <> '' and length($4) > length($2)"
-      "     and right($4, length($3)) = $3 then $4 end as folder"
-      "   union all select next.* from page, lateral ("
-      "     select o, case when $3 <> '' and strpos(substr(name, length($2) + 1), $3) > 0"
-      "         then $2 || split_part(substr(name, length($2) + 1), $3, 1) || $3 end"
-      "       from storage.objects o where bucket_id = $1 and starts_with(name, $2)"
-      "         and starts_with(name, page.folder) is not true and name >= $2 collate \"C\""
-      "         and name > coalesce(page.folder || chr(1114111), (page.file).name, $4) collate \"C\""
-      "       order by name collate \"C\" limit 1) next)"
-      " select coalesce(folder, (file).name), folder is not null, (file).id, (file).metadata ->> 'size',"
-      "   (file).metadata ->> 'eTag',"
-      "   to_char((file).updated_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"'),"
-      "   jsonb_build_object('name', (file).name, 'id', (file).id, 'created_at', (file).created_at,"
-      "     'updated_at', (file).updated_at, 'last_accessed_at', (file).last_accessed_at,"
-      "     'metadata', (file).metadata)"
-      " from page offset 1 limit $5",
-      {listing.bucket, listing.prefix, listing.delimiter, listing.after, listing.limit + 1});
-  const Rows rows = (co_await service.database.run(std::move(batch))).back();
-  if (rows.failed()) co_return Page{.refusal = refusal_of(rows)};
-  Page page;
-  for (size_t row = 0; row < rows.count(); ++row) {
-    if (std::int64_t(row) == listing.limit) {
-      page.more = true;
-      break;
-    }
-    page.entries.push_back({rows.text(row), rows.text(row, 1) == "t", rows.text(row, 2), rows.text(row, 3),
-                            rows.text(row, 4), rows.text(row, 5), rows.text(row, 6)});
-  }
-  co_return page;
-}
-
 }  // namespace kivo::guests::storage

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "guests/storage/listing.h"
 #include "guests/storage/s3.h"
 
 namespace kivo::guests::storage::s3 {
