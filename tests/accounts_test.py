@@ -2,7 +2,7 @@
 """Signs up, in and out of a project as people's browsers do. Mails and sign-in providers are stand-ins that speak
 the same protocols. KIVO_WASM names the program."""
 import base64, concurrent.futures, hashlib, hmac, http.client, http.server, json, os, re, signal, socketserver, struct, subprocess
-import tempfile, threading, time, unittest, urllib.parse
+import socket, tempfile, threading, time, unittest, unittest.mock, urllib.parse
 
 secret, site = "s" * 40, "http://app.test:3000"
 
@@ -284,7 +284,8 @@ class Accounts(unittest.TestCase):
         # Who asks for an address that somebody has learns nothing, and changes nothing.
         ask("POST", "/admin/users", {"email": "n@x.test", "password": "secret1", "email_confirm": True}, service)
         status, seen = ask("POST", "/signup", {"email": "n@x.test", "password": "secret2"})
-        self.assertEqual((status, seen["email"], sorted(user) == sorted(seen)), (200, "n@x.test", True), seen)
+        alike = lambda user: sorted((a, b) for a in user for b in user if user[a] == user[b])
+        self.assertEqual((status, seen["email"], alike(seen)), (200, "n@x.test", alike(user)), seen)
         self.assertIsNone(mails["n@x.test"])  # it has no link that signs in
         odd = {"password": "secret1", "data": {"a": "\0"}}
         self.assertEqual([error("POST", "/signup", {"email": email, **odd}, headers={"X-Forwarded-For": "192.0.2.9"})
@@ -312,6 +313,10 @@ class Accounts(unittest.TestCase):
         self.assertEqual((tries.count(403), tries.count(429)), (5, 4))
         self.assertEqual([enter("192.0.2.%d" % (2 + i // 5), wrong) for i in range(16)], [403] * 15 + [429])
         self.assertEqual([enter(place, code) for place in ("198.51.100.2", home, home)], [429, 200, 403])
+        # Those that were entered while the clock was wrong
+        self.strict.sql("update auth.wrong_codes set seen_at = seen_at + interval '1 year'")
+        self.strict.ask("POST", "/otp", {"email": who}, headers={"X-Forwarded-For": "192.0.2.1"})
+        self.assertEqual(enter("192.0.2.1", self.mail.next(who)["code"]), 200)
 
     def test_a_password_set_before_the_address_was_proved_is_gone(self):
         ask = self.strict.ask
@@ -338,19 +343,29 @@ class Accounts(unittest.TestCase):
         self.assertEqual(passwords_after("own1@x.test", 1, home), [400, 400])
         self.assertEqual(passwords_after("own2@x.test", 0, home), [200, 400])
 
+        # Nor where the owner's own sign-up gets no mail, because of others.
+        guest, owner = ({"email": "own3@x.test", "password": password} for password in ("attack1", "secret1"))
+        for place in 1, 2: ask("POST", "/recover", {"email": "own3@x.test"}, **at("192.0.2.%d" % place))
+        statuses = [ask("POST", "/signup", body, **origin)[0] for body, origin in ((guest, at("192.0.2.3")), (owner, home))]
+        self.assertEqual(statuses, [200, 429])
+        self.assertIn("access_token", ask("GET", self.mail.next("own3@x.test")["link"].split("/auth/v1")[1], **home)[1])
+        self.assertEqual([ask("POST", "/token?grant_type=password", body, **home)[0] for body in (guest, owner)], [400, 400])
+
         # Where addresses are trusted, the stranger has come in already.
         ask = self.open.ask
         def stays(who, place):
             body = {"email": who, "password": "secret1"}
             key = ask("POST", "/signup", body, **home)[1]["access_token"]
+            ask("POST", "/factors", {"factor_type": "totp"}, key)
             # As if he had just come from a provider, too
             self.open.sql("insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge) select id, 'oauth',"
                           " encode(sha256('%s'), 'hex'), repeat('k', 43) from auth.users where email = '%s'" % (who, who))
             link = ask("POST", "/admin/generate_link", {"type": "magiclink", "email": who}, service)[1]
             self.assertEqual(ask("POST", "/verify", {"type": "magiclink", "token_hash": link["hashed_token"]}, **place)[0], 200)
-            return (ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **home)[0],
+            factors = self.open.sql("select count(*) from auth.mfa_factors join auth.users u on u.id = user_id where email = '%s'" % who)
+            return (factors, ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **home)[0],
                     ask("POST", "/token?grant_type=pkce", {"auth_code": who, "code_verifier": "k" * 43}, **home)[0])
-        self.assertEqual((stays("trust1@x.test", phone), stays("trust2@x.test", home)), ((403, 400, 404), (200, 200, 200)))
+        self.assertEqual((stays("trust1@x.test", phone), stays("trust2@x.test", home)), (("0", 403, 400, 404), ("1", 200, 200, 200)))
 
     def test_a_link_sent_again_confirms_nobody_elses_password(self):
         project = Project(**self.settings, AUTHD_SMTP_MAX_FREQUENCY="0")
@@ -365,6 +380,20 @@ class Accounts(unittest.TestCase):
             return [project.ask("POST", "/token?grant_type=password", body)[0] for body in bodies]
         self.assertEqual(passwords_after("secret1", "secret1"), [200, 200])
         self.assertEqual(passwords_after("secret1", "attack1", "attack1"), [400, 400, 400])
+
+    def test_a_promised_mail_goes_out_after_the_next_start(self):
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            project = Project(**{**self.settings, "AUTHD_SMTP_PORT": str(silent.getsockname()[1])})
+            self.addCleanup(project.end)
+            project.ask("POST", "/admin/users", {"email": "late@x.test", "email_confirm": True}, service)
+            self.assertEqual(project.ask("POST", "/recover?redirect_to=my-app://back", {"email": "late@x.test"}), (200, {}))
+            silent.accept()
+            project.process.kill()
+            project.process.wait()
+        project.settings = self.settings
+        project.start()
+        page = project.ask("GET", self.mail.next("late@x.test")["link"].split("/auth/v1")[1])[1]
+        self.assertTrue(page.startswith("my-app://back#access_token="), page)
 
     def test_what_a_sign_up_brings_goes_with_its_link(self):
         ask, noted = self.strict.ask, {"user_metadata": {"team": "blue"}, "app_metadata": {"plan": "gold"}}
@@ -532,15 +561,23 @@ class Accounts(unittest.TestCase):
     def test_a_second_factor(self):
         ask, error = self.open.ask, self.open.error
         body = {"email": "f@x.test", "password": "secret1"}
-        key = ask("POST", "/signup", body)[1]["access_token"]
+        first = ask("POST", "/signup", body)[1]
+        key = first["access_token"]
         factor = ask("POST", "/factors", {"factor_type": "totp", "friendly_name": "phone"}, key)[1]
         path, hidden = "/factors/" + factor["id"], factor["totp"]["secret"]
         self.assertRegex(hidden, "^[A-Z2-7]{32}$")
         challenge = lambda key: {"challenge_id": ask("POST", path + "/challenge", key=key)[1]["id"]}
         verify = lambda key, code: ask("POST", path + "/verify", {**challenge(key), "code": code}, key)
         self.assertEqual(verify(key, "000000")[1]["error_code"], "mfa_verification_failed")
+        stolen = ask("POST", "/token?grant_type=refresh_token", {"refresh_token": first["refresh_token"]})[1]
         now = time.time()
         status, raised = verify(key, code_of(hidden, now))
+        self.assertEqual((status, claims(raised["access_token"])["aal"]), (200, "aal2"))
+        # Whoever has an older token of the session hasn't shown the factor.
+        renew = lambda session: ask("POST", "/token?grant_type=refresh_token", {"refresh_token": session["refresh_token"]})
+        self.assertEqual(renew(stolen)[1]["error_code"], "refresh_token_not_found")
+        self.assertEqual(error("DELETE", path, key=stolen["access_token"]), (403, "insufficient_aal"))
+        status, raised = renew(raised)
         self.assertEqual((status, claims(raised["access_token"])["aal"]), (200, "aal2"))
         self.assertEqual([way["method"] for way in claims(raised["access_token"])["amr"]], ["totp", "password"])
         self.assertEqual(verify(key, code_of(hidden, now))[1]["error_code"], "mfa_verification_failed")  # again
@@ -555,6 +592,9 @@ class Accounts(unittest.TestCase):
         late = "/factors/" + self.open.sql("select id from auth.mfa_factors where status = 'unverified'")
         body = {"challenge_id": ask("POST", late + "/challenge", key=other)[1]["id"], "code": code_of(hidden)}
         self.assertEqual(error("POST", late + "/verify", body, key=other), (422, "mfa_challenge_expired"))
+        # However somebody writes its ID, it's the same factor.
+        guess = lambda id: error("POST", "/factors/%s/verify" % id, {**challenge(other), "code": "000000"}, key=other)[0]
+        self.assertEqual([guess(id) for id in (factor["id"], factor["id"].upper()) * 3], [422] * 3 + [429] * 3)
         self.assertEqual(ask("DELETE", path, key=raised["access_token"]), (200, {"id": factor["id"]}))
 
     def test_all_providers(self):
@@ -564,17 +604,20 @@ class Accounts(unittest.TestCase):
         ask("POST", "/admin/users", {"email": "a@x.test", "email_confirm": True}, service)
         owner = ask("GET", "/admin/users?per_page=1000", key=service)[1]["users"]
         owner = [user["id"] for user in owner if user.get("email") == "a@x.test"]
+        def come_from(name):
+            there = ask("GET", "/authorize?provider=" + name + "&redirect_to=https://w.x.test/in")[1]
+            cookie, asked = self.strict.cookie, dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))
+            self.assertTrue(there.startswith(self.providers.address + "/" + name), there)
+            self.providers.nonce = asked.get("nonce", "")
+            back = [("state", asked["state"]), ("code", "good")] if "state" in asked else \
+                [("oauth_token", "ot"), ("oauth_verifier", "good")]
+            if name == "apple": page = ask("POST", "/callback", back)[1]
+            else: page = ask("GET", "/callback?" + urllib.parse.urlencode(back), headers={"Cookie": cookie})[1]
+            self.assertTrue(page.startswith("https://w.x.test/in#"), page)
+            return page
         for name, (_, identity, proved) in people.items():
             with self.subTest(name):
-                there = ask("GET", "/authorize?provider=" + name + "&redirect_to=https://w.x.test/in")[1]
-                cookie, asked = self.strict.cookie, dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))
-                self.assertTrue(there.startswith(self.providers.address + "/" + name), there)
-                self.providers.nonce = asked.get("nonce", "")
-                back = [("state", asked["state"]), ("code", "good")] if "state" in asked else \
-                    [("oauth_token", "ot"), ("oauth_verifier", "good")]
-                if name == "apple": page = ask("POST", "/callback", back)[1]
-                else: page = ask("GET", "/callback?" + urllib.parse.urlencode(back), headers={"Cookie": cookie})[1]
-                self.assertTrue(page.startswith("https://w.x.test/in#"), page)
+                page = come_from(name)
                 if not proved:  # it joins no account that is there
                     self.assertEqual(shown(page).get("error_code"), "provider_email_needs_verification", page)
                     continue
@@ -582,6 +625,9 @@ class Accounts(unittest.TestCase):
                 user = ask("GET", "/user", key=shown(page)["access_token"])[1]
                 self.assertEqual([user["id"]], owner)
                 self.assertIn((name, identity), [(one["provider"], one["id"]) for one in user["identities"]])
+        # Access tokens have the name, and can't have any length.
+        long = {"sub": "8", "email": "long@x.test", "email_verified": True, "name": "\u00e4" * 20000}
+        with unittest.mock.patch.dict(people, google=(long, "8", True)): self.assertIn("access_token", shown(come_from("google")))
         # The sign-in of another browser, an old one, and a code that the provider doesn't know
         there = ask("GET", "/authorize?provider=github")[1]
         state = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))["state"]

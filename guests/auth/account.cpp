@@ -181,8 +181,8 @@ Task<> challenge_factor(Call& call) {
 }
 
 Task<> verify_factor(Call& call) {
-  const std::string challenge = call.text("challenge_id");
-  if (!is_uuid(challenge)) co_return call.refuse("validation_failed", "challenge_id is missing");
+  const auto challenge = read_id(call.text("challenge_id"));
+  if (!challenge) co_return call.refuse("validation_failed", "challenge_id is missing");
   const std::string factor = call.places[0];
   Transaction change(call.service.database);
   const auto wait = co_await patience(call, change, factor, call.account.id);
@@ -190,12 +190,13 @@ Task<> verify_factor(Call& call) {
   if (const Time time = std::max(wait->own, wait->common))
     co_return call.put_off("over_request_rate_limit", "Too many wrong codes", time);
   const Rows row = co_await change.ask(
-      "select f.secret, (select coalesce(max(o.step), 0) from auth.mfa_challenges o where o.factor_id = f.id)"
+      "select f.secret, (select coalesce(max(o.step), 0) from auth.mfa_challenges o where o.factor_id = f.id"
+      "   and o.step < extract(epoch from now()) / 30 + 2)"  // none that a wrong clock has left in the future
       " from auth.mfa_challenges c join auth.mfa_factors f on f.id = c.factor_id"
       " where c.id = $1 and f.id = $2 and f.user_id = $3 and c.verified_at is null"
       " and (f.status = 'verified' or $4::bool)"  // one factor doesn't let in another
       " and c.created_at > now() - interval '5 minutes'",
-      {challenge, factor, call.account.id, !call.account.has_factor || call.account.level == "aal2"});
+      {*challenge, factor, call.account.id, !call.account.has_factor || call.account.level == "aal2"});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count())
     co_return call.refuse("mfa_challenge_expired", "This challenge isn't valid, or not any more");
@@ -204,7 +205,7 @@ Task<> verify_factor(Call& call) {
   if (!step)
     co_return co_await refuse_guess(call, change, factor, "mfa_verification_failed", "This code isn't valid");
   const Rows used = co_await change.ask(
-      "update auth.mfa_challenges set verified_at = now(), step = $2 where id = $1", {challenge, step});
+      "update auth.mfa_challenges set verified_at = now(), step = $2 where id = $1", {*challenge, step});
   if (used.failed()) co_return call.refuse(used);
   co_await raise_session(call, change, factor);
 }

@@ -72,8 +72,11 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
       "    raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || coalesce($8::jsonb, '{}'),"
       "    raw_app_meta_data = coalesce(raw_app_meta_data, '{}') || coalesce($9::jsonb, '{}')"
       "    where id = $1 and deleted_at is null returning *),"
+      // From now on all that is known is the project's word, but a password that somebody else has brought.
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data - 'data' ||"
-      "    jsonb_build_object('email', c.email, 'email_verified', c.email_confirmed_at is not null)"
+      "    jsonb_build_object('email', c.email, 'email_verified', c.email_confirmed_at is not null) ||"
+      "    case when identity_data ? 'data' and c.email_confirmed_at is null and $3 is null"
+      "      then '{\"data\":{}}' else '{}'::jsonb end"
       "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null),"
       // Who had the old password or address is out.
       "  ended as (delete from auth.sessions s using changed c where s.user_id = c.id and $3 is not null),"
@@ -122,9 +125,11 @@ Task<std::optional<std::string>> find_or_make(Call& call, NewPerson person) {
     call.refuse(results.back());
     co_return std::nullopt;
   }
-  const Rows made = co_await make_person(call.service, person);
-  if (!made.failed()) co_return id_of(made);
-  call.refuse(made);
+  Batch batch;
+  add_person(batch, person);
+  const auto made = co_await call.service.database.run(std::move(batch));
+  if (!made.back().failed()) co_return person.id;
+  call.refuse(made.back());
   co_return std::nullopt;
 }
 
@@ -161,9 +166,9 @@ Task<> create_person(Call& call) {
   const auto wish = co_await read_wish(call);
   if (!wish) co_return;
   if (!wish->email) co_return call.refuse("validation_failed", "email is missing");
-  const std::string id = call.text("id");
-  if (!id.empty() && !is_uuid(id)) co_return call.refuse("validation_failed", "id has to be a UUID");
-  NewPerson person{.id = id,
+  const auto id = call.text("id").empty() ? "" : read_id(call.text("id"));
+  if (!id) co_return call.refuse("validation_failed", "id has to be a UUID");
+  NewPerson person{.id = *id,
                    .email = *wish->email,
                    .password = wish->password.value_or(""),
                    .confirmed = wish->confirm,
@@ -245,15 +250,17 @@ Task<> generate_link(Call& call) {
     if (results.back().failed()) co_return call.refuse(results.back());
   }
   if (!id) co_return;
-  const auto made = co_await make_link(call, {type, *id, goal, password});
-  if (!made) co_return;
+  Batch batch;
+  const MadeLink made = add_link(call, batch, {type, *id, goal, password});
+  const auto kept = co_await call.service.database.run(std::move(batch));
+  if (kept.back().failed()) co_return call.refuse(kept.back());
   co_await answer_person(call, *id);
   if (call.response.status != 200) co_return;
   std::string& json = call.response.body;
   json.pop_back();
-  json += "," + json::object({{"action_link", made->address},
-                              {"email_otp", made->code},
-                              {"hashed_token", made->token},
+  json += "," + json::object({{"action_link", made.address},
+                              {"email_otp", made.code},
+                              {"hashed_token", made.token},
                               {"verification_type", type},
                               {"redirect_to", call.redirect()}})
                     .substr(1);

@@ -116,13 +116,13 @@ bool knows_members(const Call& call, std::string_view known) {
   return false;
 }
 
-bool is_uuid(std::string_view text) {
-  if (text.size() != 36) return false;
+std::optional<std::string> read_id(std::string_view text) {
+  if (text.size() != 36) return {};
   for (size_t at = 0; at < text.size(); ++at) {
     const bool gap = at == 8 || at == 13 || at == 18 || at == 23;
-    if (gap ? text[at] != '-' : !std::isxdigit(static_cast<unsigned char>(text[at]))) return false;
+    if (gap ? text[at] != '-' : !std::isxdigit(static_cast<unsigned char>(text[at]))) return {};
   }
-  return true;
+  return lower_ascii(text);
 }
 
 }  // namespace kivo::guests::auth

@@ -72,7 +72,8 @@ struct Call {
   void put_off(std::string_view code, std::string_view why, Time wait) const;
 };
 
-bool is_uuid(std::string_view text);
+// An ID as the database writes it, in small letters. None for anything else.
+std::optional<std::string> read_id(std::string_view text);
 
 // Refuses a body that has members beside these, or of other kinds, as misunderstood() has them.
 bool knows_members(const Call& call, std::string_view known);

@@ -26,7 +26,14 @@ bool has_cookie(const Call& call, std::string_view state) {
   return false;
 }
 
-void lead_back(const Call& call, const std::string& page, std::string_view code, const std::string& why) {
+// What others say becomes a part of addresses and access tokens, which can't have any length.
+void shorten(std::string& text, size_t most) {
+  while (!starts_character(text, most)) --most;
+  if (most < text.size()) text.resize(most);
+}
+
+void lead_back(const Call& call, const std::string& page, std::string_view code, std::string why) {
+  shorten(why, 1000);
   call.lead_to(page + "#error=" + (code == "bad_oauth_callback" ? "server_error" : "access_denied") +
                "&error_code=" + std::string(code) + "&error_description=" + percent_encode(why));
 }
@@ -195,6 +202,8 @@ Task<> come_from_provider(Call& call) {
     }
     if (const auto user = Json::read(given("user")); user && answer.profile.name.empty())
       answer.profile.name = pick(*user, "name.firstName+name.lastName");
+    shorten(answer.profile.name, 255);
+    if (answer.profile.picture.size() > 2000) answer.profile.picture.clear();
     told[state] = {now() + 10 * minute, std::move(answer.profile)};
   }
 

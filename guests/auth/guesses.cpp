@@ -5,10 +5,12 @@
 namespace kivo::guests::auth {
 
 // SQL: milliseconds until there are fewer wrong codes than `most` within that time; null if there never were.
+// Those that a wrong clock has left in the future don't count.
 #define WAIT(whose, most, within)                                 \
   "(select 1000 * extract(epoch from seen_at + interval '" within \
   "' - now())"                                                    \
-  "   from auth.wrong_codes where " whose " order by seen_at desc offset " #most " - 1 limit 1)"
+  "   from auth.wrong_codes where " whose                         \
+  " and seen_at <= clock_timestamp() order by seen_at desc offset " #most " - 1 limit 1)"
 
 Task<std::optional<Patience>> patience(Call& call, Transaction& change, std::string owner,
                                        std::string account) {
@@ -32,7 +34,9 @@ Task<std::optional<Patience>> patience(Call& call, Transaction& change, std::str
 
 Task<> refuse_guess(Call& call, Transaction& change, std::string owner, const char* code, const char* why) {
   Batch batch;
-  batch.add("delete from auth.wrong_codes where seen_at < now() - interval '1 hour'");
+  batch.add(
+      "delete from auth.wrong_codes"
+      " where seen_at not between now() - interval '1 hour' and now() + interval '1 hour'");
   batch.add("insert into auth.wrong_codes (owner, place) values ($1, $2)", {owner, place_of(call)});
   co_await change.run(std::move(batch));
   const Rows done = co_await change.commit();

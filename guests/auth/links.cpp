@@ -120,7 +120,8 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
       co_await change.ask("select" LINK
                           "from auth.one_time_tokens where email = $1 and token_type = any ($2::text[])"
                           " and expires_at > now() and (place = $3 or $4::bool)"
-                          " order by place is not distinct from $3 desc, created_at desc limit 3",
+                          " order by place is not distinct from $3 desc, created_at > clock_timestamp(),"
+                          "   created_at desc limit 3",
                           {email, fitting, place_of(call), !wait->common});
   if (const Time time = wait->own ? wait->own : rows.count() ? 0 : wait->common; time && !rows.failed()) {
     call.put_off("over_request_rate_limit", "Too many wrong codes", time);
@@ -185,13 +186,18 @@ Task<Use> use(Call& call, Transaction& change, Link link) {
     co_return Use::refused;
   }
   const std::string here = place_of(call);
-  if (!link.password.empty() && link.place != here) {
-    // Where people from several places have used one address, it isn't clear whose mail its owner has opened.
-    const Rows others = co_await change.ask(
-        "select from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'"
-        " and password is distinct from $2 and place is distinct from $3",
-        {link.account, link.password, link.place});
-    if (others.count()) link.password = "", link.data = "{}";
+  const Rows open = co_await change.ask(
+      "select coalesce(identity_data ? 'several', true), encrypted_password, coalesce(identity_data -> 'data', '{}')"
+      " from auth.users u left join auth.identities i on i.user_id = u.id and i.provider = 'email'"
+      " where u.id = $1 and email_confirmed_at is null for update of u",
+      {link.account});
+  if (open.count() && link.type == "signup") {
+    // Where several have used one address, it isn't clear whose mail its owner has opened.
+    const bool in_doubt = open.text(0) == "t" && !link.place.empty() && link.place != here;
+    if (link.password.empty())
+      link.password = open.text(0, 1), link.data = open.text(0, 2);
+    else if (in_doubt)
+      link.password = "", link.data = "{}";
   }
   Batch batch;
   batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'",
@@ -210,12 +216,11 @@ MadeLink new_link(const Settings& settings, const Link& link, const std::string&
   return made;
 }
 
-Task<Rows> keep(Service& service, Link link, MadeLink made) {
+void keep(Batch& batch, const Service& service, const Link& link, const MadeLink& made) {
   const char* sent = link.type == "recovery" || link.type == "magiclink" ? "recovery_sent_at"
                      : link.type == "email_change"                       ? "email_change_sent_at"
                      : link.type == "invite"                             ? "invited_at"
                                                                          : "confirmation_sent_at";
-  Batch batch;
   batch.add("delete from auth.one_time_tokens where expires_at < now()");
   batch.add(
       "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, data,"
@@ -225,8 +230,6 @@ Task<Rows> keep(Service& service, Link link, MadeLink made) {
        hash_code(service, link.email, made.code), link.password, link.data, link.challenge.text,
        link.challenge.method, link.place});
   batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
-  const auto results = co_await service.database.run(std::move(batch));
-  co_return results.back();
 }
 
 // How often an address gets a mail. Others than who has just asked may have one sent, too.
@@ -251,11 +254,31 @@ Task<bool> send(Call& call, Mail mail, bool for_project = false) {
   co_return false;
 }
 
-Task<> deliver(Service& service, Link link, std::string page) {
+// What was promised stands among the links, as one of a kind that nobody can follow, until the mail server
+// has answered.
+const std::string this_start = random_name();
+
+Task<> deliver(Service& service, Link link, std::string page, std::string promise) {
   const MadeLink made = new_link(service.settings, link, page);
-  const Rows kept = co_await keep(service, link, made);
-  if (kept.failed()) std::fprintf(stderr, "a link wasn't made: %s\n", kept.message.c_str());
-  if (kept.failed() || !(co_await send(service, write(service.settings, link, made))).empty())
+  Batch batch;
+  if (link.type == "magiclink" || link.type == "recovery") doubt_person(batch, link.account);
+  keep(batch, service, link, made);
+  batch.add(
+      "insert into auth.one_time_tokens (id, user_id, token_type, email, token_hash, code_hash, code_challenge,"
+      " code_challenge_method, data, expires_at) values ($1, $2, 'promised', $3, $1::uuid::text, '', $4, $5,"
+      " jsonb_build_object('start', $6::text, 'type', $7::text, 'place', $8::text, 'page', $9::text,"
+      "   'data', $10::jsonb), now() + interval '1 day') on conflict do nothing",
+      {promise, link.account, link.email, link.challenge.text, link.challenge.method, this_start, link.type,
+       link.place, page, link.data});
+  const auto kept = co_await service.database.run(std::move(batch));
+  std::string why = kept.back().message;
+  if (kept.back().failed())
+    std::fprintf(stderr, "a link wasn't made: %s\n", why.c_str());
+  else
+    why = co_await send(service, write(service.settings, link, made));
+  if (why.empty() || was_refused(why))
+    co_await service.database.ask("delete from auth.one_time_tokens where id = $1", {promise});
+  if (!why.empty())
     for (const Limit& limit : mail_limits(service.settings, link.email, link.place))
       service.limits.forget(limit.name);
 }
@@ -352,24 +375,48 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
   co_return true;
 }
 
-Task<std::optional<MadeLink>> make_link(Call& call, Link link) {
+MadeLink add_link(const Call& call, Batch& batch, const Link& link) {
   MadeLink made = new_link(call.service.settings, link, call.redirect());
-  link.place = place_of(call);
-  const Rows kept = co_await keep(call.service, link, made);
-  if (!kept.failed()) co_return std::move(made);
-  call.refuse(kept);
-  co_return std::nullopt;
+  keep(batch, call.service, link, made);
+  return made;
+}
+
+Task<bool> send_link(Call& call, Link link, MadeLink made) {
+  co_return co_await send(call, write(call.service.settings, link, made), link.type == "invite");
 }
 
 Task<bool> send_link(Call& call, Link link) {
-  const auto made = co_await make_link(call, link);
-  co_return made&& co_await send(call, write(call.service.settings, link, *made), link.type == "invite");
+  link.place = place_of(call);
+  Batch batch;
+  const MadeLink made = add_link(call, batch, link);
+  const auto kept = co_await call.service.database.run(std::move(batch));
+  if (!kept.back().failed()) co_return co_await send_link(call, link, made);
+  call.refuse(kept.back());
+  co_return false;
 }
 
 void send_link_later(Call& call, Link link) {
   link.place = place_of(call);
-  start_promised(deliver(call.service, std::move(link), call.redirect()));
+  start_promised(deliver(call.service, std::move(link), call.redirect(), random_uuid()));
   call.answer("{}");
+}
+
+Task<> send_what_is_left(Service& service) {
+  const Rows left = co_await service.database.ask(
+      "update auth.one_time_tokens set data = data || jsonb_build_object('start', $1::text)"
+      " where token_type = 'promised' and data ->> 'start' <> $1 and expires_at > now()"
+      " returning data ->> 'type', user_id, email, data ->> 'data', code_challenge, code_challenge_method,"
+      "   data ->> 'place', data ->> 'page', id",
+      {this_start});
+  for (size_t row = 0; !left.failed() && row < left.count(); ++row)
+    co_await deliver(service,
+                     {.type = left.text(row),
+                      .account = left.text(row, 1),
+                      .email = left.text(row, 2),
+                      .data = left.text(row, 3),
+                      .challenge = {left.text(row, 4), left.text(row, 5)},
+                      .place = left.text(row, 6)},
+                     left.text(row, 7), left.text(row, 8));
 }
 
 Task<bool> tell_owner(Call& call, std::string email) {

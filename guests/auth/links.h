@@ -10,26 +10,28 @@ struct Link {
   std::string type;            // signup, invite, magiclink, recovery or email_change
   std::string account, email;  // the address as the account has it, or shall have it
   // What comes with a sign-up, and becomes the account's once a new one's address is proved: the password as
-  // a hash, and a JSON object.
+  // a hash, and a JSON object. Without a password, a sign-up's link proves what the account has.
   std::string password = {}, data = "{}";
   Challenge challenge = {};
-  std::string place = {};  // from where it's asked for, as place_of() has it
+  std::string place = {};  // from where it's asked for, as place_of() has it; empty: by the project itself
 };
 
 struct MadeLink {
   std::string token, code, address;  // what the mail has
 };
 
-// Makes a link that leads to the call's page. It holds for a day, that of an invitation for a week. None
-// after a failure, which is answered.
-Task<std::optional<MadeLink>> make_link(Call& call, Link link);
+// Adds statements that make a link to the call's page. It holds for a day, that of an invitation for a week.
+MadeLink add_link(const Call& call, Batch& batch, const Link& link);
 
-// Makes one and sends it. False after a failure, which is answered.
+// Sends one that was made, or makes it before. False after a failure, which is answered.
+Task<bool> send_link(Call& call, Link link, MadeLink made);
 Task<bool> send_link(Call& call, Link link);
 
 // The same beside the answer, which is "{}" at once: for mails that go only to addresses with an account,
-// which nobody shall learn from the time that it takes.
+// which nobody shall learn from the time that it takes. What the mail server hasn't taken when the service
+// ends is sent when it starts again.
 void send_link_later(Call& call, Link link);
+Task<> send_what_is_left(Service& service);
 
 // Tells the owner of an address that somebody wanted to sign up with it. Otherwise as send_link().
 Task<bool> tell_owner(Call& call, std::string email);

@@ -85,8 +85,8 @@ bool fits_path(std::string_view pattern, std::string_view path, std::vector<std:
   places.clear();
   while (!pattern.empty() && !path.empty()) {
     const std::string_view wanted = cut(pattern, '/'), part = cut(path, '/');
-    if (wanted == "*" && is_uuid(part))
-      places.push_back(std::string(part));
+    if (const auto id = wanted == "*" ? read_id(part) : std::nullopt)
+      places.push_back(*id);
     else if (wanted != part)
       return false;
   }
@@ -163,6 +163,7 @@ Task<> handle(Service& service, Request& request, Response& response) {
 
 Task<int> serve_accounts(Service& service) {
   co_await service.database.make_missing(schema_sql);
+  start_promised(send_what_is_left(service));
   co_return co_await serve({sys::given_listener(0)}, [&](Request& request, Response& response) {
     return handle(service, request, response);
   });

@@ -84,18 +84,6 @@ void add_person(Batch& batch, NewPerson& person) {
   batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
 }
 
-Task<Rows> make_person(Service& service, NewPerson person) {
-  Batch batch;
-  add_person(batch, person);
-  auto results = co_await service.database.run(std::move(batch));
-  co_return std::move(results.back());
-}
-
-std::string id_of(const Rows& person) {
-  const std::string json = person.text(0);
-  return (*Json::read(json))["id"].text().value_or("");
-}
-
 void prove_person(Batch& batch, const std::string& account, const std::string& place,
                   const std::string& password, const std::string& data) {
   batch.add(
@@ -105,15 +93,16 @@ void prove_person(Batch& batch, const std::string& account, const std::string& p
       "  sessions as (delete from auth.sessions s using trusted t where s.user_id = t.id),"
       "  codes as (delete from auth.flow_state f using trusted t where f.user_id = t.id),"
       "  places as (delete from auth.known_places k using trusted t where k.user_id = t.id),"
+      "  factors as (delete from auth.mfa_factors f using trusted t where f.user_id = t.id),"
       "  identities as (delete from auth.identities i using trusted t where i.user_id = t.id"
       "    and i.provider <> 'email' and identity_data ? 'unproved')"
-      " update auth.users u set encrypted_password = null from trusted t where u.id = t.id",
+      " update auth.users u set encrypted_password = null, email_change = '' from trusted t where u.id = t.id",
       {account, place});
   batch.add("update auth.identities set identity_data = identity_data - 'unproved' where user_id = $1",
             {account});
   batch.add(
       "with known as (update auth.identities set updated_at = now(),"
-      "    identity_data = (identity_data - 'data') || '{\"email_verified\":true}'"
+      "    identity_data = (identity_data - '{data,several}'::text[]) || '{\"email_verified\":true}'"
       "    where user_id = $1 and provider = 'email')"
       " update auth.users u set updated_at = now(), email_confirmed_at = now(),"
       "   encrypted_password = nullif($2, ''), raw_user_meta_data = (select case"
@@ -124,21 +113,31 @@ void prove_person(Batch& batch, const std::string& account, const std::string& p
       {account, password, data, largest_data});
 }
 
-void restate_person(Batch& batch, const std::string& account, const std::string& data, bool same_person) {
+void restate_person(Batch& batch, const std::string& account, const std::string& data) {
   batch.add(
       "with known as (update auth.identities set"
       "    identity_data = identity_data || jsonb_build_object('data', $2::jsonb)"
       "    where user_id = $1 and provider = 'email' and identity_data ? 'data')"
       " update auth.users u set updated_at = now(), raw_user_meta_data = $2::jsonb || " NOTED
-      ","
-      "   encrypted_password = case when $3::bool then encrypted_password end"
       " where id = $1 and email_confirmed_at is null and " BROUGHT " is not null",
-      {account, same_person ? data : "{}", same_person});
+      {account, data});
+}
+
+void doubt_person(Batch& batch, const std::string& account) {
+  batch.add(
+      "with open as (select id from auth.users where id = $1 and email_confirmed_at is null for update),"
+      "  known as (update auth.identities set identity_data = identity_data || '{\"several\":true}' ||"
+      "    case when identity_data ? 'data' then '{\"data\":{}}' else '{}'::jsonb end"
+      "    from open where user_id = open.id and provider = 'email')"
+      " update auth.users u set updated_at = now(), encrypted_password = null, raw_user_meta_data = " NOTED
+      " from open where u.id = open.id and " BROUGHT " is not null",
+      {account});
 }
 
 void claim_person(Batch& batch, const std::string& account, const std::string& data) {
   batch.add(
-      "with known as (update auth.identities set updated_at = now(), identity_data = identity_data - 'data'"
+      "with known as (update auth.identities set updated_at = now(),"
+      "    identity_data = identity_data - 'data' || '{\"several\":true}'"
       "    where user_id = $1 and provider = 'email')"
       " update auth.users u set updated_at = now(), raw_user_meta_data = " NOTED
       " || $2::jsonb,"
@@ -146,26 +145,6 @@ void claim_person(Batch& batch, const std::string& account, const std::string& d
       " is null then encrypted_password end"
       " where id = $1 and email_confirmed_at is null",
       {account, data});
-}
-
-Task<std::optional<std::string>> pretend_person(Call& call, NewPerson person) {
-  // Triggers of the project may let in some hosts only.
-  const std::string email = person.email, other = random_name() + email.substr(email.rfind('@'));
-  person.email = other;
-  Transaction undone(call.service.database);
-  Batch batch;
-  add_person(batch, person);
-  batch.add("update auth.users set confirmation_sent_at = now() where id = $1", {person.id});
-  batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
-  Rows rows = co_await undone.run(std::move(batch));
-  if (rows.failed()) {
-    call.refuse(rows);
-    co_return std::nullopt;
-  }
-  std::string json = rows.take();
-  for (size_t at = 0; (at = json.find(other, at)) != json.npos; at += email.size())
-    json.replace(at, other.size(), email);
-  co_return json;
 }
 
 Task<Rows> show_person(Service& service, std::string id) {

@@ -26,13 +26,17 @@ Json follow(Json value, std::string_view path) {
   return value;
 }
 
+// Each provider has a way of his own to say no.
+bool is_yes(std::string_view name, Json value) {
+  const std::string text = lower_ascii(text_of(value));
+  if (name.ends_with("_at")) return !text.empty() && text[0] >= '1' && text[0] <= '9';  // when it was proved
+  return value.is_true() || text == "true" || text == "1";
+}
+
 bool is_proved(Json answer, std::string_view proof) {
   if (proof.empty() || proof == "*") return !proof.empty();
-  while (!proof.empty()) {
-    const Json value = follow(answer, cut(proof, '+'));
-    const std::string text = text_of(value);
-    if (!value.is_true() && (text.empty() || text == "false" || text == "0")) return false;
-  }
+  while (!proof.empty())
+    if (const std::string_view name = cut(proof, '+'); !is_yes(name, follow(answer, name))) return false;
   return true;
 }
 

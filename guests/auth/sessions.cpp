@@ -121,8 +121,9 @@ Task<std::string> lead_in(Call& call, Transaction& change, std::string account, 
 Task<> raise_session(Call& call, Transaction& change, std::string factor) {
   const std::string refresh = random_name();
   Batch batch;
-  batch.add("update auth.mfa_factors set status = 'verified', updated_at = now() where id = $1", {factor});
+  // Comes first: a renewal that is under way ends before, and its token is found below.
   batch.add("update auth.sessions set aal = 'aal2' where id = $1", {call.account.session});
+  batch.add("update auth.mfa_factors set status = 'verified', updated_at = now() where id = $1", {factor});
   batch.add(
       "insert into auth.mfa_amr_claims (session_id, authentication_method) values ($1, 'totp')"
       " on conflict (session_id, authentication_method) do update set updated_at = now()",
@@ -131,9 +132,8 @@ Task<> raise_session(Call& call, Transaction& change, std::string factor) {
       "insert into auth.known_places (user_id, place) values ($1, $2)"
       " on conflict (user_id, place) do update set seen_at = now()",
       {call.account.id, place_of(call)});
-  // Those of before lead on for a moment only, as after a renewal.
-  batch.add("update auth.refresh_tokens set used_at = now() where session_id = $1 and used_at is null",
-            {call.account.session});
+  // Those of before are over at once, for whoever has one hasn't shown the second factor.
+  batch.add("delete from auth.refresh_tokens where session_id = $1", {call.account.session});
   batch.add("insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)",
             {hashed(refresh), call.account.session});
   batch.add(session_row + "$1", {call.account.session});
@@ -163,7 +163,7 @@ Task<> renew_session(Call& call) {
       "      greatest(r.used_at, now() - interval '30 seconds') and r.used_at + interval '10 minutes', false) as stolen"
       "    from auth.refresh_tokens r join auth.sessions s on s.id = r.session_id"
       "    join auth.users u on u.id = s.user_id where r.token_hash = $1"
-      "    and u.deleted_at is null and coalesce(u.banned_until < now(), true) for update of r),"
+      "    and u.deleted_at is null and coalesce(u.banned_until < now(), true) for update of s, r),"
       "  ended as (delete from auth.sessions s using found where s.id = found.session_id and stolen),"
       "  used as (update auth.refresh_tokens r set used_at = coalesce(used_at, now()) from found"
       "    where r.token_hash = found.token_hash and not stolen),"
@@ -215,9 +215,9 @@ Task<bool> identify_account(Call& call) {
     co_return false;
   }
   const Json claims = *Json::read(identity.caller.claims);
-  const std::string person = claims["sub"].text().value_or(""),
-                    session = claims["session_id"].text().value_or("");
-  if (!is_uuid(person) || !is_uuid(session)) {
+  const auto person = read_id(claims["sub"].text().value_or("")),
+             session = read_id(claims["session_id"].text().value_or(""));
+  if (!person || !session) {
     call.refuse("bad_jwt", "This needs the access token of a user");
     co_return false;
   }
@@ -226,7 +226,7 @@ Task<bool> identify_account(Call& call) {
       "   where f.user_id = u.id and f.status = 'verified'), coalesce(u.banned_until > now(), false)"
       " from auth.sessions s join auth.users u on u.id = s.user_id"
       " where s.id = $1 and u.id = $2 and u.deleted_at is null",
-      {session, person});
+      {*session, *person});
   if (row.failed()) {
     call.refuse(row);
   } else if (!row.count()) {
@@ -234,7 +234,14 @@ Task<bool> identify_account(Call& call) {
   } else if (row.text(0, 4) == "t") {
     call.refuse("user_banned", "This user is banned");
   } else {
-    call.account = {person, session, row.text(0), row.text(0, 1), row.text(0, 2), row.text(0, 3) == "t"};
+    // Of a session that has been raised, others may have tokens from before.
+    const bool raised = row.text(0) == "aal2" && claims["aal"].text() == "aal2";
+    call.account = {.id = *person,
+                    .session = *session,
+                    .level = raised ? "aal2" : "aal1",
+                    .email = row.text(0, 1),
+                    .password = row.text(0, 2),
+                    .has_factor = row.text(0, 3) == "t"};
     co_return true;
   }
   co_return false;

@@ -13,38 +13,92 @@ bool has_mail(const Call& call) {
   return false;
 }
 
-// An address that has to be proved first. Who has an account already doesn't show here.
-Task<> sign_up_by_mail(Call& call, NewPerson person, Challenge challenge) {
-  if (!has_mail(call) || !co_await may_send(call, {person.email})) co_return;
-  const auto known = co_await find_person(call, person.email);
+// Who is refused may be another one than those before, too, and open a mail that was meant for them.
+void doubt_later(Call& call, const Known& known) {
+  if (known.id.empty() || known.confirmed) return;
+  start_promised([](Database& database, std::string account) -> Task<> {
+    Batch batch;
+    doubt_person(batch, account);
+    co_await database.run(std::move(batch));
+  }(call.service.database, known.id));
+}
+
+// The account of an address, for which nobody else makes one until the transaction ends.
+Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email) {
+  co_await change.ask("select pg_advisory_xact_lock(hashtextextended('account of ' || $1, 0))", {email});
+  co_return co_await find_person(call, change, email);
+}
+
+// Somebody signs up with an address that has to be proved first, and gets a mail unless there were too many.
+struct SignUp {
+  Link link;
+  bool gets_mail;
+  MadeLink mail = {};
+};
+
+// Makes the account, or for an address that has one does the same, to be undone: nobody shall learn that from
+// the answer or its time. False after a refusal.
+Task<bool> make_or_pretend(Call& call, Transaction& change, bool is_new, SignUp& who) {
+  // Triggers of the project may let in some hosts only.
+  const std::string email = who.link.email, other = random_name() + email.substr(email.rfind('@'));
+  NewPerson person{.email = is_new ? email : other, .password = who.link.password, .data = who.link.data};
+  Batch batch;
+  if (!is_new) batch.add("savepoint pretended");
+  add_person(batch, person.unproved());
+  who.link.account = person.id;
+  if (who.gets_mail) who.mail = add_link(call, batch, who.link);
+  batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
+  Rows shown = co_await change.run(std::move(batch));
+  if (shown.failed())
+    call.refuse(shown);
+  else if (who.gets_mail)
+    call.answer(shown.take());
+  std::string& said = call.response.body;
+  for (size_t at = 0; (at = said.find(other, at)) != said.npos; at += email.size())
+    said.replace(at, other.size(), email);
+  co_return !shown.failed();
+}
+
+Task<> sign_up_by_mail(Call& call, std::string email) {
+  const std::string password = call.text("password");
+  const auto data = read_data(call);
+  Challenge challenge;
+  auto known = co_await find_person(call, email);
   if (!known) co_return;
-  // Whoever has no account has to wait as long for his answer.
-  const bool same = co_await fits_hash(call, call.text("password"), known->password);
-  person.unproved();
-  Link link{"signup", known->id, known->email, person.password, person.data, challenge};
-  if (known->id.empty()) {
-    const Rows made = co_await make_person(call.service, person);
-    if (made.failed()) co_return call.refuse(made);
-    link.account = id_of(made);
-    link.email = person.email;
-    if (!co_await send_link(call, link)) co_return;
-    Rows shown = co_await show_person(call.service, link.account);
-    if (shown.failed() || !shown.count()) co_return call.refuse(shown);
-    co_return call.answer(shown.take());
-  }
-  const auto json = co_await pretend_person(call, person);
-  if (!json) co_return;
-  if (known->confirmed) {
-    if (co_await tell_owner(call, known->email)) call.answer(*json);
+  if (!data || !accept_password(call, password) || !read_challenge(call, challenge) || !has_mail(call))
+    co_return doubt_later(call, *known);
+
+  // Who has to wait for his mail has signed up all the same: the next one that he opens may be another's.
+  SignUp who{
+      .link = {"signup", "", email, co_await hash_password(call, password), *data, challenge, place_of(call)},
+      .gets_mail = co_await may_send(call, {email})};
+  while (true) {
+    const std::string before = known->password;
+    const bool same = co_await fits_hash(call, password, known->confirmed ? "" : before);
+    Transaction change(call.service.database);
+    known = co_await hold_address(call, change, email);
+    if (!known) co_return;
+    if (known->password != before) continue;  // somebody was quicker
+    const bool is_new = known->id.empty();
+    if (!co_await make_or_pretend(call, change, is_new, who)) co_return;
+    if (!is_new) {
+      Batch batch;
+      batch.add("rollback to pretended");
+      if (!known->confirmed) {
+        same ? restate_person(batch, known->id, *data) : doubt_person(batch, known->id);
+        who.link.account = known->id;
+        who.link.email = known->email;
+        if (who.gets_mail) who.mail = add_link(call, batch, who.link);
+      }
+      co_await change.run(std::move(batch));
+    }
+    const Rows done = co_await change.commit();
+    if (done.failed()) co_return call.refuse(done);
+    if (who.gets_mail)
+      known->confirmed ? co_await tell_owner(call, known->email)
+                       : co_await send_link(call, who.link, who.mail);
     co_return;
   }
-  // It may be somebody else who signed up with this address before, or whom the project has invited: what
-  // came now counts once the link that is sent with it is followed.
-  Batch batch;
-  restate_person(batch, link.account, link.data, same);
-  const auto restated = co_await call.service.database.run(std::move(batch));
-  if (restated.back().failed()) co_return call.refuse(restated.back());
-  if (co_await send_link(call, link)) call.answer(*json);
 }
 
 Task<> sign_in_by_password(Call& call) {
@@ -106,14 +160,17 @@ Task<> sign_up(Call& call) {
   if (!call.body["email"] && !call.body["password"])
     co_return call.refuse("anonymous_provider_disabled", "Signing up needs an address and a password");
   const auto email = read_address(call);
-  const auto data = email ? read_data(call) : std::nullopt;
+  if (!email) co_return;
+  if (!settings.trusts_addresses) co_return co_await sign_up_by_mail(call, *email);
+  const auto data = read_data(call);
   Challenge challenge;
   if (!data || !accept_password(call, call.text("password")) || !read_challenge(call, challenge)) co_return;
 
-  NewPerson person{
-      .email = *email, .password = co_await hash_password(call, call.text("password")), .data = *data};
-  if (!settings.trusts_addresses) co_return co_await sign_up_by_mail(call, std::move(person), challenge);
-  person.confirmed = person.trusted = true;
+  NewPerson person{.email = *email,
+                   .password = co_await hash_password(call, call.text("password")),
+                   .confirmed = true,
+                   .trusted = true,
+                   .data = *data};
   Transaction change(call.service.database);
   Batch batch;
   add_person(batch, person);
@@ -143,33 +200,46 @@ Task<> sign_in(Call& call) {
 
 Task<> send_sign_in(Call& call) {
   const auto email = read_address(call);
-  const auto data = email ? read_data(call) : std::nullopt;
+  auto known = email ? co_await find_person(call, *email) : std::nullopt;
+  if (!known) co_return;
+  const auto data = read_data(call);
   Challenge challenge;
   if (!data || !read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
-    co_return;
-  const auto known = co_await find_person(call, *email);
-  if (!known) co_return;
+    co_return doubt_later(call, *known);
   const bool creates =
       call.service.settings.sign_up && (!call.has("create_user") || call.body["create_user"].is_true());
-  Link link{"magiclink", known->id, known->email, "", *data, challenge};
-  if (!creates) co_return known->id.empty() ? call.answer("{}") : send_link_later(call, link);
+  if (!creates && known->id.empty()) co_return call.answer("{}");
+  Link link{"magiclink", known->id, known->email, "", *data, challenge, place_of(call)};
+  if (!creates) co_return send_link_later(call, link);
+
+  Transaction change(call.service.database);
+  known = co_await hold_address(call, change, *email);
+  if (!known) co_return;
+  Batch batch;
   if (known->id.empty()) {
     NewPerson person{.email = *email, .data = *data};
-    const Rows made = co_await make_person(call.service, person.unproved());
-    if (made.failed()) co_return call.refuse(made);
-    link.account = id_of(made);
-    link.email = *email;
+    add_person(batch, person.unproved());
+    known->id = person.id;
+    known->email = *email;
+  } else {
+    doubt_person(batch, known->id);
   }
-  if (co_await send_link(call, link)) call.answer("{}");
+  link.account = known->id;
+  link.email = known->email;
+  const MadeLink made = add_link(call, batch, link);
+  co_await change.run(std::move(batch));
+  const Rows done = co_await change.commit();
+  if (done.failed()) co_return call.refuse(done);
+  if (co_await send_link(call, link, made)) call.answer("{}");
 }
 
 Task<> send_recovery(Call& call) {
   const auto email = read_address(call);
-  Challenge challenge;
-  if (!email || !read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
-    co_return;
-  const auto known = co_await find_person(call, *email);
+  const auto known = email ? co_await find_person(call, *email) : std::nullopt;
   if (!known) co_return;
+  Challenge challenge;
+  if (!read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
+    co_return doubt_later(call, *known);
   if (known->id.empty()) co_return call.answer("{}");
   send_link_later(call,
                   {.type = "recovery", .account = known->id, .email = known->email, .challenge = challenge});
@@ -183,15 +253,14 @@ Task<> send_again(Call& call) {
   if (!email || !has_mail(call) || !co_await may_send(call, {*email})) co_return;
   const Rows row = co_await call.service.database.ask(
       type == "signup"
-          ? "select u.id, u.email, encrypted_password, coalesce(identity_data -> 'data', '{}') from auth.users u"
-            " left join auth.identities i on i.user_id = u.id and i.provider = 'email'"
-            " where " ADDRESS("u.email") " = $1 and email_confirmed_at is null and deleted_at is null"
-          : "select id, email_change, '', '{}' from auth.users"
+          ? "select id, email from auth.users"
+            " where " ADDRESS("email") " = $1 and email_confirmed_at is null and deleted_at is null"
+          : "select id, email_change from auth.users"
             " where " ADDRESS("email_change") " = $1 and deleted_at is null",
       {*email});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count()) co_return call.answer("{}");
-  send_link_later(call, {type, row.text(0), row.text(0, 1), row.text(0, 2), row.text(0, 3)});
+  send_link_later(call, {type, row.text(0), row.text(0, 1)});
 }
 
 }  // namespace kivo::guests::auth

@@ -11,6 +11,8 @@
 namespace kivo::guests {
 namespace {
 
+constexpr std::string_view refused = "the mail server refused: ";
+
 bool is_here(const std::string& host) {
   return host == "localhost" || host.ends_with(".localhost") || host == "::1" || host.starts_with("127.");
 }
@@ -69,7 +71,7 @@ class Talk {
       answer_ += last;
     }
     if (answer_[0] == wanted) co_return true;
-    co_return fail("the mail server refused: " + answer_.substr(0, answer_.find_first_of("\r\n")));
+    co_return fail(std::string(refused) + answer_.substr(0, answer_.find_first_of("\r\n")));
   }
 
   bool offers(std::string_view what) const {
@@ -96,6 +98,8 @@ class Talk {
 };
 
 }  // namespace
+
+bool was_refused(std::string_view why) { return why.starts_with(refused); }
 
 bool is_mail_address(std::string_view text) {
   const size_t at = text.rfind('@');

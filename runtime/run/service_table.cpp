@@ -240,7 +240,8 @@ void ServiceTable::add_auth(const Settings& settings, engine::Module module) {
        .label = "Auth",
        .idle_limit = settings.options.auth_idle_stop,
        .launch = services::on_thread(loop_, program),
-       .listener = port.listener},
+       .listener = port.listener,
+       .starts_at_once = true},  // and sends the mails that were promised
       {{.prefix = "/auth/v1", .replacement = "", .service = port.address}}, settings);
   program.arguments.push_back("migrate");
   program.listeners.clear();

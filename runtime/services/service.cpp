@@ -34,7 +34,7 @@ Service::Service(Executor loop, ServicePlan plan)
       state_(ServiceState::make(
           plan_.name, [this] { boost::asio::post(loop_, [this] { wanted_ = true; }); },
           [loop = loop_] { boost::asio::post(loop, [] {}); })),  // the loop looks at the deadlines anew
-      wanted_(always_runs()) {}
+      wanted_(always_runs() || plan_.starts_at_once) {}
 
 void Service::start_if_due() {
   if (wanted_ && guest_ && state_->status() == Status::Sleeping) {

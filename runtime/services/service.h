@@ -40,6 +40,9 @@ struct ServicePlan {
   int listener = -1;                  // where requests wait for the guest to take them
   std::vector<int> good_codes = {0};  // with which a guest may end when it was asked to
 
+  // Starts with the run as well, for it may have left something to do.
+  bool starts_at_once = false;
+
   // Asked for at each start. Without it a started guest counts as ready: its listener is open before.
   std::function<Readiness()> readiness = {};
 
