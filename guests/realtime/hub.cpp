@@ -73,7 +73,7 @@ std::optional<size_t> Hub::show(const MemberPtr& member, std::string what) {
   const auto payload =
       std::make_shared<SharedText>("{\"joins\":{" + after + "},\"leaves\":{" + before + "}}");
   for (const MemberPtr& other : found->second.members)
-    if (other->sees) other->tell("presence_diff", payload);
+    if (other->may.sees) other->tell("presence_diff", payload);
   return found->second.members.size();
 }
 

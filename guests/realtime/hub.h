@@ -20,6 +20,11 @@ struct Wish {
   bool made_type = false;                      // somebody's own, whose comparisons may fail
 };
 
+// What somebody may do in a topic: hear and say messages, see who shows himself there and show himself.
+struct Permission {
+  bool hears = false, speaks = false, sees = false, shows = false;
+};
+
 // A client in a topic. Once it has left, it has no socket.
 struct Member {
   Member(Room& room, const std::string& owner) : owner(owner), memory(room, owner) {}
@@ -31,12 +36,12 @@ struct Member {
   Caller caller;
   std::int64_t end = 0;  // of its token, in seconds; 0: none
   bool closed_topic = false, hears_itself = false, wants_answers = false;
-  bool speaks = true, sees = true, shows = true;  // what the policies allow: broadcast, and both of presence
-  std::string key;                                // under which it shows itself
-  std::string shown, shown_reference;             // what it shows; JSON
-  size_t size = 0;                                // of what the client said to join
-  Room::Part memory;                              // for this and what it shows
-  std::optional<Room::Part> place;                // in the topic, for what it shows
+  Permission may = {true, true, true, true};  // but in private topics, what the policies allow
+  std::string key;                            // under which it shows itself
+  std::string shown, shown_reference;         // what it shows; JSON
+  size_t size = 0;                            // of what the client said to join
+  Room::Part memory;                          // for this and what it shows
+  std::optional<Room::Part> place;            // in the topic, for what it shows
   std::vector<Wish> wishes;
   bool counts_on_changes = false;  // for it has been told that they are followed
 

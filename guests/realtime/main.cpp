@@ -175,6 +175,14 @@ Task<> begin_changes(Service& service, MemberPtr member, std::string trouble) {
                              {"channel", plain_topic(member->topic)}}));
 }
 
+// Finds out what the policies allow a member. False if it may not hear anything there.
+Task<bool> set_permission(Service& service, Member& member) {
+  if (member.closed_topic)
+    member.may = (co_await permission_for(service.members_database, member.caller, plain_topic(member.topic)))
+                     .value_or(Permission());
+  co_return member.may.hears;
+}
+
 void leave(Client& client, const std::string& topic) {
   const auto found = client.members.find(topic);
   if (found == client.members.end()) return;
@@ -207,7 +215,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   member->join = message.join;
   why = read_config(service, payload["config"], *member, wishes);
   if (!why.empty()) co_return client.refuse(message, why);
-  if (!co_await set_rights(service.members_database, member))
+  if (!co_await set_permission(service, *member))
     co_return client.refuse(message, "The policies don't let you hear what is said in this private topic");
 
   if (const auto before = client.members.find(message.topic); before != client.members.end())
@@ -219,7 +227,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   client.count_wishes();
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
-  if (member->sees) member->tell("presence_state", service.hub.everyone(*member));
+  if (member->may.sees) member->tell("presence_state", service.hub.everyone(*member));
   if (member->wishes.empty()) co_return;
   std::string trouble = co_await check_wishes(service, member);  // a client's next message waits for it
   start(begin_changes(service, member, std::move(trouble)));
@@ -253,12 +261,13 @@ Task<> take(Client& client, const Message& message) {
     const std::string token = (*payload)["access_token"].text().value_or("");
     const std::string why = read_caller(client.service, token, member->caller, member->end);
     if (!why.empty()) co_return client.refuse(message, why);
-    if (co_await set_rights(client.service.members_database, member) || !member->socket) co_return;
+    if (co_await set_permission(client.service, *member) || !member->socket) co_return;
     member->tell("phx_close", "{}");
     co_return leave(client, message.topic);
   }
   if (message.event == "broadcast") {
-    if (!member->speaks) co_return client.refuse(message, "The policies don't let you speak in this topic");
+    if (!member->may.speaks)
+      co_return client.refuse(message, "The policies don't let you speak in this topic");
     if (message.payload.size() > most_said) co_return client.refuse(message, too_long);
     const size_t listeners = client.service.hub.broadcast(
         message.topic, member->closed_topic, message.payload, member->hears_itself ? nullptr : member.get());
@@ -268,7 +277,7 @@ Task<> take(Client& client, const Message& message) {
   if (message.event == "presence") {
     const std::string event = lower_ascii((*payload)["event"].text().value_or(""));
     const Json shown = (*payload)["payload"];
-    if (!member->shows)
+    if (!member->may.shows)
       co_return client.refuse(message, "The policies don't let you show yourself in this topic");
     if ((event != "track" && event != "untrack") || (shown && !shown.is_object()))
       co_return client.refuse(message, "presence is track, with an object, or untrack");
@@ -355,7 +364,8 @@ Task<> send_all(Service& service, Request& request, Response& response) {
   }
   for (Json one : messages) {  // all of them may be sent, or none is
     const std::string topic = plain_topic(*one["topic"].text());
-    if (one["private"].is_true() && !co_await may_write(service.members_database, caller, topic, "broadcast"))
+    if (one["private"].is_true() &&
+        !(co_await may_write(service.members_database, caller, topic, "broadcast")).value_or(false))
       co_return answer_error(response, 403, "The policies don't let you speak in " + topic);
   }
   const std::string owner = owner_of(caller, request.client());
@@ -380,18 +390,47 @@ Task<> handle(Service& service, Request& request, Response& response) {
   answer_error(response, 404, "There is no such address");
 }
 
+void put_out(Service& service, const MemberPtr& member, std::string_view why) {
+  member->tell("system", json::object({{"extension", "system"},
+                                       {"status", "error"},
+                                       {"message", why},
+                                       {"channel", plain_topic(member->topic)}}));
+  member->tell("phx_close", "{}");
+  service.hub.leave(member);
+}
+
+// Asks the policies anew what the members of private topics may do, one after the other.
+Task<> renew_permissions(Service& service) {
+  while (true) {
+    while (service.hub.empty()) co_await service.hub.changed.wait();
+    const Time begin = now();
+    std::map<std::string, std::vector<MemberPtr>> alike;
+    service.hub.each([&](const MemberPtr& member) {
+      if (member->closed_topic) alike[member->caller.claims + '\0' + member->topic].push_back(member);
+    });
+    for (const auto& [name, members] : alike) {
+      const Caller caller = members[0]->caller;
+      const auto may =
+          co_await permission_for(service.members_database, caller, plain_topic(members[0]->topic));
+      for (const MemberPtr& member : members) {
+        if (!may || !member->socket || member->caller.claims != caller.claims) continue;
+        member->may = *may;
+        if (!may->shows) service.hub.show(member, "");
+        if (!may->hears)
+          put_out(service, member, "The policies don't let you hear this private topic any more");
+      }
+    }
+    co_await sleep_until(begin + minute / 2);
+  }
+}
+
 // Ends what tokens allowed once they have ended, and forgets old messages.
 Task<> tidy(Service& service) {
   for (int turn = 0;; ++turn) {
     while (service.hub.empty()) co_await service.hub.changed.wait();
     service.hub.each([&](const MemberPtr& member) {
       if (!member->end || member->end > time(nullptr)) return;
-      member->tell("system", json::object({{"extension", "system"},
-                                           {"status", "error"},
-                                           {"message", "The access token has ended"},
-                                           {"channel", plain_topic(member->topic)}}));
-      member->tell("phx_close", "{}");
-      service.hub.leave(member);
+      put_out(service, member, "The access token has ended");
     });
     if (turn % 720 == 0)
       co_await service.members_database.ask(
@@ -405,6 +444,7 @@ Task<int> serve_members(Service& service, int listener) {
   co_await service.database.make_missing(schema_sql);
   start(service.follower.run());
   start(tidy(service));
+  start(renew_permissions(service));
   co_return co_await serve(
       {listener}, [&](Request& request, Response& response) { return handle(service, request, response); });
 }

@@ -8,11 +8,11 @@
 namespace kivo::guests::realtime {
 
 // Whether the caller may write a row of this kind ("broadcast", "presence") for the topic. Leaves none
-// behind.
-Task<bool> may_write(Database& database, Caller caller, std::string topic, std::string kind);
+// behind. None if the database can't tell just now.
+Task<std::optional<bool>> may_write(Database& database, Caller caller, std::string topic, std::string kind);
 
-// Sets what a member may do. False if it may not hear anything there.
-Task<bool> set_rights(Database& database, MemberPtr member);
+// What he may do there; likewise.
+Task<std::optional<Permission>> permission_for(Database& database, Caller caller, std::string topic);
 
 // The name that the database knows a topic by: without "realtime:".
 std::string plain_topic(const std::string& topic);
