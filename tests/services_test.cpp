@@ -122,6 +122,8 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create function longest(variadic words text[]) returns text language sql
       as 'select w from unnest(words) w order by length(w) desc limit 1';
     create function note(text text) returns void language sql as 'insert into notes values (default, text)';
+    create function closed(master_key int) returns int language sql as 'select 1';
+    revoke execute on function closed from public, anon;
     create table blank (id serial, x int);
     create schema api; create view api.titles as select title from films;
     grant usage on schema api to anon; grant select on api.titles to anon)"),
@@ -194,6 +196,8 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
        AllOf(StartsWith("404 "), HasSubstr("PGRST129"), HasSubstr("There is add(a integer, b integer)"))},
       {{"POST", "/rest/v1/rpc/twin", R"({"a":5,"b":7})"}, "200 3"},
       {{"POST", "/rest/v1/rpc/twin", R"({"a":5})"}, AllOf(StartsWith("404 "), HasSubstr("twin(a text)"))},
+      {{"POST", "/rest/v1/rpc/closed", "{}"}, AllOf(StartsWith("404 "), HasSubstr("master_key"))},
+      {{"POST", "/rest/v1/rpc/closed", "{}", anon_key}, AllOf(StartsWith("404 "), Not(HasSubstr("master")))},
       {{"POST", "/rest/v1/rpc/longest", R"({"words":["a","bcd"]})"}, R"(200 "bcd")"},
       {{"GET", "/rest/v1/rpc/films_of?who=Fritz&title=eq.M&select=title"}, R"(200 [{"title":"M"}])"},
       {{"GET", "/rest/v1/rpc/note?text=x"}, AllOf(StartsWith("405 "), HasSubstr("25006"))},

@@ -3,6 +3,11 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "common/text_file.h"
+
+// The rights that the schema "public" of a new project has, and one that was dropped and made anew hasn't.
+KIVO_TEXT_FILE(opening_sql, "guests/rest/open.sql");
+
 namespace kivo::guests {
 
 // Refusals ----------------------------------------------------------------------------------
@@ -46,10 +51,24 @@ void refuse(Call& call, const Unclear& unclear) {
   refuse(call.response, 400, why);
 }
 
-void refuse(Call& call, const Missing& missing) {
-  Rows why = Rows::refused(missing.code, missing.message);
-  why.detail = missing.details;
-  refuse(call.response, missing.code == "PGRST129" ? 404 : 400, why);
+Task<> refuse(Call& call, Missing missing) {
+  Names things;
+  for (const Missing::Other& other : missing.others) things.push_back(other.thing);
+  const Rows usable = co_await call.database.look_up(
+      call.caller,
+      "select place from unnest($1::text[]) with ordinality _(thing, place) where"
+      " case when thing ~ '^[0-9]+$' then has_function_privilege(thing::oid, 'execute')"
+      " else has_any_column_privilege(to_regclass(thing), 'select') end"
+      " and has_schema_privilege($2, 'usage')",
+      {array_value(things), call.chosen});
+  std::string all;
+  for (size_t row = 0; row < usable.count(); ++row)
+    all += (row ? ", " : "") + missing.others[*whole_number(usable.text(row)) - 1].text;
+  const bool function = missing.code == "PGRST129";
+  Rows why =
+      Rows::refused(missing.code, all.empty() || missing.several.empty() ? missing.message : missing.several);
+  if (!all.empty()) why.detail = (function ? "There is " : "") + all;
+  refuse(call.response, function ? 404 : 400, why);
   call.missed = true;
 }
 
@@ -68,6 +87,10 @@ void refuse_rows(Response& response, const Rows& rows, const Caller& caller) {
     if (const auto chosen = whole_number(rows.code.substr(2), 599); chosen && *chosen >= 200)
       status = int(*chosen);
   Rows told = rows;
+  // The database proposes names that are like the wrong one, also of columns that the caller may not use.
+  if (rows.code == "42703" && caller.role != "service_role") told.hint.clear();
+  if (rows.message == "permission denied for schema public")
+    told.hint = std::string("This gives the API the rights of a new project:\n") + opening_sql;
   if (rows.message == "canceling statement due to statement timeout")
     told.hint = "A request has 60 seconds at most";
   if (rows.message == "canceling statement due to lock timeout")

@@ -38,7 +38,7 @@ inline bool is_undoable(const Call& call) { return call.wishes.one && !reads(cal
 
 void refuse(Response& response, int status, const Rows& why);
 void refuse(Response& response, int status, std::string code, std::string message);
-void refuse(Call& call, const Missing& missing);
+Task<> refuse(Call& call, Missing missing);
 void refuse(Call& call, const Unclear& unclear);
 void refuse_rows(Response& response, const Rows& rows, const Caller& caller);
 

@@ -58,9 +58,9 @@ std::optional<std::string> on_conflict(Call& call, Statement& statement, const T
     for (const PrimaryKey& key : call.schema->primary_keys)
       if (key.table == table) unique = key.columns;
     if (unique.empty()) {
-      refuse(call,
-             Missing{"PGRST100",
-                     "An upsert needs \"on_conflict\", as \"" + table.name + "\" has no primary key", ""});
+      refuse(call.response, 400, "PGRST100",
+             "An upsert needs \"on_conflict\", as \"" + table.name + "\" has no primary key");
+      call.missed = true;
       return {};
     }
   }
@@ -143,13 +143,13 @@ Task<> change_rows(Call& call, const std::string& name) {
   else
     text = co_await change(call, statement, table);
   if (!text) co_return;
-  if (statement.missing) co_return refuse(call, *statement.missing);
+  if (statement.missing) co_return co_await refuse(call, *statement.missing);
 
   call.response.status = insert ? 201 : 200;
   if (call.wishes.representation) {
     // Whoever writes rows may be allowed to read only a part of them.
     const std::string rows = statement.rows(call.query, {"changed", table.table}, false);
-    if (statement.missing) co_return refuse(call, *statement.missing);
+    if (statement.missing) co_return co_await refuse(call, *statement.missing);
     std::string returned = statement.columns().empty() ? "t.*" : "";
     for (const std::string& column : statement.columns())
       returned += (returned.empty() ? "t." : ", t.") + quoted_name(column);

@@ -1,40 +1,62 @@
-with columns as (
+-- $1: the schema, $2: the address under which it is served
+with namespace as (select oid from pg_namespace where nspname = $1 and has_schema_privilege(oid, 'usage')),
+  types as (
+    select oid, jsonb_strip_nulls(jsonb_build_object(
+        'type', case typcategory when 'N' then case when typname ~ '^int' then 'integer' else 'number' end
+          when 'B' then 'boolean' when 'A' then 'array' when 'U' then case when typname like 'json%' then null else 'string' end
+          else 'string' end,
+        'items', case typcategory when 'A' then '{}'::jsonb end,
+        'enum', case typtype when 'e' then
+          (select jsonb_agg(enumlabel order by enumsortorder) from pg_enum where enumtypid = pg_type.oid) end)) as about
+    from pg_type),
+  columns as (
     select c.oid as relation, c.relname as owner, a.attname as name, a.attnum as place,
       a.attnotnull and not a.atthasdef and a.attidentity = '' as required,
-      jsonb_strip_nulls(jsonb_build_object(
-        'type', case t.typcategory when 'N' then case when t.typname ~ '^int' then 'integer' else 'number' end
-          when 'B' then 'boolean' when 'A' then 'array' when 'U' then case when t.typname like 'json%' then null else 'string' end
-          else 'string' end,
+      types.about || jsonb_strip_nulls(jsonb_build_object(
         'format', format_type(a.atttypid, a.atttypmod),
-        'items', case t.typcategory when 'A' then '{}'::jsonb end,
-        'enum', (select jsonb_agg(enumlabel order by enumsortorder) from pg_enum where enumtypid = t.oid),
         'default', case when t.typcategory in ('B', 'N') then substring(expression from '^(?:true|false|-?\d+(?:\.\d+)?)$')::jsonb
           when t.typcategory = 'A' or t.typname like 'json%' then null
           when expression ~ '^''.*''::[^'']*$' then to_jsonb(replace(substring(expression from '^''(.*)''::'), '''''', ''''))
           when t.typcategory <> 'E' and t.typname not in ('uuid', 'date') then to_jsonb(expression) end,
         'description', nullif(concat_ws(' ', col_description(c.oid, a.attnum),
           case when a.attnum = any(p.conkey) then 'Primary key.' end,
-          (select string_agg('Refers to ' || confrelid::regclass || '.', ' ')
-            from pg_constraint where conrelid = c.oid and contype = 'f' and conkey = array[a.attnum])), ''))) as about
-    from pg_class c join pg_attribute a on a.attrelid = c.oid join pg_type t on t.oid = a.atttypid
+          (select string_agg('Refers to ' || confrelid::regclass || '.', ' ') from pg_constraint
+            where conrelid = c.oid and contype = 'f' and conkey = array[a.attnum]
+              and has_any_column_privilege(confrelid, 'select, insert, update'))), ''))) as about
+    from pg_class c join pg_attribute a on a.attrelid = c.oid join pg_type t on t.oid = a.atttypid join types on types.oid = t.oid
       left join pg_attrdef d on d.adrelid = c.oid and d.adnum = a.attnum and a.attgenerated = ''
       left join pg_constraint p on p.conrelid = c.oid and p.contype = 'p', pg_get_expr(d.adbin, d.adrelid) expression
-    where c.relnamespace = (select oid from pg_namespace where nspname = $1) and c.relkind in ('r', 'v', 'm', 'f', 'p')
+    where c.relnamespace = (select oid from namespace) and c.relkind in ('r', 'v', 'm', 'f', 'p')
       and not c.relispartition and a.attnum > 0 and not a.attisdropped
-      and has_any_column_privilege(c.oid, 'select, insert, update')),
+      and has_column_privilege(c.oid, a.attnum, 'select, insert, update')),
   tables as (
     select owner as name, relation, obj_description(relation, 'pg_class') as description,
+      jsonb_build_object('$ref', '#/definitions/' ||
+        replace(replace(replace(replace(owner, '~', '~0'), '/', '~1'), '%', '%25'), ' ', '%20')) as reference,
       jsonb_strip_nulls(jsonb_build_object('type', 'object', 'properties', json_object_agg(name, about order by place),
-        'required', jsonb_agg(name order by place) filter (where required))) as definition
+        'required', jsonb_agg(name order by place) filter (where required))) as definition,
+      -- A name with signs that mean something in a filter stands in quotes, and so does one that would be another parameter.
+      jsonb_agg(jsonb_build_object('in', 'query', 'type', 'string', 'name',
+        case when name ~ '[",():!.\\]|->|^(select|order|limit|offset|or|and|columns|on_conflict)$'
+          then '"' || regexp_replace(name, '(["\\])', '\\\1', 'g') || '"' else name end) order by place) as filters
     from columns group by relation, owner),
-  methods as (
+  methods(method, privilege, status, filtered, taken) as (values
+    ('get', 'select', '200', true, '{select,order,limit,offset,or,and,Prefer}'::text[]),
+    ('post', 'insert', '201', false, '{select,columns,on_conflict,Prefer}'),
+    ('patch', 'update', '204', true, '{select,columns,or,and,Prefer}'),
+    ('delete', 'delete', '204', true, '{select,or,and,Prefer}')),
+  calls as (
     select name, jsonb_object_agg(method, jsonb_strip_nulls(jsonb_build_object('tags', jsonb_build_array(name),
-        'summary', description, 'responses', jsonb_build_object(status, jsonb_strip_nulls(jsonb_build_object('description', 'OK',
-          'schema', case method when 'get' then jsonb_build_object('type', 'array',
-            'items', jsonb_build_object('$ref', '#/definitions/' ||
-              replace(replace(replace(replace(name, '~', '~0'), '/', '~1'), '%', '%25'), ' ', '%20'))) end)))))) as path
-    from tables, (values ('get', 'select', '200'), ('post', 'insert', '201'), ('patch', 'update', '204'), ('delete', 'delete', '204'))
-      _(method, privilege, status)
+        'summary', description,
+        'parameters', (select jsonb_agg(jsonb_build_object('$ref', '#/parameters/' || one)) from unnest(taken) one)
+          || case when filtered then filters else '[]' end
+          || case method when 'post' then jsonb_build_array(jsonb_build_object('in', 'body', 'name', 'row', 'required', true,
+              'description', 'Or an array of them', 'schema', reference))
+            when 'patch' then jsonb_build_array(jsonb_build_object('in', 'body', 'name', 'changes', 'required', true,
+              'schema', definition - 'required')) else '[]' end,
+        'responses', jsonb_build_object(status, jsonb_strip_nulls(jsonb_build_object('description', 'OK',
+          'schema', case method when 'get' then jsonb_build_object('type', 'array', 'items', reference) end)))))) as path
+    from tables, methods
     where case privilege when 'delete' then has_table_privilege(relation, privilege)
       else has_any_column_privilege(relation, privilege) end
     group by name),
@@ -42,16 +64,26 @@ with columns as (
     select p.proname as name, jsonb_build_object('post', jsonb_strip_nulls(jsonb_build_object(
         'tags', jsonb_build_array('rpc/' || p.proname), 'summary', obj_description(p.oid, 'pg_proc'),
         'parameters', jsonb_build_array(jsonb_build_object('name', 'arguments', 'in', 'body', 'schema', jsonb_build_object(
-          'type', 'object', 'properties', coalesce((select jsonb_object_agg(name, jsonb_build_object('format', format_type(type, null)))
+          'type', 'object', 'properties', coalesce((select jsonb_object_agg(name, about || jsonb_build_object('format', format_type(type, null)))
             from unnest(p.proargnames, coalesce(p.proallargtypes, p.proargtypes::oid[]), p.proargmodes) _(name, type, mode)
+              join types on types.oid = type
             where name <> '' and coalesce(mode, 'i') in ('i', 'b', 'v')), '{}')))),
         'responses', jsonb_build_object('200', jsonb_build_object('description', pg_get_function_result(p.oid)))))) as path
     from pg_proc p
-    where p.pronamespace = (select oid from pg_namespace where nspname = $1) and p.prokind = 'f'
+    where p.pronamespace = (select oid from namespace) and p.prokind = 'f'
       and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype) and has_function_privilege(p.oid, 'execute')
       and not exists (select from pg_depend where classid = 'pg_proc'::regclass and objid = p.oid and deptype = 'e')),
-  paths as (select '/' || name as name, path from methods union all select '/rpc/' || name, path from functions)
-select jsonb_build_object('swagger', '2.0', 'basePath', '/', 'info', jsonb_build_object('title', $1, 'version', '1'),
+  paths as (select '/' || name as name, path from calls union all select '/rpc/' || name, path from functions)
+select jsonb_build_object('swagger', '2.0', 'basePath', $2::text, 'info', jsonb_build_object('title', $1, 'version', '1',
+    'description', 'Where a column is a parameter, it is a filter, such as eq.5 or not.in.(1,2).'),
   'consumes', jsonb_build_array('application/json'), 'produces', jsonb_build_array('application/json'),
+  'parameters', (select jsonb_object_agg(name, jsonb_build_object('name', name, 'in', place, 'type', type, 'description', description))
+    from (values ('select', 'query', 'string', 'Columns, and rows of other tables: id,title,people(name)'),
+        ('order', 'query', 'string', 'year.desc,title'), ('limit', 'query', 'integer', 'At most so many rows'),
+        ('offset', 'query', 'integer', 'Behind so many'), ('or', 'query', 'string', 'One of these has to hold: (id.eq.1,year.gt.1930)'),
+        ('and', 'query', 'string', 'All of these'), ('columns', 'query', 'string', 'Only these members of the body count: id,title'),
+        ('on_conflict', 'query', 'string', 'The unique columns of an upsert'),
+        ('Prefer', 'header', 'string', 'return=representation, count=exact, resolution=merge-duplicates, missing=default'))
+      _(name, place, type, description)),
   'paths', (select coalesce(jsonb_object_agg(name, path), '{}') from paths),
   'definitions', (select coalesce(jsonb_object_agg(name, definition), '{}') from tables))

@@ -37,18 +37,17 @@ std::string list_of(const Names& names) {
 }
 
 // Tells why there isn't one function that fits, and what there is.
-void refuse_function(Call& call, const std::string& name, const Names& given, bool several) {
-  Names others;
+Task<> refuse_function(Call& call, const std::string& name, const Names& given, bool several) {
+  const std::string wanted = "function \"" + name + "\" that takes (" + list_of(given) + ")";
+  Missing missing{"PGRST129", "There is no " + wanted};
+  if (several) missing.several = "There is more than one " + wanted;
   for (const Function& one : call.schema->functions) {
     Names arguments;
     for (const Argument& argument : one.arguments) arguments.push_back(argument.name + ' ' + argument.type);
     if (one.schema == call.chosen && one.name == name)
-      others.push_back(name + "(" + list_of(arguments) + ")");
+      missing.others.push_back({name + "(" + list_of(arguments) + ")", one.id});
   }
-  refuse(call, Missing{"PGRST129",
-                       (several ? "There is more than one function \"" : "There is no function \"") + name +
-                           "\" that takes (" + list_of(given) + ")",
-                       others.empty() ? "" : "There is " + list_of(others)});
+  co_await refuse(call, std::move(missing));
 }
 
 // A function's call as SQL, and what stands in front of the statement.
@@ -139,7 +138,7 @@ Task<> call_function(Call& call, const std::string& name) {
     for (const Parameter& parameter : call.parameters) given.names.push_back(parameter.name);
   }
   const auto found = find_functions(*call.schema, call.chosen, name, given.names, !post);
-  if (found.size() != 1) co_return refuse_function(call, name, given.names, !found.empty());
+  if (found.size() != 1) co_return co_await refuse_function(call, name, given.names, !found.empty());
   const Function& function = *found[0];
   if (!read_rest(call, function, post)) co_return;
 

@@ -7,7 +7,7 @@
 #include "guests/lib/system.h"
 #include "guests/rest/answers.h"
 
-// Gives an OpenAPI 2.0 document of what the caller may use in the schema $1.
+// Gives an OpenAPI 2.0 document of what the caller may use in a schema.
 KIVO_TEXT_FILE(description_sql, "guests/rest/describe.sql");
 
 namespace kivo::guests {
@@ -28,7 +28,9 @@ Service* service;
 Database& database() { return service->database; }
 
 Task<> describe(Call& call) {
-  call.failure = co_await database().look_up(call.caller, description_sql, {call.chosen});
+  const std::string prefix = call.request.headers.get("x-forwarded-prefix");
+  call.failure =
+      co_await database().look_up(call.caller, description_sql, {call.chosen, prefix.empty() ? "/" : prefix});
   if (call.failure.failed()) co_return;
   call.response.headers.set("Content-Type", "application/openapi+json; charset=utf-8");
   call.response.body = call.failure.take();

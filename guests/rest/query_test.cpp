@@ -27,7 +27,11 @@ std::string sql(const std::string& text) {
     return "refused: " + unclear->parameter + " " + unclear->reason;
   Statement statement(schema, "public");
   std::string made = statement.rows(query, statement.table("films"));
-  if (statement.missing) return statement.missing->message + " " + statement.missing->details;
+  if (const auto& missing = statement.missing) {
+    std::string all = missing->several.empty() ? missing->message : missing->several;
+    for (const Missing::Other& other : missing->others) all += "; " + other.text;
+    return all;
+  }
   for (size_t i = statement.values.size(); i > 0; --i) {
     const std::string mark = "$" + std::to_string(i), value = "<" + *statement.values[i - 1].text() + ">";
     for (size_t at; (at = made.find(mark)) != made.npos;) made.replace(at, mark.size(), value);
@@ -68,9 +72,9 @@ TEST(Rest, MakesStatementsOfParameters) {
        "\"people\"" +
            from},
       {"select=people(name)",
-       "There are several ways from \"films\" to \"people\": name one behind a ! "
-       "\"public\".\"films\".films_boss, \"public\".\"films\".films_poster"},
-      {"select=nobody(x)", "There is no way from \"films\" to \"nobody\" "},
+       "There are several ways from \"films\" to \"people\": name one behind a !; "
+       "\"public\".\"films\".films_boss; \"public\".\"films\".films_poster"},
+      {"select=nobody(x)", "There is no way from \"films\" to \"nobody\""},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(sql(text), expected) << text;
 }

@@ -84,7 +84,7 @@ Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std
   if (count == "exact") total = statement.count(call.query, source);
   if (count == "planned") total = statement.estimate(call.query, source, 0);
   if (count == "estimated") total = statement.estimate(call.query, source, 1001);
-  if (statement.missing) co_return refuse(call, *statement.missing);
+  if (statement.missing) co_return co_await refuse(call, *statement.missing);
 
   Batch batch = batch_for(call, statement);
   if (call.request.method != "POST") batch.read_only();

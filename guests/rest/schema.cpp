@@ -47,7 +47,7 @@ constexpr char primary_keys_sql[] = R"(
 constexpr char functions_sql[] = R"(
   select n.nspname, p.proname, p.proretset,
     case when t.typname = 'void' then 0 when t.typtype = 'c' or t.typname = 'record' then 2 else 1 end,
-    coalesce(rn.nspname, ''), coalesce(r.relname, ''), coalesce(a.list, '[]')
+    coalesce(rn.nspname, ''), coalesce(r.relname, ''), coalesce(a.list, '[]'), p.oid
   from pg_proc p join pg_namespace n on n.oid = p.pronamespace join pg_type t on t.oid = p.prorettype
     left join pg_class r on r.oid = t.typrelid and r.relkind <> 'c'
     left join pg_namespace rn on rn.oid = r.relnamespace
@@ -156,7 +156,8 @@ Task<Rows> Knowledge::read() {
     schema->primary_keys.push_back({{results[1].text(i, 0), results[1].text(i, 1)}, names(results[1], i, 2)});
   for (size_t i = 0; i < results[2].count(); ++i) {
     const Rows& rows = results[2];
-    Function function{.schema = rows.text(i, 0),
+    Function function{.id = rows.text(i, 7),
+                      .schema = rows.text(i, 0),
                       .name = rows.text(i, 1),
                       .arguments = {},
                       .result = Function::Result(rows.text(i, 3)[0] - '0'),

@@ -30,7 +30,7 @@ struct Argument {
 };
 
 struct Function {
-  std::string schema, name;
+  std::string id, schema, name;
   std::vector<Argument> arguments;
   enum Result { nothing, value, row } result;
   bool many;    // of these

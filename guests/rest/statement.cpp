@@ -313,14 +313,11 @@ std::optional<Statement::Relation> Statement::relation(const Embedded& embedded,
   }
   const std::vector<Relation>& found = direct.empty() ? joining : direct;
   if (found.size() == 1) return found[0];
-  std::string all;
-  for (const Relation& one : found) all += (all.empty() ? "" : ", ") + one.text;
-  missing = {.code = "PGRST128",
-             .message = found.empty() ? "There is no way from \"" + parent.table.name + "\" to \"" +
-                                            embedded.table + '"'
-                                      : "There are several ways from \"" + parent.table.name + "\" to \"" +
-                                            embedded.table + "\": name one behind a !",
-             .details = all};
+  const std::string ends = "from \"" + parent.table.name + "\" to \"" + embedded.table + '"';
+  missing = {.code = "PGRST128", .message = "There is no way " + ends};
+  if (!found.empty()) missing->several = "There are several ways " + ends + ": name one behind a !";
+  for (const Relation& one : found)
+    missing->others.push_back({one.text, sql_name(one.between.value_or(target.table))});
   return {};
 }
 

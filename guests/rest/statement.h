@@ -12,7 +12,14 @@ namespace kivo::guests {
 
 // Why there is no statement: the database's schema has no way for it.
 struct Missing {
-  std::string code, message, details;
+  std::string code, message;
+  std::string several = "";  // in place of the message, where there is more than one
+
+  // What there is. Only who may use it learns of it.
+  struct Other {
+    std::string text, thing;  // a table's name, or a function's number
+  };
+  std::vector<Other> others = {};
 };
 
 class Statement {
