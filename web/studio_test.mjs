@@ -379,6 +379,48 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
   await gone(page.getByRole("link", { name: "texts" }));
 });
 
+test("what the READMEs show works", async () => {
+  const exampleIn = (file, kind) =>
+    readFileSync(new URL(`../${file}`, import.meta.url), "utf8")
+      .split("```" + kind + "\n")[1]
+      .split("```")[0];
+  await open("SQL");
+  await press("New query");
+  await run(exampleIn("guests/README.md", "sql"), "1 row inserted in");
+
+  const administration = await page.context().newPage();
+  await administration.goto(page.url().replace(/project\/(\w+).*/, "#/project/$1"));
+  const copied = async (what, begins) => {
+    await administration.evaluate(() => navigator.clipboard.writeText(""));
+    await administration.getByRole("button", { name: `Copy API ${what}` }).click();
+    const text = (begins) => navigator.clipboard.readText().then((text) => text.startsWith(begins) && text);
+    return (await administration.waitForFunction(text, begins)).jsonValue();
+  };
+  const [address, key] = [await copied("URL", "http"), await copied("Anonymous key", "ey")];
+  await administration.close();
+  const withKey = (text) => text.replace("http://p-….localhost:54321", address).replace("ANONYMOUS KEY", key);
+
+  const program = withKey(exampleIn("guests/README.md", "js"));
+  const said = execFileSync("node", ["--input-type=module"], { input: program, encoding: "utf8" });
+  assert.match(said, /what: 'a kite'[^]*name: 'kite.txt'/);
+
+  const context = await browser.newContext({ permissions: ["local-network-access"] }); // as pages of this machine
+  const visitor = await context.newPage();
+  const body = withKey(exampleIn("README.md", "html"));
+  await visitor.route("http://localhost:3000/", (route) => route.fulfill({ contentType: "text/html", body }));
+  visitor.on("dialog", (dialog) =>
+    dialog.accept(/email/.test(dialog.message()) ? "eve@example.com" : "picnic12345"),
+  );
+  const begun = visitor.waitForResponse(/\/rest\/v1\/wishes/);
+  await visitor.goto("http://localhost:3000/");
+  await begun;
+  await visitor.getByRole("textbox").fill("a boat");
+  await visitor.getByRole("button", { name: "Add" }).click();
+  await visitor.getByText("a boat").waitFor();
+  assert.equal(await visitor.getByRole("listitem").count(), 1); // nobody else's
+  await visitor.close();
+});
+
 test("functions are turned on, written, deployed and called", async () => {
   await open("Edge Functions");
   await press("Turn on edge functions");

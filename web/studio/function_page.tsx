@@ -294,7 +294,7 @@ export function FunctionPage({ id, known, onChange }: PageProps) {
       <Files draft={draft} onChange={edit} onSave={start} />
       <Switch
         label="Callers need a key or a signed-in user’s token"
-        hint="Turn this off only if the function checks its callers itself, as for webhooks."
+        hint="They send it as “Authorization: Bearer KEY”. Turn this off only if the function checks its callers itself, as for webhooks."
         checked={draft.verifyJwt}
         onChange={(verifyJwt) => edit({ verifyJwt })}
       />

@@ -79,6 +79,7 @@ const clients: [name: string, code: (known: Connections) => string][] = [
       `import pg from "pg";\n\n` +
       `const database = new pg.Client(${JSON.stringify(known.databaseUrl)});\nawait database.connect();`,
   ],
+  ["pg_dump", (known) => `build/migration-tools/bin/pg_dump ${quote(known.databaseUrl)} > copy.sql`],
   ["Python", (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(known.databaseUrl)})`],
 ];
 
@@ -183,7 +184,16 @@ export function Connect({ project }: { project: Project }) {
           />
         </div>
         {code(known).includes("/rest/v1/") && (
-          <p className="hint">This lists the tables. Add the name of one to the URL to read its rows.</p>
+          <p className="hint">
+            This lists the tables. Add the name of one to the URL to read its rows. All that you can call
+            stands in <code>guests/README.md</code>, in Kivo Desktop’s own folder.
+          </p>
+        )}
+        {name === "pg_dump" && (
+          <p className="hint">
+            This one lies in Kivo Desktop’s own folder. Debian 12 has an older one, which can’t read this
+            database.
+          </p>
         )}
         {name === "fetch" && <Callers project={project} />}
       </section>

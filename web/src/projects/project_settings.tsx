@@ -88,7 +88,10 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
           label="Public URL"
           type="url"
           placeholder="https://api.example.com"
-          hint="Only if you make the project reachable from outside, through a proxy of your own."
+          hint={
+            "Only if you make the project reachable from outside, through a proxy of your own. " +
+            `It has to send this header: Host: ${new URL(project.localApiUrl).host}`
+          }
           {...bind.text("publicApiUrl")}
         />
       </Section>
