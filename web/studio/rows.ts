@@ -126,6 +126,9 @@ export interface Page {
   viewer: string;
 }
 
+// A row as a whole, by which a change notices that somebody else was quicker.
+const seen = ({ columns }: Table) => `md5(row(${columns.map(at).join(", ")})::text)`;
+
 const usual = 500; // rows of a page, which has fewer where they are very large
 export const member = (index: number) => "c" + index;
 
@@ -139,19 +142,24 @@ export async function readRows(
   const values = table.columns.map(
     ({ name: column }, index) => `t.${name(column)}::text as ${member(index)}`,
   );
-  if (table.kind === "table" && !viewer)
-    values.push("md5(row(t.*)::text) as seen, t.tableoid::text as part, t.ctid::text as place");
+  const chosen = table.columns.map(at);
+  if (table.kind === "table" && !viewer) {
+    values.push(`${seen(table)} as seen, t.tableoid::text as part, t.ctid::text as place`);
+    chosen.push("t.tableoid, t.ctid");
+  }
   const order = table.primary_keys.map(({ name: column }) => "t." + name(column));
   if (wanted.order)
     order.unshift(`t.${name(wanted.order.column)} ${wanted.order.descending ? "desc" : "asc"}`);
-  const text =
-    `select ${values.join(", ") || "1 as nothing"} from ${nameOf(table)} t${conditions(table, wanted.filters)}` +
+  const from =
+    `from ${nameOf(table)} t${conditions(table, wanted.filters)}` +
     (order.length ? ` order by ${order.join(", ")}` : "");
   const { starts } = wanted;
   const first = starts.at(-1)!;
   for (let count = usual; ; count = Math.ceil(count / 10))
     try {
-      const { rows } = await run(`${text} limit ${count + 1} offset ${first}`, signal, {
+      // The texts of those alone that are shown, as long values of all others would be read for nothing.
+      const some = `select ${chosen.join(", ")} ${from} limit ${count + 1} offset ${first}`;
+      const { rows } = await run(`select ${values.join(", ") || "1 as nothing"} from (${some}) t`, signal, {
         read_only: true,
         table: { ...placeOf(table), viewer: viewer || undefined },
       });
@@ -173,7 +181,7 @@ function sameRow(table: Table, row: Row) {
     .map(([column, value]) => compare("=")(column, value));
   if (!keys.length)
     keys.push(`t.ctid = ${literal(row.place as string)}`, `t.tableoid = ${literal(row.part as string)}`);
-  return `${keys.join(" and ")} and md5(row(t.*)::text) = ${literal(row.seen as string)}`;
+  return `${keys.join(" and ")} and ${seen(table)} = ${literal(row.seen as string)}`;
 }
 
 // Lets a change answer with the row's key as it is then, under the same members as in a page.
