@@ -1,6 +1,6 @@
 // Who else can use the rows of a table, by the project's API.
 import { useState } from "react";
-import { Choice, Failure } from "../src/parts/parts";
+import { Choice, Failure, Icon } from "../src/parts/parts";
 import { useLoaded } from "../src/parts/tasks";
 import { referencesOf, type Column, type Table } from "./catalogue";
 import { literal, look, name } from "./database";
@@ -216,6 +216,7 @@ export function Exposure({ table, viewer, onView, onChange }: ExposureProps) {
   const sentence = value && sentenceOf(value, table);
   if (!sentence) return null;
   const { guarded, open, policies, users } = value;
+  const isOpen = isTable && !guarded && changes.some((deed) => value.anon[deed]);
   const dialog = {
     table,
     onDone() {
@@ -227,8 +228,9 @@ export function Exposure({ table, viewer, onView, onChange }: ExposureProps) {
   };
   return (
     <>
-      <p className="hint tools">
-        {sentence}{" "}
+      <p className={isOpen ? "tools warning" : "tools hint"}>
+        {isOpen && <Icon name="warning" />}
+        <span>{sentence}</span>
         {(isTable || (open && table.kind === "view")) && (
           <button
             onClick={() => {

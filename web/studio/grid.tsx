@@ -214,7 +214,7 @@ export function Grid({ label, columns, rows, editable, onSort, onOpen, onSelect 
       aria-colcount={columns.length}
       aria-activedescendant={isDrawn ? `${id}${active.row}.${active.column}` : undefined}
       tabIndex={0}
-      style={{ "--columns": template } as React.CSSProperties}
+      style={{ "--columns": template, "--whole": `${(count + 1) * height + 2}px` } as React.CSSProperties}
       onScroll={look}
       onKeyDown={press}
       onMouseDown={(event) => {

@@ -204,6 +204,21 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       </dl>
       <Failure text={failure} />
       {sent && <Notice tone="good">They’ll get an email with a link to choose a new password.</Notice>}
+      {user.email && (
+        <div>
+          {mails ? (
+            <Button busy={busy} onClick={() => act(() => recover().then(() => setSent(true)))}>
+              Send password link
+            </Button>
+          ) : (
+            <Copy
+              what="password link"
+              text={() => fetchLink("recovery", user.email!)}
+              title="Copy password link"
+            />
+          )}
+        </div>
+      )}
       {user.banned ? (
         <Button busy={busy} onClick={() => ban("none")}>
           Lift ban
@@ -222,18 +237,6 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
         question="Delete this user? It can’t be undone."
         onDelete={() => act(() => end(ask("DELETE", one, {})))}
       >
-        {user.email && !mails && (
-          <Copy
-            what="password link"
-            text={() => fetchLink("recovery", user.email!)}
-            title="Copy password link"
-          />
-        )}
-        {user.email && mails && (
-          <Button busy={busy} onClick={() => act(() => recover().then(() => setSent(true)))}>
-            Send password link
-          </Button>
-        )}
         <button onClick={() => onClose(false)}>Close</button>
       </DialogEnd>
     </Dialog>

@@ -43,6 +43,7 @@ const drawings = {
   folder: "M1.5 3.5h5l1.5 2h6.5v7h-13z",
   file: "M4 1.5h5.5l3 3v10H4zM9.5 1.5v3h3",
   view: "M2 3h12v10H2zM2 6.5h12",
+  warning: "M8 2.2L14.5 13.5h-13zM8 6.5v3.2M8 11.6v.2",
 };
 
 export const Icon = ({ name }: { name: keyof typeof drawings }) => (

@@ -67,15 +67,17 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
           <BranchMark project={project} />
           <StateBadge project={project} />
         </div>
-        {!inWindow && (
-          <a
-            className={"button" + (project.state === "running" ? " primary" : "")}
-            href={"/project/" + project.id}
-          >
-            Open Studio
-          </a>
-        )}
-        <Toggle project={project} primary />
+        <span className="buttons">
+          {!inWindow && (
+            <a
+              className={"button" + (project.state === "running" ? " primary" : "")}
+              href={"/project/" + project.id}
+            >
+              Open Studio
+            </a>
+          )}
+          <Toggle project={project} primary />
+        </span>
       </header>
       {/* A move shows its own progress, and nothing may push its buttons around meanwhile. */}
       {isBusy(project) && !project.lastError && shown !== "move" && (
