@@ -151,7 +151,7 @@ Task<Use> change_address(Call& call, Transaction& change, Link link) {
       "    where id = $1 and email_change <> '' and (fresh or " ADDRESS("email") " = $2) for update of users),"
       // Who only signed up with the new address, and never proved it, doesn't have it.
       "  gone as (delete from auth.users o using open, auth.users u where u.id = open.id and not more"
-      "    and o.id <> u.id and " ADDRESS("o.email") " = " ADDRESS("u.email_change")
+      "    and o.id <> u.id and " ADDRESS("o.email") " = " ADDRESS("u.email_change") " and not o.is_sso_user"
       "    and o.email_confirmed_at is null and exists (select from auth.identities"
       "      where provider = 'email' and provider_id = o.id::text and identity_data ? 'data') returning o.id),"
       "  changed as (update auth.users u set updated_at = now(),"
@@ -254,8 +254,7 @@ Task<bool> send(Call& call, Mail mail, bool for_project = false) {
   co_return false;
 }
 
-// What was promised stands among the links, as one of a kind that nobody can follow, until the mail server
-// has answered.
+// What was promised stands among the links, as one to nobody, until the mail server has answered.
 const std::string this_start = random_name();
 
 Task<> deliver(Service& service, Link link, std::string page, std::string promise) {
@@ -265,10 +264,10 @@ Task<> deliver(Service& service, Link link, std::string page, std::string promis
   keep(batch, service, link, made);
   batch.add(
       "insert into auth.one_time_tokens (id, user_id, token_type, email, token_hash, code_hash, code_challenge,"
-      " code_challenge_method, data, expires_at) values ($1, $2, 'promised', $3, $1::uuid::text, '', $4, $5,"
-      " jsonb_build_object('start', $6::text, 'type', $7::text, 'place', $8::text, 'page', $9::text,"
-      "   'data', $10::jsonb), now() + interval '1 day') on conflict do nothing",
-      {promise, link.account, link.email, link.challenge.text, link.challenge.method, this_start, link.type,
+      " code_challenge_method, data, expires_at) values ($1, $2, 'promised', '', $1::uuid::text, '', $3, $4,"
+      " jsonb_build_object('start', $5::text, 'type', $6::text, 'email', $7::text, 'place', $8::text,"
+      "   'page', $9::text, 'data', $10::jsonb), now() + interval '1 day') on conflict do nothing",
+      {promise, link.account, link.challenge.text, link.challenge.method, this_start, link.type, link.email,
        link.place, page, link.data});
   const auto kept = co_await service.database.run(std::move(batch));
   std::string why = kept.back().message;
@@ -362,7 +361,7 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
   if (std::ranges::any_of(bounds, [&](const Bound& one) { return one.common && limits.wait(one.limit); })) {
     const Rows home = co_await call.service.database.ask(
         "select from auth.known_places join auth.users u on u.id = user_id"
-        " where " ADDRESS("u.email") " = any (string_to_array($1, ' ')) and place = $2",
+        " where " ADDRESS("u.email") " = any (string_to_array($1, ' ')) and not is_sso_user and place = $2",
         {all, place});
     if (home.count()) std::erase_if(bounds, [](const Bound& one) { return one.common; });
   }
@@ -404,8 +403,8 @@ void send_link_later(Call& call, Link link) {
 Task<> send_what_is_left(Service& service) {
   const Rows left = co_await service.database.ask(
       "update auth.one_time_tokens set data = data || jsonb_build_object('start', $1::text)"
-      " where token_type = 'promised' and data ->> 'start' <> $1 and expires_at > now()"
-      " returning data ->> 'type', user_id, email, data ->> 'data', code_challenge, code_challenge_method,"
+      " where email = '' and token_type = 'promised' and data ->> 'start' <> $1 and expires_at > now()"
+      " returning data ->> 'type', user_id, data ->> 'email', data ->> 'data', code_challenge, code_challenge_method,"
       "   data ->> 'place', data ->> 'page', id",
       {this_start});
   for (size_t row = 0; !left.failed() && row < left.count(); ++row)

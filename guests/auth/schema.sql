@@ -109,6 +109,9 @@ begin
   end if;
 end $$;
 
+create index if not exists users_created_at_idx on auth.users (created_at desc, id);
+create index if not exists users_email_change_idx on auth.users (lower(email_change collate "C")) where email_change <> '';
+
 create table if not exists auth.mfa_factors (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,
@@ -189,6 +192,7 @@ alter table auth.one_time_tokens add column if not exists data jsonb;
 alter table auth.one_time_tokens add column if not exists place text;  -- from where it was asked for
 create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
 create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
+create index if not exists one_time_tokens_expires_at_idx on auth.one_time_tokens (expires_at);
 
 create table if not exists auth.flow_state (
   id uuid primary key default gen_random_uuid(),

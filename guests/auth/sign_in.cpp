@@ -254,9 +254,10 @@ Task<> send_again(Call& call) {
   const Rows row = co_await call.service.database.ask(
       type == "signup"
           ? "select id, email from auth.users"
-            " where " ADDRESS("email") " = $1 and email_confirmed_at is null and deleted_at is null"
+            " where " ADDRESS("email") " = $1 and email_confirmed_at is null and not is_sso_user"
+            "   and deleted_at is null"
           : "select id, email_change from auth.users"
-            " where " ADDRESS("email_change") " = $1 and deleted_at is null",
+            " where " ADDRESS("email_change") " = $1 and email_change <> '' and deleted_at is null",
       {*email});
   if (row.failed()) co_return call.refuse(row);
   if (!row.count()) co_return call.answer("{}");
