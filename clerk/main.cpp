@@ -10,12 +10,17 @@
 #include <map>
 #include <new>
 
+#include "clerk/advice.h"
 #include "clerk/asker.h"
 #include "clerk/branches.h"
+#include "clerk/content.h"
 #include "clerk/leavings.h"
 #include "clerk/logs.h"
+#include "clerk/notebooks.h"
 #include "clerk/query.h"
 #include "clerk/run.h"
+#include "clerk/tables.h"
+#include "clerk/types.h"
 #include "common/error.h"
 #include "common/files.h"
 
@@ -39,9 +44,11 @@ Answers::value_type to(Reply<Question> (*answer)(const Question&, const std::str
           }};
 }
 
-const Answers answers = {to(query_logs), to(list_logs), to(function_log), to(last_words),
-                         to(sign_in),    to(query),     to(describe),     to(see_to),
-                         to(history),    to(replay),    to(fingerprint),  to(differences)};
+const Answers answers = {to(query_logs),      to(list_logs),      to(function_log),   to(last_words),
+                         to(sign_in),         to(query),          to(describe),       to(see_to),
+                         to(history),         to(replay),         to(fingerprint),    to(differences),
+                         to(describe_tables), to(advise),         to(generate_types), to(serve_content),
+                         to(export_content),  to(serve_notebooks)};
 
 // What is asked for can take any amount, and nobody else may notice. Nothing of it may stay in a file, as
 // questions hold passwords.

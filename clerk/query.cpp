@@ -367,9 +367,9 @@ Reply<Query> query(const Query& question, const std::string& text) {
     for (const std::string& name : answer.hidden)  // as far as there is room
       if (reply.record.hidden.size() < 20 && name.size() < 100) reply.record.hidden.insert(name);
     reply.text = std::move(answer.rows);
-    if (!question.most) return reply;
-    if (reply.text.size() > *question.most) reply.record.shown = keep_first(reply.text, *question.most);
-    reply.text += answer.notices;
+    if (question.most && reply.text.size() > *question.most)
+      reply.record.shown = keep_first(reply.text, *question.most);
+    if (question.notices) reply.text += answer.notices;
   } catch (const DatabaseError& refusal) {
     const DatabaseError error = without_start(refusal, question.migration ? migration_start.size() : 0);
     reply.record.refused = error.code();
@@ -378,6 +378,15 @@ Reply<Query> query(const Query& question, const std::string& text) {
   }
   return reply;
 }
+
+std::string rows_text(const Database& database, const std::string& sql) {
+  const Query question = {.access = Access::read_only, .asker = Asker::assistant, .database = database};
+  Reply<Query> reply = query(question, sql);
+  if (reply.record.refused) throw Error(std::move(reply.text), *reply.record.refused);
+  return std::move(reply.text);
+}
+
+Json rows(const Database& database, const std::string& sql) { return json::parse(rows_text(database, sql)); }
 
 Reply<Describe> describe(const Describe&, const std::string& sql) {
   return {{}, json::to_text(describe_sql(sql))};

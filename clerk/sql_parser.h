@@ -1,7 +1,6 @@
 // What SQL says, found out without running it.
 //
-// Any text is safe to give, however deep it nests. Each call may take seconds, on a thread of its own: call
-// it on the blocking pool.
+// Any text is safe to give, however deep it nests. Each call may take seconds.
 #pragma once
 
 #include <string>

@@ -138,9 +138,8 @@ struct Query {
   // The text is a migration of this name: it's applied and recorded, or neither.
   std::optional<std::string> migration = {};
 
-  // How long the rows may be. Where not all have room the first ones come back. Behind them stands what the
-  // database said meanwhile.
-  std::optional<std::uint64_t> most = {};
+  std::optional<std::uint64_t> most = {};  // bytes that the rows may have; the first ones come back
+  bool notices = false;                    // whether what the database said meanwhile stands behind them
 
   Asker asker = Asker::studio;
   Database database = {};
@@ -155,8 +154,79 @@ struct Query {
     std::optional<std::uint64_t> shown;  // rows, where not all had room
   };
 };
-BOOST_DESCRIBE_STRUCT(Query, (), (access, table, migration, most, asker, database))
+BOOST_DESCRIBE_STRUCT(Query, (), (access, table, migration, most, notices, asker, database))
 BOOST_DESCRIBE_STRUCT(Query::Answer, (), (refused, counts, hidden, shown))
+
+// The tables that the SQL lists (service/studio/catalogue.h), in the few words that assistants need: a JSON
+// array.
+struct Tables {
+  static constexpr const char* name = "tables";
+  bool verbose = false;  // with columns and keys
+  Database database = {};
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Tables, (), (verbose, database))
+
+// What is risky or slow in a database: a JSON array of groups, each with its findings.
+struct Advice {
+  static constexpr const char* name = "advice";
+  std::string category;       // "security" or "performance"
+  std::string documentation;  // the address of a page where people read more, if there is one
+  Database database = {};
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Advice, (), (category, documentation, database))
+
+// The text of a TypeScript module that exports the type of the schema `public`.
+struct Types {
+  static constexpr const char* name = "types";
+  Database database = {};
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Types, (), (database))
+
+// Reads or changes a project's saved SQL, as the Studio's pages ask for it. The text is the request's body.
+struct Content {
+  static constexpr const char* name = "content";
+  std::string project;  // its folder
+  std::uint64_t project_number = 0;
+  std::string method;
+  std::vector<std::string> path;             // below "content": {"folders", ID}
+  std::map<std::string, std::string> query;  // decoded
+
+  struct Answer {
+    int status = 200;  // the text is {"error":MESSAGE} unless this is 200 or 201
+  };
+};
+BOOST_DESCRIBE_STRUCT(Content, (), (project, project_number, method, path, query))
+BOOST_DESCRIBE_STRUCT(Content::Answer, (), (status))
+
+// All of it, for taking it along: the text is an object, which gets "snippets" and "folders".
+struct AllContent {
+  static constexpr const char* name = "all_content";
+  std::string project;
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(AllContent, (), (project))
+
+enum class Wish { list, get, create, remove };
+BOOST_DESCRIBE_ENUM(Wish, list, get, create, remove)
+
+// The notebooks that assistants keep in a project: all of them without their contents, or one. To create one,
+// the text is {"name":…,"description":…,"cells":[…]}.
+struct Notebooks {
+  static constexpr const char* name = "notebooks";
+  std::string project;
+  Wish wish = Wish::list;
+  std::string id = {};
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Notebooks, (), (project, wish, id))
 
 // What a clerk may leave behind in a database. It tells so beforehand, in a message of its own. If it comes
 // to no answer, another one is asked to see to it.

@@ -78,8 +78,9 @@ TEST_F(Studio, EndsWhatNobodyWaitsForAndWhatIsTooMuch) {
        {"select pg_sleep(20)",
         "do $$ begin loop begin perform pg_sleep(20); exception when query_canceled then null; "
         "end; end loop; end $$"})
-    EXPECT_THROW(app->loop.run(at_most(300ms, app->queries->run(app->id, text, {.access = Access::write}))),
-                 Error);
+    EXPECT_THROW(
+        app->loop.run(at_most(300ms, app->queries->run(app->id, text, Query{.access = Access::write}))),
+        Error);
   const std::string page = "/api/platform/pg-meta/" + app->id + "/query",
                     query = json::to_text({{"query", "select pg_sleep(20)"}});
   EXPECT_THROW(app->loop.run(at_most(300ms, app->send("POST", page, query))), Error);
@@ -246,7 +247,7 @@ create constraint trigger later after insert or update on workshop.sheet deferra
        {{"SELECT", 1}}},
   };
   for (const auto& [text, access, table, rows, counts] : cases) {
-    auto answer = app->loop.run(app->queries->run(app->id, text, {.access = access, .table = table}));
+    auto answer = app->loop.run(app->queries->run(app->id, text, Query{.access = access, .table = table}));
     EXPECT_EQ(app->loop.run(answer.text.text()), rows) << text;
     EXPECT_EQ(answer.record.counts, counts) << text;
     EXPECT_EQ(sql("select rolsuper from pg_roles where rolname = 'maker'"), R"([{"rolsuper":false}])")

@@ -41,10 +41,9 @@ struct App {
   mcp::Server& assistants;
   Transfers* transfers;
   Moves& moves;
-  LaunchAtLogin launch_at_login;              // none outside of the desktop
-  std::shared_ptr<studio::Bundle> bundle;     // of the Studio's pages, where there is one
-  http::Client client = http::Client();       // to projects' services, by way of the gateway
-  ReadWriteLock saved_sql = ReadWriteLock();  // over the files of all projects that hold some
+  LaunchAtLogin launch_at_login;           // none outside of the desktop
+  std::shared_ptr<studio::Bundle> bundle;  // of the Studio's pages, where there is one
+  http::Client client = http::Client();    // to projects' services, by way of the gateway
 };
 
 // Records the change as an operation and answers at once with its identifier, under which it is followed.

@@ -5,6 +5,7 @@
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
 #include "service/mcp/server.h"
+#include "service/mcp/tools/notebooks.h"
 #include "service/mcp/tools/secret_tools.h"
 #include "service/oauth/consent.h"
 
@@ -217,9 +218,9 @@ std::string escaped(const std::string& text) {
 
 Task<Response> show_notebook(App& app, Request& request) {
   const auto reading = co_await app.manager->read(request.parameter("project"));
-  const Json notebook = co_await blocking([&] {
-    return app.assistants.services().notebooks.get(reading.project.data_directory, request.parameter("id"));
-  });
+  const Json notebook =
+      co_await mcp::ask_notebooks(*app.manager->installation(), reading.project,
+                                  {.wish = clerk::Wish::get, .id = request.parameter("id")});
   co_return http::reply(
       200,
       "<!doctype html><meta charset=utf-8><title>Kivo Desktop App notebook</title><main><h1>Saved "

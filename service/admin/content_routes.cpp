@@ -1,7 +1,7 @@
 #include "common/async/blocking.h"
 #include "common/text.h"
+#include "core/clerks/clerks.h"
 #include "service/admin/studio.h"
-#include "service/studio/content.h"
 
 namespace kivo::admin {
 namespace {
@@ -20,23 +20,19 @@ std::vector<std::string> path_below(const Request& request) {
 
 Task<Response> serve(App& app, Request& request) {
   const std::string project = project_of(request);
-  studio::ContentRequest asked = {
-      .method = request.method, .path = path_below(request), .query = query_parameters(request)};
   std::string body = co_await read_body(request, 2 << 20, 400, "Content request exceeds 2 MiB");
-  try {
-    asked.body = co_await parse_body(std::move(body));
-  } catch (const Error&) {
-    throw ApiError(400, "Invalid JSON");
-  }
-
   // The project may be deleted meanwhile: then its folder is gone, and nothing is written.
   const auto view = co_await blocking([&] { return app.manager->get(project); });
-  const auto alone = co_await app.saved_sql.write();
-  const auto done = co_await blocking([&] {
-    return studio::serve_content(std::filesystem::path(view.data_directory) / "studio",
-                                 project_number(project), asked);
-  });
-  co_return answer(done.value, done.status);
+  clerks::Clerk clerk = co_await app.manager->installation()->clerks->take(project);
+  auto done = co_await clerk.ask(clerk::Content{.project = view.data_directory,
+                                                .project_number = project_number(project),
+                                                .method = request.method,
+                                                .path = path_below(request),
+                                                .query = query_parameters(request)},
+                                 std::move(body), std::chrono::seconds(30));
+  Response response = answer_text("", done.record.status);
+  response.body = std::move(done.text);
+  co_return response;
 }
 
 }  // namespace

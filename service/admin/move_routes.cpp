@@ -5,7 +5,6 @@
 #include "core/moves/review/selection.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
-#include "service/studio/content.h"
 
 namespace kivo::admin {
 namespace {
@@ -57,17 +56,20 @@ Task<Response> show_options(App& app, Request& request) {
 // What no move takes along, for people to do it by hand.
 Task<Response> show_companion(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  Json companion = co_await blocking([&] {
-    app.manager->get(id);
-    return studio::export_content(app.manager->installation()->registry.project_directory(id) / "studio");
-  });
-  companion["sourceProject"] = id;
-  companion["exportedAt"] = unix_seconds();
-  companion["instructions"] =
-      "Saved SQL doesn't move with a project. To keep a snippet, create a new query in the hosted project's "
-      "SQL "
-      "editor, and paste the text that stands here as content.sql. Each one's folder_id names its folder.";
-  co_return answer(companion);
+  const auto view = co_await blocking([&] { return app.manager->get(id); });
+  const Json companion = {
+      {"sourceProject", id},
+      {"exportedAt", unix_seconds()},
+      {"instructions",
+       "Saved SQL doesn't move with a project. To keep a snippet, create a new query in the hosted project's "
+       "SQL editor, and paste the text that stands here as content.sql. Each one's folder_id names its "
+       "folder."}};
+  clerks::Clerk clerk = co_await app.manager->installation()->clerks->take(id);
+  auto all = co_await clerk.ask(clerk::AllContent{view.data_directory}, json::to_text(companion),
+                                std::chrono::seconds(30));
+  Response response = answer_text("");
+  response.body = std::move(all.text);
+  co_return response;
 }
 
 Task<Json> run_review(Loops& loops, std::shared_ptr<projects::Manager> manager, std::string project,

@@ -25,8 +25,7 @@ class CallsTest : public testing::Test {
     manager = loop.run(projects::Manager::open(
         loop, {folder / "data", STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0}));
     queries.emplace(manager);
-    services.emplace(
-        Services{manager, *queries, credentials, branches, requests, notebooks, "http://pages", {}});
+    services.emplace(Services{manager, *queries, credentials, branches, requests, "http://pages", {}});
     calls.emplace(*services, toolbox, runner, *journal);
     credentials.transaction([&](auto& database) {
       oauth::Grant grant = {
@@ -107,7 +106,6 @@ class CallsTest : public testing::Test {
   oauth::Store credentials{folder / "stores"};
   Branches branches{folder / "stores"};
   SecretRequests requests{folder / "stores"};
-  Notebooks notebooks;
   std::shared_ptr<operations::Operations> journal =
       std::make_shared<operations::Operations>(folder / "stores");
   operations::Runner runner{loop, journal};

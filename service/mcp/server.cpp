@@ -67,8 +67,8 @@ Server::Server(Loops& loops, std::shared_ptr<projects::Manager> manager, studio:
       credentials_(folder),
       branches_(folder),
       secret_requests_(folder),
-      services_{std::move(manager), queries,    credentials_, branches_,
-                secret_requests_,   notebooks_, pages,        std::move(online)},
+      services_{std::move(manager), queries, credentials_,     branches_,
+                secret_requests_,   pages,   std::move(online)},
       toolbox_(tools_for(services_)),
       calls_(services_, toolbox_, runner, journal),
       endpoints_{credentials_, [this] { return origins(); }, pages + "/recovery?mcpAuthorize="} {}

@@ -68,7 +68,6 @@ class Server {
   oauth::Store credentials_;
   Branches branches_;
   SecretRequests secret_requests_;
-  Notebooks notebooks_;
   Services services_;
   Toolbox toolbox_;
   Calls calls_;

@@ -40,8 +40,9 @@ Task<Permits::Permit> take(Permits places, const char* message) {
 struct Queries::State {
   explicit State(std::shared_ptr<projects::Manager> manager) : manager(std::move(manager)) {}
 
-  static Task<clerks::Answer<Query>> run(std::shared_ptr<State> state, std::string project, std::string sql,
-                                         Query question);
+  template <class Question>
+  static Task<clerks::Answer<Question>> run(std::shared_ptr<State> state, std::string project,
+                                            std::string sql, Question question);
   Permits of_project(const std::string& project, bool looks) {
     Lock lock(mutex);
     return projects.try_emplace({project, looks}, 4).first->second;
@@ -61,14 +62,18 @@ struct Queries::State {
   static constexpr int most_calls = 32;
 };
 
-Task<clerks::Answer<Query>> Queries::State::run(std::shared_ptr<State> state, std::string project,
-                                                std::string sql, Query question) {
-  check_text(sql);
+template <class Question>
+Task<clerks::Answer<Question>> Queries::State::run(std::shared_ptr<State> state, std::string project,
+                                                   std::string sql, Question question) {
+  Access access = Access::read_only;
+  if constexpr (std::is_same_v<Question, Query>) {
+    check_text(sql);
+    access = question.access;
+  }
   const auto places = std::make_shared<std::vector<Permits::Permit>>();
   places->push_back(state->queue.try_take());
   if (!places->front()) throw Error("Administration query queue is full", "busy");
-  const bool looks =
-      question.access == Access::look;  // pages stay quick while long texts have all other places
+  const bool looks = access == Access::look;  // pages stay quick while long texts have all other places
   places->push_back(
       co_await take(state->of_project(project, looks),
                     "Project query queue timed out: four other texts of this project ran for 5 seconds"));
@@ -79,15 +84,17 @@ Task<clerks::Answer<Query>> Queries::State::run(std::shared_ptr<State> state, st
   const auto runtime = state->manager->runtimes().find(project);
   if (!runtime) throw Error("A running project is required", "not_running");
   question.database = {runtime->database_port, runtime->database_password};
-  const Access access = question.access;
   clerks::Clerk clerk = co_await state->manager->installation()->clerks->take(project, places);
   try {
     auto answer = co_await clerk.ask(std::move(question), std::move(sql), longest_answer);
-    if (answer.record.refused) state->note_failure(project, *answer.record.refused, access);
+    if constexpr (std::is_same_v<Question, Query>)
+      if (answer.record.refused) state->note_failure(project, *answer.record.refused, access);
     co_return answer;
   } catch (const Error& error) {
     if (error.code().empty() || error.code() == "too_much")
       state->note_failure(project, error.code(), access);
+    if (error.code() == "too_much" && access == Access::write)
+      throw Error(error.message() + ". See whether the SQL has changed anything", error.code());
     throw;
   }
 }
@@ -96,7 +103,8 @@ Queries::Queries(std::shared_ptr<projects::Manager> manager)
     : state_(std::make_shared<State>(std::move(manager))) {}
 Queries::~Queries() = default;
 
-Task<clerks::Answer<Query>> Queries::run(std::string project, std::string sql, Query question) {
+template <class Question>
+Task<clerks::Answer<Question>> Queries::run(std::string project, std::string sql, Question question) {
   const auto state = state_;
   try {
     co_return co_await until(state->stopping,
@@ -106,6 +114,10 @@ Task<clerks::Answer<Query>> Queries::run(std::string project, std::string sql, Q
   }
   throw Error("Application is shutting down", "closing");
 }
+template Task<clerks::Answer<Query>> Queries::run(std::string, std::string, Query);
+template Task<clerks::Answer<clerk::Tables>> Queries::run(std::string, std::string, clerk::Tables);
+template Task<clerks::Answer<clerk::Advice>> Queries::run(std::string, std::string, clerk::Advice);
+template Task<clerks::Answer<clerk::Types>> Queries::run(std::string, std::string, clerk::Types);
 
 Task<http::Body> Queries::describe(std::string sql) {
   const auto place = state_->places.try_take();

@@ -1,6 +1,6 @@
-// SQL that people, pages and assistants run in a project's database.
+// SQL that people, pages and assistants run in a project's database, and what else they ask about it.
 //
-//   auto found = co_await queries.run(project, "select 1 as one", {.access = Access::read_only});
+//   auto found = co_await queries.run(project, "select 1 as one", Query{.access = Access::read_only});
 //   found.text;  // [{"one":1}]
 #pragma once
 
@@ -28,7 +28,8 @@ class Queries {
   // server either:
   //
   //   co_await until(request.gone, queries.run(...));
-  Task<clerks::Answer<Query>> run(std::string project, std::string sql, Query question);
+  template <class Question>  // Query, or clerk::Tables, Advice, Types
+  Task<clerks::Answer<Question>> run(std::string project, std::string sql, Question question);
 
   // What the text does, in JSON, without running it. Throws "busy", too.
   Task<http::Body> describe(std::string sql);

@@ -7,64 +7,10 @@
 namespace kivo::mcp {
 namespace {
 
-// ------------------------------------------------------------------------------------ Tables, in few words
-
-bool says_something(const Json& value) { return !value.is_null() && value != Json::array(); }
-
-void copy(Json& to, const Json& from, std::initializer_list<const char*> members) {
-  for (const char* member : members)
-    if (const Json value = from.value(member, Json()); says_something(value)) to[member] = value;
-}
-
-std::string qualified(const Json& row, const char* schema, const char* name) {
-  return row.value(schema, "") + "." + row.value(name, "");
-}
-
-Json compact_column(const Json& column) {
-  constexpr std::pair<const char*, const char*> flags[] = {{"is_identity", "identity"},
-                                                           {"is_generated", "generated"},
-                                                           {"is_nullable", "nullable"},
-                                                           {"is_updatable", "updatable"},
-                                                           {"is_unique", "unique"}};
-  Json options = Json::array();
-  for (const auto& [flag, option] : flags)
-    if (column.value(flag, Json()) == true) options.push_back(option);
-  Json compact = {{"name", column.value("name", Json())},
-                  {"data_type", column.value("data_type", Json())},
-                  {"format", column.value("format", Json())},
-                  {"options", std::move(options)}};
-  copy(compact, column, {"default_value", "identity_generation", "enums", "check", "comment"});
-  return compact;
-}
-
-Json compact_key(const Json& key) {
-  return {{"name", key.value("constraint_name", Json())},
-          {"source_table", qualified(key, "source_schema", "source_table_name")},
-          {"source_columns", key.value("source_columns", Json())},
-          {"target_table", qualified(key, "target_table_schema", "target_table_name")},
-          {"target_columns", key.value("target_columns", Json())}};
-}
-
-Json compact_table(const Json& table, bool verbose) {
-  Json compact = {{"name", qualified(table, "schema", "name")},
-                  {"rls_enabled", table.value("rls_enabled", Json())},
-                  {"rows", table.value("live_rows_estimate", Json())}};
-  copy(compact, table, {"comment", "partition_of"});
-  if (!verbose) return compact;
-  compact.update({{"columns", Json::array()}, {"primary_keys", Json::array()}});
-  for (const Json& column : table.at("columns")) compact["columns"].push_back(compact_column(column));
-  for (const Json& column : table.at("primary_keys")) compact["primary_keys"].push_back(column.at("name"));
-  for (const Json& key : table.at("relationships"))
-    compact["foreign_key_constraints"].push_back(compact_key(key));
-  return compact;
-}
-
 Task<Json> list_tables(Call& call) {
   const auto schemas = call.arguments.value("schemas", std::vector<std::string>{"public"});
-  Json tables = Json::array();
-  for (const Json& table : co_await rows(call, studio::tables_sql(schemas)))
-    tables.push_back(compact_table(table, call.flag("verbose")));
-  co_return Json{{"tables", std::move(tables)}};
+  co_return Json{{"tables", co_await value_of(call, studio::tables_sql(schemas),
+                                              clerk::Tables{.verbose = call.flag("verbose")})}};
 }
 
 // --------------------------------------------------------------------------------------------- The others
@@ -80,9 +26,7 @@ Task<Json> list_extensions(Call& call) {
 Task<Json> list_migrations(Call& call) {
   Json migrations = Json::array();
   try {
-    auto answer = co_await ask(call, studio::list_migrations_sql,
-                               {.access = Access::read_only, .table = studio::migrations_table});
-    migrations = json::parse(co_await answer.text.text());
+    migrations = co_await rows(call, studio::list_migrations_sql, studio::migrations_table);
   } catch (const Error& error) {
     if (error.code() != "42P01" && error.code() != "3F000") throw;  // there never was one
   }
@@ -90,9 +34,9 @@ Task<Json> list_migrations(Call& call) {
 }
 
 Task<Json> execute_sql(Call& call) {
-  auto found =
-      co_await ask(call, call.text("query"),
-                   {.access = call.writes ? Access::write : Access::read_only, .most = longest_list});
+  auto found = co_await ask(
+      call, call.text("query"),
+      {.access = call.writes ? Access::write : Access::read_only, .most = longest_list, .notices = true});
   std::string more;
   for (const auto& [kind, rows] : found.record.counts)
     if (kind != "SELECT") more += "\n\nRows of " + kind + ": " + std::to_string(rows) + ".";

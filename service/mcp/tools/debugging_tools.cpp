@@ -3,7 +3,6 @@
 
 #include "common/clock.h"
 #include "common/error.h"
-#include "service/mcp/tools/advisors.h"
 #include "service/mcp/tools/query.h"
 #include "service/mcp/tools/untrusted.h"
 #include "service/studio/logs.h"
@@ -97,7 +96,10 @@ Task<Json> run_log_query(Call& call) {
 
 Task<Json> get_advisors(Call& call) {
   const std::string category = call.text("type");
-  co_return Json{{"result", {{"lints", co_await find_lints(call, category)}, {"notice", notice}}}};
+  co_return Json{
+      {"result",
+       {{"lints", co_await value_of(call, "", clerk::Advice{category, call.services.online.documentation})},
+        {"notice", notice}}}};
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // What somebody needs who writes a program for a project.
-#include "service/mcp/tools/tool.h"
-#include "service/mcp/tools/types.h"
+#include "service/mcp/tools/query.h"
 
 namespace kivo::mcp {
 namespace {
@@ -20,7 +19,9 @@ Task<Json> get_publishable_keys(Call& call) {
   co_return Json{{"keys", Json::array({key})}};
 }
 
-Task<Json> generate_typescript_types(Call& call) { co_return Json{{"types", co_await generate_types(call)}}; }
+Task<Json> generate_typescript_types(Call& call) {
+  co_return Json{{"types", co_await text_of(call, "", clerk::Types())}};
+}
 
 }  // namespace
 

@@ -12,6 +12,8 @@ namespace kivo::mcp {
 namespace {
 
 constexpr size_t most_cells = 50, most_rows = 10'000, usual_rows = 1000, result_budget = 1'000'000;
+constexpr const char* too_long =
+    "Cell rows exceed the run result budget; any mutations may already have completed";
 
 // Such as {"type":"relative","unit":"hour","amount":3}.
 std::uint64_t seconds_of(const Json& range) {
@@ -46,11 +48,14 @@ Task<Json> run_database_cell(const Call& call, const Json& cell) {
   const bool writes = !call.caller.read_only && call.caller.credential.grant.allows(Scope::database_write);
   co_await call.caller.authorize(call.services, call.project,
                                  writes ? Scope::database_write : Scope::database_read);
-  Json found = json::parse(co_await query(call, cell.at("sql"), writes ? Access::write : Access::read_only));
+  auto found = co_await ask(call, cell.at("sql"),
+                            {.access = writes ? Access::write : Access::read_only, .most = result_budget});
+  Json rows = json::parse(co_await found.text.text());
   const Json limit = cell.value("row_limit", Json());
   const size_t most = limit.is_number_unsigned() ? std::min(limit.get<size_t>(), most_rows) : usual_rows;
-  if (found.size() > most) found.erase(found.begin() + std::ptrdiff_t(most), found.end());
-  co_return found;
+  if (found.record.shown && rows.size() < most) throw Error(too_long);
+  if (rows.size() > most) rows.erase(rows.begin() + std::ptrdiff_t(most), rows.end());
+  co_return rows;
 }
 
 Task<Json> run_cell(const Call& call, const Json& cell) {
@@ -102,7 +107,7 @@ Task<Json> run_cells(const Call& call, const Json& notebook) {
         const size_t size = json::to_text(found).size();
         if (size > budget) {
           budget = 0;
-          throw Error("Cell rows exceed the run result budget; any mutations may already have completed");
+          throw Error(too_long);
         }
         budget -= size;
         entry.update({{"status", "success"}, {"rows", std::move(found)}});

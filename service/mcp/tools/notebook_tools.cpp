@@ -1,5 +1,6 @@
-#include "common/async/blocking.h"
 #include "service/mcp/tools/notebook_run.h"
+#include "service/mcp/tools/notebooks.h"
+#include "service/mcp/tools/query.h"
 #include "service/mcp/tools/untrusted.h"
 
 namespace kivo::mcp {
@@ -17,17 +18,14 @@ std::string address(const Call& call, const Json& notebook) {
          notebook.at("id").get<std::string>();
 }
 
-template <class Action>
-Task<Json> in_store(const Call& call, Action action) {
+Task<Json> ask(const Call& call, clerk::Notebooks question, const Json& text = nullptr) {
   const auto reading = co_await call.services.manager->read(call.project);
-  co_return co_await blocking(
-      [&] { return action(call.services.notebooks, std::filesystem::path(reading.project.data_directory)); });
+  co_return co_await ask_notebooks(*call.services.manager->installation(), reading.project,
+                                   std::move(question), text);
 }
 
 Task<Json> get(const Call& call) {
-  return in_store(call, [&call](Notebooks& notebooks, const auto& project) {
-    return notebooks.get(project, call.text("notebook_id"));
-  });
+  return ask(call, {.wish = clerk::Wish::get, .id = call.text("notebook_id")});
 }
 
 Json only(const Json& notebook, std::initializer_list<const char*> members) {
@@ -37,8 +35,7 @@ Json only(const Json& notebook, std::initializer_list<const char*> members) {
 }
 
 Task<Json> list_notebooks(Call& call) {
-  Json list = co_await in_store(
-      call, [](Notebooks& notebooks, const auto& project) { return notebooks.list(project); });
+  Json list = co_await ask(call, {.wish = clerk::Wish::list});
   for (Json& notebook : list) notebook["url"] = address(call, notebook);
   co_return Json{{"notebooks", std::move(list)}};
 }
@@ -51,19 +48,17 @@ Task<Json> get_notebook(Call& call) {
 }
 
 Task<Json> create_notebook(Call& call) {
-  const Json made = co_await in_store(call, [&call](Notebooks& notebooks, const auto& project) {
-    return notebooks.create(project, call.text("name"), call.arguments.value("description", Json()),
-                            call.arguments["content"]["cells"]);
-  });
+  const Json made = co_await ask(call, {.wish = clerk::Wish::create},
+                                 {{"name", call.text("name")},
+                                  {"description", call.arguments.value("description", Json())},
+                                  {"cells", call.arguments["content"]["cells"]}});
   Json answer = only(made, {"id", "name", "updated_at"});
   answer["url"] = address(call, made);
   co_return answer;
 }
 
 Task<Json> delete_notebook(Call& call) {
-  const Json removed = co_await in_store(call, [&call](Notebooks& notebooks, const auto& project) {
-    return notebooks.remove(project, call.text("notebook_id"));
-  });
+  const Json removed = co_await ask(call, {.wish = clerk::Wish::remove, .id = call.text("notebook_id")});
   co_return only(removed, {"id", "name"});
 }
 
@@ -109,6 +104,14 @@ Json cell_schema() {
 }
 
 }  // namespace
+
+Task<Json> ask_notebooks(const installation::Installation& installation, records::ProjectView project,
+                         clerk::Notebooks question, Json text) {
+  question.project = project.data_directory;
+  clerks::Clerk clerk = co_await installation.clerks->take(project.id);
+  auto answer = co_await clerk.ask(std::move(question), json::to_text(text), std::chrono::seconds(30));
+  co_return co_await parse(co_await read(std::move(answer.text)));
+}
 
 std::vector<Tool> notebook_tools() {
   const Json person = schema::object({{"id", schema::integer(0)}, {"username", schema::text()}});

@@ -1,28 +1,14 @@
-// Notebooks that assistants keep in a project: lists of texts and queries, in `studio/mcp-notebooks.json` of
-// its folder.
+// Notebooks that assistants keep in a project.
 #pragma once
 
-#include <filesystem>
-#include <string>
-
-#include "common/json.h"
-#include "common/mutex.h"
+#include "common/clerk_protocol.h"
+#include "core/installation/installation.h"
+#include "core/records/project.h"
 
 namespace kivo::mcp {
 
-// Each call waits for the disk: make them on the blocking pool. A call that throws changed nothing.
-class Notebooks {
- public:
-  // Without their contents, by identifier.
-  Json list(const std::filesystem::path& project);
-
-  Json get(const std::filesystem::path& project, const std::string& id);
-  Json create(const std::filesystem::path& project, const std::string& name, const Json& description,
-              Json cells);
-  Json remove(const std::filesystem::path& project, const std::string& id);  // gives what it removed
-
- private:
-  Mutex mutex_;
-};
+// What a clerk answers to the question, of which common/clerk_protocol.h says what it does.
+Task<Json> ask_notebooks(const installation::Installation& installation, records::ProjectView project,
+                         clerk::Notebooks question, Json text = nullptr);
 
 }  // namespace kivo::mcp

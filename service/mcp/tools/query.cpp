@@ -1,36 +1,48 @@
 #include "service/mcp/tools/query.h"
 
+#include "common/async/blocking.h"
 #include "common/error.h"
 #include "service/mcp/tools/untrusted.h"
 
 namespace kivo::mcp {
 
-Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query question) {
-  question.asker = clerk::Asker::assistant;
-  std::optional<clerks::Answer<Query>> answer;
-  try {
-    answer = co_await call.services.queries.run(call.project, std::move(sql), std::move(question));
-  } catch (const Error& error) {
-    if (error.code() == "too_large")
-      throw Error("The result is larger than 32 MiB; select fewer rows or columns");
-    if (error.code() == "not_running") throw Error(stands_still, error.code());
-    throw;
-  }
-  if (!answer->record.refused) co_return std::move(*answer);
-  const std::string &code = *answer->record.refused, reason = co_await answer->text.text();
+void refuse(const Error& error) {
+  const std::string &code = error.code(), &reason = error.message();
+  if (code == "too_large" || code == "body_too_large")
+    throw Error("The result is larger than " + std::string(code == "too_large" ? "32" : "8") +
+                " MiB; select fewer rows or columns");
+  if (code == "not_running") throw Error(stands_still, code);
+  const bool says_the_database = code.size() == 5;
+  if (!says_the_database) throw error;
   std::string message = code + ": " + untrusted_reason(reason);
   if (reason.starts_with("extension ") && reason.ends_with(" is not available"))
     message += "\nlist_extensions gives all that this database can have.";
   throw Error(message, code);
 }
 
-Task<std::string> query(const Call& call, std::string sql, Access access) {
-  auto answer = co_await ask(call, std::move(sql), {.access = access});
-  co_return co_await answer.text.text();
+Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query question) {
+  question.asker = clerk::Asker::assistant;
+  try {
+    auto answer = co_await call.services.queries.run(call.project, std::move(sql), std::move(question));
+    if (answer.record.refused) throw Error(co_await answer.text.text(), *answer.record.refused);
+    co_return answer;
+  } catch (const Error& error) {
+    refuse(error);
+  }
 }
 
-Task<Json> rows(const Call& call, std::string sql) {
-  co_return json::parse(co_await query(call, std::move(sql)));
+Task<std::string> read(http::Body text) {
+  text.limit(8 << 20);
+  co_return co_await text.text();
+}
+
+Task<Json> parse(std::string text) {
+  co_return co_await blocking([&] { return json::parse(text); });
+}
+
+Task<Json> rows(const Call& call, std::string sql, std::optional<studio::TableName> table) {
+  auto found = co_await ask(call, std::move(sql), {.access = Access::read_only, .table = std::move(table)});
+  co_return co_await parse(co_await read(std::move(found.text)));
 }
 
 }  // namespace kivo::mcp

@@ -1,4 +1,4 @@
-// SQL that tools run in a project's database.
+// What tools ask about a project's database.
 #pragma once
 
 #include "service/mcp/tools/tool.h"
@@ -7,14 +7,35 @@ namespace kivo::mcp {
 
 using studio::Access, studio::Query;
 
-// What a clerk answers. What the database refuses is an error whose message begins with its code, which
-// code() gives too. Its words follow, marked as those of others.
+// Has a clerk answer the question (common/clerk_protocol.h). What the database refuses is an error whose
+// message begins with its code, which code() gives too. Its words follow, marked as those of others.
 Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query question);
 
-// The rows alone, as the text of a JSON array.
-Task<std::string> query(const Call& call, std::string sql, Access access = Access::read_only);
+// Throws the error as assistants see it.
+[[noreturn]] void refuse(const Error& error);
+
+// What a clerk has written, which may have 8 MiB.
+Task<std::string> read(http::Body text);
+Task<Json> parse(std::string text);
+
+// The rows that a SELECT of ours gives; with a table, with the rights of that table's owner.
+Task<Json> rows(const Call& call, std::string sql, std::optional<studio::TableName> table = {});
+
+// What comes back for one of the other questions.
+template <class Question>
+Task<std::string> text_of(const Call& call, std::string sql, Question question) {
+  try {
+    auto answer = co_await call.services.queries.run(call.project, std::move(sql), std::move(question));
+    co_return co_await read(std::move(answer.text));
+  } catch (const Error& error) {
+    refuse(error);
+  }
+}
 
 // The same, parsed.
-Task<Json> rows(const Call& call, std::string sql);
+template <class Question>
+Task<Json> value_of(const Call& call, std::string sql, Question question) {
+  co_return co_await parse(co_await text_of(call, std::move(sql), std::move(question)));
+}
 
 }  // namespace kivo::mcp

@@ -6,7 +6,6 @@
 
 #include "core/projects/manager.h"
 #include "service/mcp/tools/branches.h"
-#include "service/mcp/tools/notebooks.h"
 #include "service/mcp/tools/online.h"
 #include "service/mcp/tools/secret_requests.h"
 #include "service/oauth/store.h"
@@ -20,7 +19,6 @@ struct Services {
   oauth::Store& credentials;
   Branches& branches;
   SecretRequests& secret_requests;
-  Notebooks& notebooks;
   std::string pages;  // the administration's origin, for addresses that people open
   OnlineServices online;
 };

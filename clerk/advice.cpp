@@ -1,14 +1,15 @@
-#include "service/mcp/tools/advisors.h"
+#include "clerk/advice.h"
 
 #include <algorithm>
+#include <cctype>
 
+#include "clerk/query.h"
 #include "common/error.h"
 #include "common/text_file.h"
-#include "service/mcp/tools/query.h"
 
-KIVO_TEXT_FILE(findings_sql, "service/mcp/tools/findings.sql");
+KIVO_TEXT_FILE(findings_sql, "clerk/findings.sql");
 
-namespace kivo::mcp {
+namespace kivo::clerk {
 namespace {
 
 struct Lint {
@@ -133,10 +134,10 @@ Json remediation(const Lint& lint, const std::string& documentation) {
 
 }  // namespace
 
-Task<Json> find_lints(const Call& call, const std::string& category) {
-  Json findings = co_await rows(call, findings_sql);
+Reply<Advice> advise(const Advice& question, const std::string&) {
+  Json findings = rows(question.database, findings_sql);
   try {
-    for (Json& finding : co_await rows(call, lint_buckets)) findings.push_back(std::move(finding));
+    for (Json& finding : rows(question.database, lint_buckets)) findings.push_back(std::move(finding));
   } catch (const Error& error) {
     if (!error.code().starts_with("42")) throw;  // the file storage's tables are gone, or other ones
   }
@@ -145,14 +146,14 @@ Task<Json> find_lints(const Call& call, const std::string& category) {
   for (const Lint& lint : lints) {
     std::string kind(lint.category);
     std::ranges::transform(kind, kind.begin(), [](unsigned char c) { return std::tolower(c); });
-    if (kind != category) continue;
+    if (kind != question.category) continue;
     Json group = {{"name", lint.name},
                   {"title", lint.title},
                   {"level", lint.level},
                   {"facing", "EXTERNAL"},
                   {"categories", Json::array({lint.category})},
                   {"description", lint.description},
-                  {"remediation", remediation(lint, call.services.online.documentation)}};
+                  {"remediation", remediation(lint, question.documentation)}};
     const std::string key = json::to_text(group);
     Json found = Json::array();
     for (const Json& finding : findings)
@@ -164,7 +165,7 @@ Task<Json> find_lints(const Call& call, const std::string& category) {
   }
   Json list = Json::array();
   for (auto& [key, group] : groups) list.push_back(std::move(group));
-  co_return list;
+  return {{}, json::to_text(list)};
 }
 
-}  // namespace kivo::mcp
+}  // namespace kivo::clerk

@@ -1,21 +1,20 @@
-#include "service/mcp/tools/types.h"
+#include "clerk/types.h"
 
 #include <quickjs.h>
 #include <unicode/ucol.h>
 
-#include <boost/asio/this_coro.hpp>
-#include <future>
+#include <chrono>
+#include <memory>
+#include <optional>
 
-#include "common/async/blocking.h"
-#include "common/async/loops.h"
+#include "clerk/query.h"
 #include "common/error.h"
 #include "common/text_file.h"
 #include "common/thread.h"
-#include "service/mcp/tools/query.h"
 
-KIVO_TEXT_FILE(typegen_js, "service/mcp/tools/typegen.js");
+KIVO_TEXT_FILE(typegen_js, "clerk/typegen.js");
 
-namespace kivo::mcp {
+namespace kivo::clerk {
 namespace {
 
 using namespace std::chrono_literals;
@@ -23,11 +22,10 @@ using Clock = std::chrono::steady_clock;
 
 constexpr size_t most_memory = 128 << 20, deepest_stack = 4 << 20, largest_text = 8 << 20;
 
-// One run of the script, on a thread of its own. What the script asks of the database is fetched by tasks of
-// `tasks`' thread.
+// One run of the script.
 class Generator {
  public:
-  Generator(const Call& call, Executor tasks) : call_(call), executor_(std::move(tasks)) {
+  explicit Generator(const Database& database) : database_(database) {
     UErrorCode error = U_ZERO_ERROR;
     collator_.reset(ucol_open("en", &error));
     if (U_FAILURE(error)) throw Error("Cannot initialize type ordering: " + std::string(u_errorName(error)));
@@ -58,7 +56,7 @@ class Generator {
     return *static_cast<Generator*>(JS_GetContextOpaque(context));
   }
 
-  bool is_over() const { return Clock::now() > deadline_ || call_.gone.raised(); }
+  bool is_over() const { return Clock::now() > deadline_; }
 
   void define(const char* name, int count, JSCFunction* function) {
     const JSValue global = JS_GetGlobalObject(context_.get());
@@ -103,26 +101,11 @@ class Generator {
     std::string answer;
     try {
       if (is_over()) throw Error("Type generation timed out after 90 seconds");
-      answer = "{\"rows\":" + fetch(*sql) + "}";
+      answer = "{\"rows\":" + rows_text(database_, *sql) + "}";
     } catch (const std::exception&) {
       answer = json::to_text({{"error", Error::current().message()}});
     }
     return JS_NewStringLen(context_.get(), answer.data(), answer.size());
-  }
-
-  std::string fetch(const std::string& sql) {
-    std::promise<std::string> rows;
-    auto answer = rows.get_future();
-    Tasks tasks;
-    tasks.start(executor_, "types",
-                [](const Call& call, const std::string& sql, std::promise<std::string> rows) -> Task<> {
-                  try {
-                    rows.set_value(co_await until(call.gone, mcp::query(call, sql)));
-                  } catch (...) {
-                    rows.set_exception(std::current_exception());
-                  }
-                }(call_, sql, std::move(rows)));
-    return answer.get();
   }
 
   template <auto free>
@@ -133,8 +116,7 @@ class Generator {
     }
   };
 
-  const Call& call_;
-  const Executor executor_;
+  const Database& database_;
   const Clock::time_point deadline_ = Clock::now() + 90s;
   std::unique_ptr<UCollator, Free<ucol_close>> collator_;
   std::unique_ptr<JSRuntime, Free<JS_FreeRuntime>> runtime_;
@@ -143,26 +125,23 @@ class Generator {
 
 }  // namespace
 
-Task<std::string> generate_types(const Call& call) {
-  const Executor here = co_await boost::asio::this_coro::executor;
-  co_return co_await blocking([&] {
-    std::string types;
-    std::exception_ptr error;
-    Thread(
-        "typegen",
-        [&] {
-          try {
-            types = Generator(call, here).run();
-          } catch (...) {
-            error = std::current_exception();
-          }
-        },
-        2 * deepest_stack)
-        .join();
-    if (error) std::rethrow_exception(error);
-    if (types.size() > largest_text) throw Error("Generated types exceed 8 MiB");
-    return types;
-  });
+Reply<Types> generate_types(const Types& question, const std::string&) {
+  std::string types;
+  std::exception_ptr error;
+  Thread(
+      "typegen",
+      [&] {
+        try {
+          types = Generator(question.database).run();
+        } catch (...) {
+          error = std::current_exception();
+        }
+      },
+      2 * deepest_stack)
+      .join();
+  if (error) std::rethrow_exception(error);
+  if (types.size() > largest_text) throw Error("Generated types exceed 8 MiB");
+  return {{}, std::move(types)};
 }
 
-}  // namespace kivo::mcp
+}  // namespace kivo::clerk

@@ -1,12 +1,13 @@
-#include "service/mcp/tools/notebooks.h"
+#include "clerk/notebooks.h"
 
+#include "clerk/project_folder.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
 #include "common/ids.h"
 #include "common/utf8.h"
 
-namespace kivo::mcp {
+namespace kivo::clerk {
 namespace fs = std::filesystem;
 namespace {
 
@@ -39,11 +40,7 @@ const Json& find(const Json& store, const std::string& id) {
   return *found;
 }
 
-}  // namespace
-
-Json Notebooks::list(const fs::path& project) {
-  Lock lock(mutex_);
-  const Json store = load(project);
+Json list(const Json& store) {
   Json notebooks = Json::array();
   for (Json notebook : store) {
     notebook.erase("content");
@@ -52,23 +49,17 @@ Json Notebooks::list(const fs::path& project) {
   return notebooks;
 }
 
-Json Notebooks::get(const fs::path& project, const std::string& id) {
-  Lock lock(mutex_);
-  return find(load(project), id);
-}
-
-Json Notebooks::create(const fs::path& project, const std::string& name, const Json& description,
-                       Json cells) {
-  Lock lock(mutex_);
-  Json store = load(project);
+// Of what an assistant wants to keep: {"name":…,"description":…,"cells":[…]}.
+Json create(Json& store, const Json& wanted) {
+  Json cells = wanted.at("cells");
   if (store.size() >= most_notebooks) throw Error("Notebook limit reached");
   if (cells.size() > most_cells) throw Error("Notebook exceeds 200 cells");
   for (Json& cell : cells) cell["id"] = new_uuid();
   const std::string id = new_uuid(), time = time_text(unix_microseconds() / 1000 * 1000);
   const Json owner = {{"id", 1}, {"username", "admin"}};
   const Json notebook = {{"id", id},
-                         {"name", std::string(trim(name))},
-                         {"description", description},
+                         {"name", std::string(trim(wanted.at("name").get_ref<const std::string&>()))},
+                         {"description", wanted.at("description")},
                          {"favorite", false},
                          {"inserted_at", time},
                          {"updated_at", time},
@@ -76,18 +67,29 @@ Json Notebooks::create(const fs::path& project, const std::string& name, const J
                          {"updated_by", owner},
                          {"content", {{"schema_version", 1}, {"cells", std::move(cells)}}}};
   if (json::to_text(notebook).size() > largest_notebook) throw Error("Notebook exceeds 1 MiB");
-  store[id] = notebook;
-  save(project, store);
-  return notebook;
+  return store[id] = notebook;
 }
 
-Json Notebooks::remove(const fs::path& project, const std::string& id) {
-  Lock lock(mutex_);
-  Json store = load(project);
-  const Json removed = find(store, id);
-  store.erase(id);
-  save(project, store);
-  return removed;
+}  // namespace
+
+Reply<Notebooks> serve_notebooks(const Notebooks& question, const std::string& text) {
+  const Fd taken = take_folder(question.project);
+  Json store = load(question.project), answer;
+  switch (question.wish) {
+    case Wish::list:
+      return {{}, json::to_text(list(store))};
+    case Wish::get:
+      return {{}, json::to_text(find(store, question.id))};
+    case Wish::create:
+      answer = create(store, json::parse(text));
+      break;
+    case Wish::remove:
+      answer = find(store, question.id);
+      store.erase(question.id);
+      break;
+  }
+  save(question.project, store);
+  return {{}, json::to_text(answer)};
 }
 
-}  // namespace kivo::mcp
+}  // namespace kivo::clerk

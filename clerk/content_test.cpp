@@ -1,4 +1,4 @@
-#include "service/studio/content.h"
+#include "clerk/content.h"
 
 #include <gmock/gmock.h>
 
@@ -6,15 +6,24 @@
 #include "common/files.h"
 #include "common/temporary.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
+
+struct ContentRequest {
+  std::string method;
+  std::vector<std::string> path = {};
+  std::map<std::string, std::string> query = {};
+  Json body = Json::object();
+};
 
 class ContentTest : public testing::Test {
  protected:
-  Json ask(ContentRequest request) {
-    const ContentAnswer answer = serve_content(folder / "studio", 7, request);
-    EXPECT_EQ(answer.status / 100 == 2, !answer.value.contains("error")) << answer.value;
-    return answer.value;
+  Json ask(const ContentRequest& request) {
+    const Reply<Content> reply = serve_content(
+        {folder.path(), 7, request.method, request.path, request.query}, json::to_text(request.body));
+    const Json value = json::parse(reply.text);
+    EXPECT_EQ(reply.record.status / 100 == 2, !value.contains("error")) << value;
+    return value;
   }
   std::string error(ContentRequest request) { return ask(std::move(request)).value("error", ""); }
 
@@ -97,4 +106,4 @@ TEST_F(ContentTest, LeavesADamagedFileAlone) {
 }
 
 }  // namespace
-}  // namespace kivo::studio
+}  // namespace kivo::clerk

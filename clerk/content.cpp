@@ -1,4 +1,4 @@
-#include "service/studio/content.h"
+#include "clerk/content.h"
 
 #include <sys/stat.h>
 
@@ -6,6 +6,7 @@
 #include <ctime>
 #include <optional>
 
+#include "clerk/project_folder.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -15,7 +16,7 @@
 #include "common/text.h"
 #include "common/utf8.h"
 
-namespace kivo::studio {
+namespace kivo::clerk {
 namespace {
 
 constexpr std::size_t largest_file = 32 << 20, most_entries = 10'000, longest_name = 1024;
@@ -63,9 +64,7 @@ void save(const std::filesystem::path& file, const Document& document) {
   if (document.snippets.size() + document.folders.size() > most_entries) refuse("Content limit reached");
   const std::string text = record::to_text(document);
   if (text.size() > largest_file) refuse("Content store exceeds 32 MiB");
-  const std::filesystem::path folder = file.parent_path();
-  if (!std::filesystem::exists(folder.parent_path())) refuse("Project not found");
-  files::private_dir(folder);
+  files::private_dir(file.parent_path());
   files::atomic_write(file, text);
 }
 
@@ -87,7 +86,7 @@ Json& existing(std::map<std::string, Json>& entries, const std::string& id) {
   return found->second;
 }
 
-std::optional<std::string> parameter(const ContentRequest& request, const std::string& name) {
+std::optional<std::string> parameter(const Content& request, const std::string& name) {
   const auto found = request.query.find(name);
   return found == request.query.end() ? std::nullopt : std::optional(found->second);
 }
@@ -102,11 +101,11 @@ std::vector<Json> search(const Document& document, const std::string& wanted) {
   return found;
 }
 
-std::string searched_name(const ContentRequest& request) {
+std::string searched_name(const Content& request) {
   return lower_case(trim(parameter(request, "name").value_or("")));
 }
 
-std::size_t page_size(const ContentRequest& request) {
+std::size_t page_size(const Content& request) {
   const auto given = parameter(request, "limit");
   if (!given) return 100;
   const auto limit = read_signed_number<std::size_t>(*given);
@@ -115,7 +114,7 @@ std::size_t page_size(const ContentRequest& request) {
   return *limit;
 }
 
-void sort(std::vector<Json>& snippets, const ContentRequest& request) {
+void sort(std::vector<Json>& snippets, const Content& request) {
   const std::string member = parameter(request, "sort_by").value_or("inserted_at");
   if (member != "name" && member != "inserted_at") refuse("Invalid sort");
   auto key = [&](const Json& snippet) {
@@ -133,7 +132,7 @@ bool lies_in(const Json& entry, const char* member, const std::string& folder) {
 
 // One folder's snippets, or with a name to search for those of all folders. With `folders` the snippets come
 // without their texts, beside the folders that lie in this one.
-Json list(Document& document, const ContentRequest& request, bool folders) {
+Json list(Document& document, const Content& request, bool folders) {
   const std::string wanted = searched_name(request);
   std::vector<Json> snippets = search(document, wanted);
   const std::string folder = request.path.size() > 1 ? request.path[1] : "";
@@ -165,7 +164,7 @@ Json list(Document& document, const ContentRequest& request, bool folders) {
   return {{"data", {{"folders", below}, {"contents", snippets}}}, {"cursor", next}};
 }
 
-Json count(const Document& document, const ContentRequest& request) {
+Json count(const Document& document, const Content& request) {
   if (const std::string wanted = searched_name(request); !wanted.empty())
     return {{"count", search(document, wanted).size()}};
   Json counts = {{"private", 0}, {"shared", 0}, {"favorites", 0}};
@@ -238,7 +237,7 @@ Json create_folder(Document& document, const Json& body, std::uint64_t project_n
   return document.folders[id];
 }
 
-std::vector<std::string> identifiers(const ContentRequest& request) {
+std::vector<std::string> identifiers(const Content& request) {
   const auto list = parameter(request, "ids");
   if (!list) refuse("IDs required");
   std::vector<std::string> ids;
@@ -246,7 +245,7 @@ std::vector<std::string> identifiers(const ContentRequest& request) {
   return ids;
 }
 
-Json remove(Document& document, const ContentRequest& request, bool folders) {
+Json remove(Document& document, const Content& request, bool folders) {
   const auto ids = identifiers(request);
   for (const std::string& id : ids) {
     (folders ? document.folders : document.snippets).erase(id);
@@ -257,52 +256,66 @@ Json remove(Document& document, const ContentRequest& request, bool folders) {
   return folders ? Json::object() : Json(ids);
 }
 
+Json read_body(const std::string& text) try {
+  return text.empty() ? Json::object() : json::parse(text);
+} catch (const Error&) {
+  refuse("Invalid JSON");
+}
+
 }  // namespace
 
-ContentAnswer serve_content(const std::filesystem::path& folder, std::uint64_t project_number,
-                            const ContentRequest& request) {
-  const std::filesystem::path file = folder / "content.json";
-  const auto& path = request.path;
+Reply<Content> serve_content(const Content& question, const std::string& text) {
+  const Fd taken = take_folder(question.project);
+  const std::filesystem::path file = std::filesystem::path(question.project) / "studio/content.json";
+  const auto& path = question.path;
   const std::string below = path.empty() ? "" : path[0];
   const bool folders = below == "folders";
-  auto is = [&](const char* method, std::size_t length) {
-    return request.method == method && path.size() == length;
+  const auto is = [&](const char* method, std::size_t length) {
+    return question.method == method && path.size() == length;
+  };
+  const auto answer = [](const Json& value, int status = 200) -> Reply<Content> {
+    return {{status}, json::to_text(value)};
   };
   try {
+    const Json body = read_body(text);
     Document document = load(file);
     for (auto* entries : {&document.snippets, &document.folders})  // a copied project has another number
-      for (auto& [id, entry] : *entries) entry["project_id"] = project_number;
+      for (auto& [id, entry] : *entries) entry["project_id"] = question.project_number;
 
     if (is("GET", 0) || (folders && (is("GET", 1) || is("GET", 2))))
-      return {200, list(document, request, folders)};
-    if (is("GET", 1) && below == "count") return {200, count(document, request)};
-    if (is("GET", 2) && below == "item") return {200, existing(document.snippets, path[1])};
+      return answer(list(document, question, folders));
+    if (is("GET", 1) && below == "count") return answer(count(document, question));
+    if (is("GET", 2) && below == "item") return answer(existing(document.snippets, path[1]));
 
-    ContentAnswer answer;
+    int status = 200;
+    Json changed;
     if (is("PUT", 0)) {
-      answer.value = save_snippet(document, request.body, project_number);
+      changed = save_snippet(document, body, question.project_number);
     } else if (folders && is("POST", 1)) {
-      answer = {201, create_folder(document, request.body, project_number)};
+      changed = create_folder(document, body, question.project_number);
+      status = 201;
     } else if (folders && is("PATCH", 2)) {
-      name_folder(document, identifier(path[1]), request.body);
-      answer.value = document.folders[path[1]];
+      name_folder(document, identifier(path[1]), body);
+      changed = document.folders[path[1]];
     } else if (is("DELETE", 0) || (folders && is("DELETE", 1))) {
-      answer.value = remove(document, request, folders);
+      changed = remove(document, question, folders);
     } else {
       refuse("Unsupported content method", 405);
     }
     save(file, document);
-    return answer;
+    return answer(changed, status);
   } catch (const Refusal& refusal) {
-    return {refusal.status, {{"error", refusal.message}}};
+    return answer({{"error", refusal.message}}, refusal.status);
   }
 }
 
-Json export_content(const std::filesystem::path& folder) {
+Reply<AllContent> export_content(const AllContent& question, const std::string& companion) {
   constexpr const char* invalid = "Invalid Studio content store";
-  Json all = {{"snippets", Json::array()}, {"folders", Json::array()}};
+  Json all = json::parse(companion);
+  all.update({{"snippets", Json::array()}, {"folders", Json::array()}});
+  const Fd taken = take_folder(question.project);
   try {
-    const Document document = load(folder / "content.json");
+    const Document document = load(std::filesystem::path(question.project) / "studio/content.json");
     for (const auto& [id, snippet] : document.snippets) all["snippets"].push_back(snippet);
     for (const auto& [id, entry] : document.folders) all["folders"].push_back(entry);
   } catch (const Refusal&) {
@@ -310,7 +323,7 @@ Json export_content(const std::filesystem::path& folder) {
   } catch (const std::exception&) {
     throw Error::because(invalid);
   }
-  return all;
+  return {{}, json::to_text(all)};
 }
 
-}  // namespace kivo::studio
+}  // namespace kivo::clerk
