@@ -113,6 +113,8 @@ std::string catalogue_sql(std::string_view name, std::string_view query) {
     add(" not in (" + std::string(system_schemas) + ")");
   if (const std::string excluded = read_schemas(parameters, "excluded_schemas"); !excluded.empty())
     add(" not in (" + excluded + ")");
+  if (const auto named = parameters.find("name"); named != parameters.end())
+    conditions += (conditions.empty() ? " where name = " : " and name = ") + sql::literal(named->second);
 
   std::string statement = select_from(text) + conditions;
   for (const char* bound : {"limit", "offset"})

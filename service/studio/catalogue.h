@@ -14,8 +14,8 @@ namespace kivo::studio {
 std::vector<std::string> catalogue_names();
 
 // One SELECT that gives the list, a row for each thing. The query text chooses, as in a URL:
-// "included_schemas=public,shop&include_columns=true&limit=10". Throws an Error that names what it doesn't
-// understand.
+// "included_schemas=public,shop&name=films&include_columns=true&limit=10". Throws an Error that names what it
+// doesn't understand.
 std::string catalogue_sql(std::string_view name, std::string_view query = "");
 
 // The tables with all that is known of them, columns included: of these schemas, or without any of all but

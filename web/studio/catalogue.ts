@@ -1,4 +1,5 @@
 // The tables of the project's database, and what can be read like one.
+import { useLoaded } from "../src/parts/tasks";
 import { database } from "./database";
 import { ask, shared } from "./tasks";
 
@@ -45,9 +46,10 @@ export interface Table {
 interface Catalogue {
   tables: Table[] | null; // null until they were read
   failure: string;
+  isBrief: boolean; // without columns, as all together would be too many
 }
 
-const known = shared<Catalogue>({ tables: null, failure: "" });
+const known = shared<Catalogue>({ tables: null, failure: "", isBrief: false });
 export const useCatalogue = known.use;
 
 const lists: [list: string, kind: Table["kind"]][] = [
@@ -57,26 +59,46 @@ const lists: [list: string, kind: Table["kind"]][] = [
   ["foreign-tables", "foreign table"],
 ];
 
-const noKeys: Partial<Table> = { primary_keys: [], relationships: [] };
+const nothing: Partial<Table> = { columns: [], primary_keys: [], relationships: [] };
+
+const readList = async (list: string, kind: Table["kind"], query: string) => {
+  const found = await ask<Table[]>("GET", `${database}${list}?${query}`);
+  return found.map((table) => ({ ...nothing, ...table, kind })); // only tables have keys
+};
 
 let latest = 0; // reading: an older one that comes late says nothing new
 
-export async function readCatalogue() {
+export async function readCatalogue(): Promise<void> {
   const mine = ++latest;
-  const read = async ([list, kind]: (typeof lists)[number]) => {
-    const found = await ask<Table[]>("GET", `${database}${list}?include_columns=true`);
-    return found.map((table) => ({ ...noKeys, ...table, kind })); // which only tables have
-  };
+  const { isBrief } = known.get();
   try {
+    const read = ([list, kind]: (typeof lists)[number]) =>
+      readList(list, kind, `include_columns=${!isBrief}`);
     const tables = (await Promise.all(lists.map(read))).flat();
     if (mine !== latest) return;
     tables.sort((a, b) => a.schema.localeCompare(b.schema) || a.name.localeCompare(b.name));
     const before = known.get();
     if (before.failure || JSON.stringify(tables) !== JSON.stringify(before.tables))
-      known.set({ tables, failure: "" });
+      known.set({ tables, failure: "", isBrief });
   } catch (error) {
-    if (mine === latest) known.set({ ...known.get(), failure: (error as Error).message });
+    if (mine !== latest) return;
+    const { message } = error as Error;
+    const isTooMuch = message === "result limit" && !isBrief;
+    known.set({ ...known.get(), ...(isTooMuch ? { isBrief: true } : { failure: message }) });
+    if (isTooMuch) await readCatalogue();
   }
+}
+
+// The same table with its columns, once they are there.
+export function useWhole(table: Table | undefined) {
+  const { isBrief } = known.use();
+  const { value, failure } = useLoaded(async () => {
+    if (!isBrief || !table) return;
+    const [list] = lists.find(([, kind]) => kind === table.kind)!;
+    const query = new URLSearchParams({ included_schemas: table.schema, name: table.name });
+    return (await readList(list, table.kind, `include_columns=true&${query}`))[0];
+  }, [isBrief, table]);
+  return { whole: isBrief ? (value?.id === table?.id ? value : undefined) : table, failure };
 }
 
 // For pages that show what is known meanwhile.

@@ -60,9 +60,10 @@ const useTargets = (schema: string): Targets =>
     (useCatalogue().tables ?? [])
       .filter((table) => table.schema === schema || nameOf(table) === "auth.users")
       .filter(({ kind, primary_keys }) => kind === "table" && primary_keys.length === 1)
-      .map((table) => {
-        const type = table.columns.find(({ name }) => name === table.primary_keys[0]!.name)!.declared_type;
-        return [`references ${table.schema === schema ? name(table.name) : nameOf(table)}`, { table, type }];
+      .flatMap((table) => {
+        const key = table.columns.find(({ name }) => name === table.primary_keys[0]!.name);
+        const reference = `references ${table.schema === schema ? name(table.name) : nameOf(table)}`;
+        return key ? [[reference, { table, type: key.declared_type }] as const] : [];
       }),
   );
 

@@ -1,7 +1,7 @@
 // The tables and views of the project's database.
 import { useEffect, useState, type KeyboardEvent } from "react";
 import { Failure, Icon, Title } from "../src/parts/parts";
-import { readCatalogue, renewCatalogue, useCatalogue, type Table } from "./catalogue";
+import { readCatalogue, renewCatalogue, useCatalogue, useWhole, type Table } from "./catalogue";
 import { Loading, Missing, Split } from "./parts";
 import { link, type SectionProps } from "./place";
 import { Structure } from "./structure";
@@ -63,7 +63,9 @@ function TableList({ tables, table, schema }: { tables: Table[]; table?: string;
   );
 }
 
-function TablePage({ table, path }: { table: Table; path: string[] }) {
+function TablePage({ table: entry, path }: { table: Table; path: string[] }) {
+  const { whole: table, failure } = useWhole(entry);
+  if (!table) return failure ? <Failure text={failure} /> : <Loading />;
   const [part] = path;
   const structure = part === "structure";
   const address = link("tables", table.schema, table.name);
