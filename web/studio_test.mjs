@@ -70,6 +70,10 @@ test("a project's page leads to its first table", async () => {
   await page.getByLabel("Type").selectOption("boolean");
   await page.keyboard.press("Enter");
   await gone(page.getByRole("dialog"));
+  const heard = (checked) =>
+    page.getByRole("switch", { name: "Tell programs of changes to these rows", checked });
+  await heard(false).click();
+  await heard(true).waitFor();
 
   await press("New table");
   await press("Edit as SQL"); // in an editor of its own

@@ -4,10 +4,10 @@ import { Button, Choice, Copy, Dialog, Failure, Field, Icon, sizeText } from "..
 import { useAction, useLoaded } from "../src/parts/tasks";
 import { useView } from "../src/backend/store";
 import { buckets, type Bucket } from "./bucket_dialog";
+import { addressOf, encodePath } from "./gateway";
 import { DialogEnd } from "./parts";
 import { project } from "./place";
 import { ask } from "./tasks";
-import { encodePath, gateway } from "./uploads";
 
 export interface Entry {
   name: string;
@@ -38,8 +38,8 @@ function Preview({ address, type }: { address: string; type: string }) {
 }
 
 const objectsOf = ({ id }: Bucket) => `${buckets}/${encodeURIComponent(id)}/objects`;
-export const addressOf = ({ id }: Bucket, path: string) =>
-  `${gateway}/storage/v1/object/${encodePath(`${id}/${path}`)}`;
+export const addressOfFile = ({ id }: Bucket, path: string) =>
+  addressOf(`/storage/v1/object/${encodePath(`${id}/${path}`)}`);
 
 const spans: [seconds: string, title: string][] = [
   ["3600", "for an hour"],
@@ -115,7 +115,7 @@ export function FileDialog({ bucket, path, entry, onClose }: FileDialogProps) {
   const [to, setTo] = useState(path);
   const { act, busy, failure } = useAction();
   const objects = objectsOf(bucket);
-  const address = addressOf(bucket, path);
+  const address = addressOfFile(bucket, path);
   const end = (action: Promise<unknown>) => action.then(() => onClose(true));
   const move = (event: FormEvent) => {
     event.preventDefault();

@@ -4,7 +4,7 @@ import { Button, Failure, Icon, Title, download, sizeText } from "../src/parts/p
 import { useAction, useLoaded } from "../src/parts/tasks";
 import { inPlainWords } from "../src/parts/plain_words";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
-import { FileDialog, ShareDialog, addressOf, type Entry } from "./file_dialog";
+import { FileDialog, ShareDialog, addressOfFile, type Entry } from "./file_dialog";
 import { Missing, Split, Time } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";
@@ -108,7 +108,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
   const chosenPaths = async () => (await Promise.all(chosen.map(pathsBehind))).flat();
   const downloadAll = async () => {
     for (const path of await chosenPaths()) {
-      download(addressOf(bucket, path), path.split("/").at(-1));
+      download(addressOfFile(bucket, path), path.split("/").at(-1));
       await new Promise((resolve) => setTimeout(resolve, 300)); // browsers drop some that come at once
     }
   };

@@ -4,7 +4,6 @@ import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
 import { Button, Choice, Copy, Dialog, Failure, Field, Icon, Switch, Title } from "../src/parts/parts";
 import { useAction, useLoaded } from "../src/parts/tasks";
-import { send } from "../src/backend/request";
 import { useView } from "../src/backend/store";
 import { Editor } from "./editor";
 import {
@@ -19,9 +18,10 @@ import {
   type Draft,
   type EdgeFunction,
 } from "./function_api";
+import { askService } from "./gateway";
 import { DeleteDialog } from "./parts";
 import { link, project, replace } from "./place";
-import { ask, signedIn } from "./tasks";
+import { ask } from "./tasks";
 
 const language = javascript({ typescript: true });
 
@@ -129,9 +129,9 @@ function Trial({ name, onAnswer }: { name: string; onAnswer: () => void }) {
     event.preventDefault();
     act(async () => {
       const began = performance.now();
-      const address = `/api/admin/v1/projects/${project}/gateway/functions/v1/${name}/${path.replace(/^\//, "")}`;
+      const place = `/functions/v1/${name}/${path.replace(/^\//, "")}`;
       const more = method === "GET" ? {} : { body, headers: { "content-type": "application/json" } };
-      const response = await signedIn(send(method, address, more));
+      const response = await askService(method, place, more);
       setAnswer({
         status: response.status,
         leadsTo: response.headers.get("x-kivo-leads-to"),

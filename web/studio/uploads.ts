@@ -1,11 +1,8 @@
 // Files on their way into the project's storage. They go on while the user looks at other pages.
-import { Unavailable, reasonIn, send } from "../src/backend/request";
-import { project } from "./place";
-import { shared, signedIn } from "./tasks";
+import { Unavailable, reasonIn } from "../src/backend/request";
+import { askService, encodePath } from "./gateway";
+import { shared } from "./tasks";
 import { isAbout } from "../src/parts/failures";
-
-export const gateway = `/api/admin/v1/projects/${project}/gateway`;
-export const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");
 
 export interface Upload {
   id: number;
@@ -44,7 +41,7 @@ class Refused extends Error {
 }
 
 async function sent(method: string, path: string, more: Omit<RequestInit, "method">) {
-  const answer = await signedIn(send(method, gateway + path, more));
+  const answer = await askService(method, path, more);
   if (answer.ok) return answer;
   throw new Refused(reasonIn(await answer.text()), answer.status);
 }

@@ -13,14 +13,14 @@ import {
   Title,
 } from "../src/parts/parts";
 import { useAction, useLoaded } from "../src/parts/tasks";
-import { reasonIn, send } from "../src/backend/request";
+import { reasonIn } from "../src/backend/request";
 import { linkTo } from "../src/backend/route";
 import { useView } from "../src/backend/store";
 import { literal, look } from "./database";
+import { askService } from "./gateway";
 import { DialogEnd, Loading, Time } from "./parts";
 import { project, type SectionProps } from "./place";
-import { ask, signedIn } from "./tasks";
-import { gateway } from "./uploads";
+import { ask } from "./tasks";
 
 const address = `/api/platform/auth/${project}/`;
 
@@ -77,12 +77,10 @@ const useMail = () => useView().projects?.find(({ id }) => id === project)?.auth
 
 // The link that a mail would hold.
 async function fetchLink(type: "invite" | "recovery", email: string) {
-  const answer = await signedIn(
-    send("POST", gateway + "/auth/v1/admin/generate_link", {
-      headers: { "content-type": "application/json" },
-      body: JSON.stringify({ type, email }),
-    }),
-  );
+  const answer = await askService("POST", "/auth/v1/admin/generate_link", {
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ type, email }),
+  });
   const text = await answer.text();
   if (!answer.ok) throw reasonIn(text);
   return JSON.parse(text).action_link as string;
