@@ -171,10 +171,10 @@ Response refusal(const Json& answer) {
   return admin::answer({{"error", {{"message", reason}}}, {"message", reason}}, 400);
 }
 
+// Of what we have to understand, which is short.
 Task<Json> read_answer(Response& response) {
-  constexpr std::size_t largest = 32 << 20;
   std::string text;
-  response.body.limit(largest);
+  response.body.limit(4 << 20);
   try {
     text = co_await response.body.text();
   } catch (const Error& error) {
@@ -232,6 +232,14 @@ Task<Response> call(App& app, Request& request, Translate translate) {
   if (done && call.answer == Call::download) {
     response.status = 200;
     response.headers = {{"content-type", "application/octet-stream"}, {"content-disposition", "attachment"}};
+    co_return response;
+  }
+  // Lists of users and files hold what others wrote, and can be long: they go as they are.
+  const bool is_text = response.headers.get("content-type").starts_with("application/json") &&
+                       response.body.size() != 0 && call.method != "HEAD";
+  if (done && call.answer == Call::plain && is_text) {
+    response.status = 200;
+    response.headers = {{"content-type", "application/json"}};
     co_return response;
   }
   const Json answer = co_await read_answer(response);
