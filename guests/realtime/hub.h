@@ -17,7 +17,7 @@ struct Wish {
   std::int64_t id = 0;
   std::string event, schema, table;            // "*", or "INSERT"; the table may be empty: all
   std::string column, operation, value, type;  // of a filter; the column may be empty: none
-  bool made_type = false;                      // somebody's own, whose comparisons may fail
+  bool made_type = false;                      // somebody's own, whose comparisons may do anything
 };
 
 // What somebody may do in a topic: hear and say messages, see who shows himself there and show himself.

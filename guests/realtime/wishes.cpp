@@ -35,12 +35,15 @@ Task<std::string> check_wish(Database& database, Database& members, Caller calle
       ourselves,
       "select has_schema_privilege($3, n.oid, 'usage') and has_any_column_privilege($3, c.oid, 'select'),"
       "   exists(select from pg_publication_tables where pubname = 'voveraze_realtime' and schemaname = $1"
-      "     and tablename = $2), format_type(a.atttypid, a.atttypmod),"
+      "     and tablename = $2), format_type(base.type, base.modifier),"
       "   not c.relrowsecurity or exists(select from pg_index i where i.indrelid = c.oid and i.indisprimary),"
-      "   a.atttypid >= 16384"
+      "   base.type >= 16384 and base.kind <> 'e'"
       " from pg_class c join pg_namespace n on n.oid = relnamespace"
       " left join pg_attribute a on a.attrelid = c.oid and a.attname = $4 and a.attnum > 0 and not attisdropped"
       "   and has_column_privilege($3, c.oid, a.attnum, 'select')"
+      " left join lateral (with recursive types(type, modifier) as (select a.atttypid, a.atttypmod"
+      "     union all select typbasetype, typtypmod from types join pg_type on oid = type where typtype = 'd')"
+      "   select type, modifier, typtype as kind from types join pg_type on oid = type where typtype <> 'd') base on true"
       " where nspname = $1 and relname = $2",
       {wish.schema, wish.table, caller.role, wish.column});
   const std::string name = wish.schema + "." + wish.table;
@@ -88,7 +91,8 @@ void Verdicts::add(const Caller& caller, const Wish& wish, const std::string& va
   const std::string sql = comparison(wish);
   const std::string who = caller.role + (wish.made_type ? caller.claims : "");
   Question& question = questions_[who + '\0' + sql + '\0' + name_of({}, value)];
-  if (question.verdicts.empty()) question = {.caller = caller, .sql = sql, .value = &value};
+  if (question.verdicts.empty())
+    question = {.caller = caller, .made_type = wish.made_type, .sql = sql, .value = &value};
   question.filters += (question.verdicts.empty() ? "" : ",") + json::quoted(wish.value);
   question.verdicts.push_back(&found->second);
 }
@@ -99,8 +103,10 @@ std::vector<Batch> Verdicts::open() const {
   for (const auto& [name, question] : questions_) {
     if (size > most_at_once) break;
     size += question.value->size() + question.filters.size();
-    batches.push_back(
-        std::move(Batch(question.caller).add(question.sql, {*question.value, "[" + question.filters + "]"})));
+    Batch batch(question.caller);
+    if (!question.made_type) batch.set("search_path", "pg_catalog");  // nobody's operators, but the system's
+    batch.add(question.sql, {*question.value, "[" + question.filters + "]"});
+    batches.push_back(std::move(batch));
   }
   return batches;
 }

@@ -29,6 +29,7 @@ class Verdicts {
  private:
   struct Question {  // about one value, for all filters of a kind
     Caller caller;
+    bool made_type = false;
     std::string sql;
     const std::string* value;
     std::string filters = "";
