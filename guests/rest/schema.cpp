@@ -24,17 +24,24 @@ constexpr char foreign_keys_sql[] = R"(
   where c.contype = 'f' and c.conparentid = 0
   order by c.conname)";
 
-// Which columns of tables the columns of views show. Only what the server keeps of a view tells that.
+// Which columns of views show those of foreign keys. Only what the server keeps of a view tells that, for
+// each column: 3 :resname director :ressortgroupref 0 :resorigtbl 16400 :resorigcol 4
 constexpr char views_sql[] = R"(
-  select vs.nspname, v.relname, ts.nspname, t.relname, json_object_agg(a.attname, shown.attname)
-  from pg_rewrite r join pg_class v on v.oid = r.ev_class and v.relkind in ('v', 'm')
-    join pg_namespace vs on vs.oid = v.relnamespace,
-    regexp_matches(r.ev_action::text,
-      ':resno (\d+) :resname (\S+) :ressortgroupref \d+ :resorigtbl (\d+) :resorigcol (\d+)', 'g') entry
-    join pg_class t on t.oid = entry[3]::oid join pg_namespace ts on ts.oid = t.relnamespace
-    join pg_attribute a on a.attrelid = t.oid and a.attnum = entry[4]::int
-    join pg_attribute shown on shown.attnum = entry[1]::int and shown.attname = entry[2]
-  where shown.attrelid = v.oid and r.ev_type = '1' and vs.nspname = any($1)
+  with shown as materialized (
+      select v.oid as view, word[1]::int as place, word[3] as name, word[7]::oid as relation, word[9]::int as number
+      from pg_rewrite r join pg_class v on v.oid = r.ev_class and v.relkind in ('v', 'm')
+        join pg_namespace n on n.oid = v.relnamespace and n.nspname = any($1),
+        string_to_table(r.ev_action::text, ':resno ') entry, string_to_array(left(entry, 300), ' ') word
+      where r.ev_type = '1' and word[4] = ':ressortgroupref' and word[7] <> '0'),
+    keyed as materialized (
+      select conrelid as relation, unnest(conkey) as number from pg_constraint where contype = 'f'
+      union select confrelid, unnest(confkey) from pg_constraint where contype = 'f')
+  select vs.nspname, v.relname, ts.nspname, t.relname, json_object_agg(a.attname, shown.name)
+  from keyed join shown using (relation, number)
+    join pg_class v on v.oid = view join pg_namespace vs on vs.oid = v.relnamespace
+    join pg_class t on t.oid = relation join pg_namespace ts on ts.oid = t.relnamespace
+    join pg_attribute a on a.attrelid = relation and a.attnum = number
+    join pg_attribute own on own.attrelid = view and own.attnum = place and own.attname = shown.name
   group by vs.nspname, v.relname, ts.nspname, t.relname)";
 
 constexpr char primary_keys_sql[] = R"(
