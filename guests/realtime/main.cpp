@@ -4,6 +4,7 @@
 
 #include "common/text_file.h"
 #include "guests/lib/crypto.h"
+#include "guests/lib/operators.h"
 #include "guests/lib/settings.h"
 #include "guests/lib/system.h"
 #include "guests/lib/text.h"
@@ -99,13 +100,14 @@ bool read_filter(const std::string& text, Wish& wish) {
   wish.column = text.substr(0, sign);
   wish.operation = text.substr(sign + 1, dot - sign - 1);
   wish.value = text.substr(dot + 1);
+  const Operator* known = find_operator(wish.operation);
+  if (!known || !known->live) return false;
   if (wish.operation == "in") {
     if (!wish.value.starts_with('(') || !wish.value.ends_with(')')) return false;
     wish.value = "{" + wish.value.substr(1, wish.value.size() - 2) + "}";
     return true;
   }
-  constexpr std::string_view operations[] = {"eq", "neq", "lt", "lte", "gt", "gte"};
-  return std::ranges::find(operations, wish.operation) != std::end(operations);
+  return true;
 }
 
 // Reads the settings of a join. Gives what is wrong with them, or "".
@@ -131,9 +133,8 @@ std::string read_config(Service& service, Json config, Member& member, std::stri
               .schema = text("schema", "public"),
               .table = text("table", "")};
     if (wish.table == "*") wish.table.clear();
-    constexpr std::string_view events[] = {"*", "INSERT", "UPDATE", "DELETE"};
-    if (std::ranges::find(events, wish.event) == std::end(events))
-      return "event is *, INSERT, UPDATE or DELETE";
+    if (wish.event != "*" && std::ranges::find(events, wish.event, &Event::name) == std::end(events))
+      return "There is no event " + wish.event;
     if (!read_filter(text("filter", ""), wish)) return "A filter is column=operation.value";
     if (member.wishes.size() == most_wishes) return "A topic can have 100 entries of postgres_changes";
     wishes += (wishes.empty() ? "" : ",") + json::object({{"id", wish.id},

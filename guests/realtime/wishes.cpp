@@ -2,21 +2,18 @@
 
 #include <algorithm>
 
+#include "guests/lib/operators.h"
+
 namespace kivo::guests::realtime {
 namespace {
 
-constexpr std::pair<std::string_view, std::string_view> operations[] = {
-    {"eq", "="}, {"neq", "<>"}, {"lt", "<"}, {"lte", "<="}, {"gt", ">"}, {"gte", ">="}, {"in", "= any"}};
-
 // Whether the value of a column, $1, fits filters that differ only in what they name, $2: a digit for each.
 std::string comparison(const Wish& wish) {
-  for (const auto& [name, sql] : operations)
-    if (name == wish.operation)
-      return "select string_agg(case when $1::" + wish.type + " " + std::string(sql) +
-             (name == "in" ? " (filter::" + wish.type + "[])" : " filter::" + wish.type) +
-             " then '1' else '0' end, '' order by place)"
-             " from json_array_elements_text($2) with ordinality as filters(filter, place)";
-  return "select ''";
+  return "select string_agg(case when $1::" + wish.type + " " +
+         std::string(find_operator(wish.operation)->sql) +
+         (wish.operation == "in" ? " (filter::" + wish.type + "[])" : " filter::" + wish.type) +
+         " then '1' else '0' end, '' order by place)"
+         " from json_array_elements_text($2) with ordinality as filters(filter, place)";
 }
 
 }  // namespace
@@ -69,7 +66,7 @@ Task<std::string> check_wish(Database& database, Database& members, Caller calle
 }
 
 std::string_view event_of(const Change& change) {
-  return change.kind == 'I' ? "INSERT" : change.kind == 'U' ? "UPDATE" : "DELETE";
+  return std::ranges::find(events, change.kind, &Event::kind)->name;
 }
 
 bool wants(const Wish& wish, const Change& change) {

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 
+#include "guests/lib/operators.h"
+
 namespace kivo::guests {
 namespace {
 
 constexpr int deepest = 20, most_embedded = 50;  // beyond these the database plans for minutes
 constexpr char too_deep[] = "is nested deeper than 20 levels";
-constexpr std::string_view operators[] = {
-    "eq", "neq", "gt", "gte", "lt", "lte", "like", "ilike", "match", "imatch", "in",    "is",  "isdistinct",
-    "cs", "cd",  "ov", "sl",  "sr", "nxr", "nxl",  "adj",   "fts",   "plfts",  "phfts", "wfts"};
 
 // Reads from left to right. After a failure nothing more is read, and nothing counts.
 class Parser {
@@ -153,8 +152,7 @@ Condition read_comparison(Parser& parser, Field field, bool in_group) {
   while (size < rest.size() && rest[size] >= 'a' && rest[size] <= 'z') ++size;
   condition.operation = rest.substr(0, size);
   parser.take(condition.operation);
-  parser.failed |=
-      std::find(std::begin(operators), std::end(operators), condition.operation) == std::end(operators);
+  parser.failed |= !find_operator(condition.operation);
   if (condition.operation.ends_with("fts") && parser.take("(")) {
     condition.language = parser.name();
     parser.need(")");

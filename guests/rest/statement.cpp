@@ -2,43 +2,10 @@
 
 #include <algorithm>
 
+#include "guests/lib/operators.h"
+
 namespace kivo::guests {
 namespace {
-
-struct Operator {
-  std::string_view name, sql;
-};
-constexpr Operator comparisons[] = {
-    {"eq", " = "},
-    {"neq", " <> "},
-    {"gt", " > "},
-    {"gte", " >= "},
-    {"lt", " < "},
-    {"lte", " <= "},
-    {"like", " like "},
-    {"cs", " @> "},
-    {"cd", " <@ "},
-    {"ilike", " ilike "},
-    {"match", " ~ "},
-    {"imatch", " ~* "},
-    {"ov", " && "},
-    {"sl", " << "},
-    {"sr", " >> "},
-    {"nxr", " &< "},
-    {"nxl", " &> "},
-    {"adj", " -|- "},
-    {"isdistinct", " is distinct from "},
-};
-constexpr Operator searches[] = {{"fts", "to_tsquery("},
-                                 {"plfts", "plainto_tsquery("},
-                                 {"phfts", "phraseto_tsquery("},
-                                 {"wfts", "websearch_to_tsquery("}};
-
-std::string_view sql_of(const Operator* operators, size_t count, std::string_view name) {
-  for (size_t i = 0; i < count; ++i)
-    if (operators[i].name == name) return operators[i].sql;
-  return {};
-}
 
 std::string join_on(const Names& columns, const std::string& alias, const Names& others,
                     const std::string& other) {
@@ -63,26 +30,28 @@ std::string quoted_names(const Names& names, const std::string& prefix) {
 
 // The names that SQL itself gives to types are no names once they are quoted.
 std::string type_name(std::string_view type) {
-  static constexpr Operator words[] = {{"int", "int4"},
-                                       {"integer", "int4"},
-                                       {"bigint", "int8"},
-                                       {"smallint", "int2"},
-                                       {"boolean", "bool"},
-                                       {"real", "float4"},
-                                       {"float", "float8"},
-                                       {"double precision", "float8"},
-                                       {"decimal", "numeric"},
-                                       {"char", "bpchar"},
-                                       {"character varying", "varchar"},
-                                       {"timestamp with time zone", "timestamptz"},
-                                       {"timestamp without time zone", "timestamp"},
-                                       {"time with time zone", "timetz"}};
+  static constexpr std::pair<std::string_view, std::string_view> words[] = {
+      {"int", "int4"},
+      {"integer", "int4"},
+      {"bigint", "int8"},
+      {"smallint", "int2"},
+      {"boolean", "bool"},
+      {"real", "float4"},
+      {"float", "float8"},
+      {"double precision", "float8"},
+      {"decimal", "numeric"},
+      {"char", "bpchar"},
+      {"character varying", "varchar"},
+      {"timestamp with time zone", "timestamptz"},
+      {"timestamp without time zone", "timestamp"},
+      {"time with time zone", "timetz"}};
   const bool array = type.ends_with("[]");
   if (array) type.remove_suffix(2);
-  const std::string_view known = sql_of(words, std::size(words), lower_ascii(type));
+  const auto known = std::find_if(std::begin(words), std::end(words),
+                                  [word = lower_ascii(type)](const auto& one) { return one.first == word; });
   std::string text;
-  if (!known.empty()) {
-    text = quoted_name(known);
+  if (known != std::end(words)) {
+    text = quoted_name(known->second);
   } else {
     while (!type.empty()) text += (text.empty() ? "" : ".") + quoted_name(cut(type, '.'));
   }
@@ -120,16 +89,16 @@ std::string Statement::field(const Field& field, const std::string& alias) {
 std::string Statement::comparison(const Condition& condition, const std::string& alias) {
   const std::string left = field(condition.field, alias);
   if (condition.operation == "is") return left + " is " + condition.value;  // one of four words
-  if (condition.operation == "in") return left + " = any(" + value(array_value(condition.values)) + ")";
-  if (const auto search = sql_of(searches, std::size(searches), condition.operation); !search.empty()) {
+  const std::string sql(find_operator(condition.operation)->sql);
+  if (condition.operation == "in") return left + ' ' + sql + '(' + value(array_value(condition.values)) + ')';
+  if (condition.operation.ends_with("fts")) {
     const std::string language = condition.language.empty() ? "" : value(condition.language) + "::regconfig,";
     const std::string text = language.empty() ? left : "to_tsvector(" + language + left + "::text)";
-    return text + " @@ " + std::string(search) + language + value(condition.value) + ")";
+    return text + " @@ " + sql + '(' + language + value(condition.value) + ')';
   }
   std::string pattern = condition.value;
   if (condition.operation.ends_with("like")) std::replace(pattern.begin(), pattern.end(), '*', '%');
-  return left + std::string(sql_of(comparisons, std::size(comparisons), condition.operation)) +
-         value(std::move(pattern));
+  return left + ' ' + sql + ' ' + value(std::move(pattern));
 }
 
 std::string Statement::condition(const Condition& condition, const std::string& alias) {
