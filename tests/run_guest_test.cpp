@@ -51,6 +51,8 @@ TEST_F(RunGuest, ReportsWhatWentWrong) {
   Result trap = run(RUN_GUEST, {"--threaded", guests / "threads.wasm", "trap"});
   EXPECT_EQ(trap.messages, "outcome: error unreachable executed\n");
   EXPECT_EQ(trap.status, 1);
+  Result greedy = run(RUN_GUEST, {guests / "greedy.wasm"});
+  EXPECT_EQ(greedy.messages, "no memory is left\noutcome: error unreachable executed\n");
   Result absent = run(RUN_GUEST, {"--name", "x", "--dir", "/no/such::/", guests / "arguments.wasm"});
   EXPECT_EQ(absent.messages, "outcome: error x: opening /no/such: No such file or directory\n");
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which need far more

@@ -222,9 +222,12 @@ TEST_F(GatewayTest, TellsTheRuntimeTheTruth) {
   for (const char* gone : {"forwarded:", "x-forwarded-prefix", "mine", "1.2.3.4"})
     EXPECT_EQ(received.find(std::string("\n") + gone), received.npos) << gone;
 
-  const Fields from_network = {{"apikey", secrets.anon_key}, {"x-forwarded-for", "2001:db8:0:7:1:2:3:4"}};
-  const std::string other = ask("GET", "/rest/v1/t", from_network).text;
-  EXPECT_NE(other.find("\nx-forwarded-for: 2001:db8:0:7::\n"), other.npos) << other;
+  for (const auto& [written, client] :
+       {std::pair("2001:db8:0:7:1:2:3:4", "2001:db8:0:7::"), std::pair("::FFFF:1.2.3.4", "1.2.3.4")}) {
+    const std::string other =
+        ask("GET", "/rest/v1/t", {{"apikey", secrets.anon_key}, {"x-forwarded-for", written}}).text;
+    EXPECT_NE(other.find("\nx-forwarded-for: " + std::string(client) + "\n"), other.npos) << other;
+  }
 }
 
 TEST_F(GatewayTest, OpensItsAnswersToAllowedPagesAlone) {

@@ -85,7 +85,9 @@ std::string client_address(const http::Request& request) {
   boost::system::error_code wrong;
   const auto client = boost::asio::ip::make_address(address, wrong);
   if (wrong) return request.peer.host;
-  if (!client.is_v6() || client.to_v6().is_v4_mapped()) return address;
+  if (!client.is_v6()) return address;
+  if (client.to_v6().is_v4_mapped())
+    return boost::asio::ip::make_address_v4(boost::asio::ip::v4_mapped, client.to_v6()).to_string();
   auto bytes = client.to_v6().to_bytes();
   std::fill(bytes.begin() + 8, bytes.end(), 0);
   return boost::asio::ip::make_address_v6(bytes).to_string();
