@@ -72,7 +72,7 @@ function(kivo_guest name)
     # The C library knows nothing of threads, and so of no atomic instructions.
     list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/thread.c ${CMAKE_SOURCE_DIR}/guests/thread_start.S)
     list(APPEND guest_OPTIONS -matomics -mbulk-memory -Wl,--import-memory,--shared-memory
-         -Wl,--max-memory=268435456,--no-check-features,--export=wasi_thread_start)
+         -Wl,--max-memory=1073741824,--no-check-features,--export=wasi_thread_start)
     # The usual start file has constructors run at the start of each thread.
     list(APPEND guest_OPTIONS -nostartfiles -Wl,/usr/lib/wasm32-wasi/crt1.o)
   endif()

@@ -117,12 +117,11 @@ bool is_service(const Call& call) {
   return false;
 }
 
-constexpr size_t largest_body = 128 << 10;
-
+// Many people may wait for their turn at a time, and each keeps his body. Only objects in it can be long.
 Task<bool> read_body(Call& call, std::string_view members) {
-  auto text = co_await call.request.text(largest_body);
+  auto text = co_await call.request.text(members.find_first_of("{*") == members.npos ? 8 << 10 : 64 << 10);
   if (!text) {
-    call.refuse("bad_json", "The body didn't arrive, or has more than 128 KiB", call.request.trouble());
+    call.refuse("bad_json", "The body didn't arrive, or is too long", call.request.trouble());
     co_return false;
   }
   call.source = std::move(*text);
