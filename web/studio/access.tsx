@@ -91,9 +91,11 @@ function sentenceOf({ guarded, open, anon, authenticated }: Access, { kind }: Ta
 const rules: Record<string, string> = {
   "Everyone can read": "for select using (true)",
   "Signed-in users can read": "for select to authenticated using (true)",
+  "Signed-in users can read and change all rows": "to authenticated using (true)",
   "Users can read and change their own rows": "to authenticated using ($own)",
 };
-const [everyone, , own] = Object.keys(rules) as [string, string, string];
+const everyone = "Everyone can read";
+const own = "Users can read and change their own rows";
 
 // What people mean, and the rules that make it.
 const choices: Record<string, string[]> = {
@@ -163,6 +165,7 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
             {each}
           </label>
         ))}
+        <p className="hint">All else takes the service key.</p>
       </fieldset>
       {byOwner && (
         <Choice
