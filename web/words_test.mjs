@@ -16,10 +16,14 @@ const ofOthers = ["database or disk is full", "update or delete on table", "cont
 const parts = (piece) => (piece.startsWith("(SQLSTATE ") ? ["(SQLSTATE "] : piece.split(/(?<=^service )/));
 
 test("each failure that has plain words is told somewhere", () => {
-  const files = execFileSync("git", ["ls-files", "common", "core", "runtime", "service", "shell", "guests"], {
-    cwd: root,
-    encoding: "utf8",
-  });
+  const files = execFileSync(
+    "git",
+    ["ls-files", "common", "clerk", "core", "runtime", "service", "shell", "guests"],
+    {
+      cwd: root,
+      encoding: "utf8",
+    },
+  );
   const sources = files
     .split("\n")
     .filter((file) => /(?<!_test)\.(cpp|h|ts|sql)$/.test(file))
