@@ -166,6 +166,7 @@ class Manager {
                const std::string& token, const FunctionPlan& functions);
   Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);
   Task<> restart_with(const Turn& turn, Project next, bool stays);
+  Task<> replace_lost_secrets(const Turn& turn, std::string project, std::string password);
   Task<> restore_settings(const Turn& turn, Project previous, Project failed, bool was_running);
 
   const std::shared_ptr<Installation> installation_;

@@ -222,6 +222,33 @@ TEST_F(Managed, SettingsThatDoNotWorkAreTakenBack) {
   EXPECT_EQ(secrets_kept(), 1u);
 }
 
+TEST_F(Managed, LostSecretsAreReplaced) {
+  const std::string id = create().id;
+  const UpdateProject replacement = {.database_password = other_password, .replace_lost_secrets = true};
+  EXPECT_EQ(refusal(manager->update(id, replacement)), "Stop the project first");
+  const records::AuthUpdate sign_in = {
+      .smtp = {{.enabled = true,
+                .host = "mail",
+                .username = "u",
+                .sender_email = "a@b",
+                .sender_name = "A",
+                .password = "lost"}},
+      .providers = {{"github", {.enabled = true, .client_id = "shop", .secret = "lost"}}}};
+  loop.run(manager->update(id, {.auth = sign_in}));
+  loop.run(manager->stop(id));
+  EXPECT_EQ(refusal(manager->update(id, replacement)), "This project still has its password and keys");
+  fs::remove_all(folder / "vault");
+  fs::create_directory(folder / "vault");
+  EXPECT_EQ(refusal(manager->start(id)), "Project credentials missing");
+
+  const ProjectView replaced = loop.run(manager->update(id, replacement));
+  EXPECT_EQ(replaced.last_error, std::nullopt);
+  EXPECT_FALSE(replaced.auth.smtp.enabled || replaced.auth.providers.at("github").enabled);
+  loop.run(manager->start(id));
+  EXPECT_EQ(database_answer(id, other_password), "");
+  EXPECT_EQ(secrets_kept(), 1u);
+}
+
 TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
   const std::string good = create(false).id, held = create(false).id;
   const fs::path directory = manager->get(held).data_directory;

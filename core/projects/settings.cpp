@@ -1,5 +1,7 @@
 // Changes of a project's settings: those that its runtime has to learn restart it, and are
 // undone when it doesn't come up with them.
+#include <utility>
+
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/error.h"
@@ -23,6 +25,13 @@ void apply_function_secrets(const UpdateProject& request, std::map<std::string, 
     throw Error("Function secrets exceed limit");
 }
 
+void refuse_outdated(const UpdateProject& request, const Project& project) {
+  if (request.expected_revision.value_or(project.configuration_revision) != project.configuration_revision)
+    throw Error("Settings changed in another tab. Refresh this page before saving again.");
+  if (project.state == State::deleting)
+    throw Error("Project deletion is pending; retry deleting the project");
+}
+
 }  // namespace
 
 Task<ProjectView> Manager::update(std::string project, UpdateProject request) {
@@ -31,13 +40,11 @@ Task<ProjectView> Manager::update(std::string project, UpdateProject request) {
 }
 
 Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProject request) {
+  refuse_outdated(request, settled(id));
+  if (request.replace_lost_secrets.value_or(false))
+    co_await replace_lost_secrets(turn, id, std::exchange(request.database_password, {}).value_or(""));
   if (registry_.pending(id)) throw Error("Start the project to finish its interrupted settings update first");
   const Project project = settled(id);
-  if (request.expected_revision.value_or(project.configuration_revision) != project.configuration_revision)
-    throw Error("Settings changed in another tab. Refresh this page before saving again.");
-  if (project.state == State::deleting)
-    throw Error("Project deletion is pending; retry deleting the project");
-
   Project next = project;
   if (++next.configuration_revision == 0) throw Error("Settings revision exhausted");
   if (request.public_api_url) next.public_api_url = records::validate_public_api(*request.public_api_url);
@@ -70,6 +77,35 @@ Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProjec
   }
   co_await apply_through_runtime(turn, project, std::move(next));
   co_return get(id);
+}
+
+// The next start tells the database its new password. What only the lost secrets knew is switched off.
+Task<> Manager::replace_lost_secrets(const Turn&, std::string id, std::string password) {
+  secrets::SecretStore& store = *installation_->secrets;
+  const secrets::Secrets secrets = secrets::make_secrets(records::validate_password(password));
+  if (runtimes_.find(id)) throw Error("Stop the project first");
+  co_await take_pending_settings(id);
+  const Project project = settled(id);
+  const auto trouble = co_await outcome(blocking([&] { store.get(project.credential_ref); }));
+  if (!trouble) throw Error("This project still has its password and keys");
+  if (!secrets::SecretStore::are_lost(*trouble)) throw *trouble;
+
+  Project next = project;
+  next.credential_ref = records::new_id();
+  next.state = State::stopped;
+  next.last_error.reset();
+  next.auth.smtp.enabled = next.auth.smtp.enabled && !next.auth.smtp.has_password;
+  next.auth.smtp.has_password = false;
+  for (auto& [name, provider] : next.auth.providers) provider.enabled = provider.has_secret = false;
+  co_await registry_.retire({next.credential_ref, id});
+  co_await blocking([&] {
+    store.renew_key();
+    store.put(next.credential_ref, secrets);
+  });
+  co_await registry_.complete_update(id);
+  co_await registry_.journal({project, next});
+  co_await registry_.save(next);
+  co_await registry_.complete_update(id);
 }
 
 Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Project next) {

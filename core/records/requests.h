@@ -40,12 +40,13 @@ struct UpdateProject {
   std::optional<AuthUpdate> auth;
   std::optional<std::string> name;
   std::optional<std::string> database_password;
+  std::optional<bool> replace_lost_secrets;  // by new ones around the database password
   std::optional<std::string> site_url;
   std::optional<std::vector<std::string>> allowed_origins;
   std::optional<bool> auto_start;
 };
 BOOST_DESCRIBE_STRUCT(UpdateProject, (),
                       (function_secrets, function_secrets_remove, expected_revision, public_api_url, auth,
-                       name, database_password, site_url, allowed_origins, auto_start))
+                       name, database_password, replace_lost_secrets, site_url, allowed_origins, auto_start))
 
 }  // namespace kivo::records

@@ -64,11 +64,10 @@ class DesktopService : public Place {
   }
 
   std::string read(const Kind& kind, const std::string& reference) override {
-    return within(kind.unreadable, [&] {
-      auto text = reconnecting([&] { return find(kind, reference); });
-      if (!text) throw Error("no such secret");
-      return *text;
-    });
+    const auto text =
+        within(kind.unreadable, [&] { return reconnecting([&] { return find(kind, reference); }); });
+    if (!text) throw Error(kind.missing, lost);
+    return *text;
   }
 
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {

@@ -21,12 +21,16 @@ struct Kind {
   const char* unsaved;   // by the desktop's service
 };
 
+// Of an error: the record is gone, or nothing opens it any more.
+inline constexpr const char* lost = "secret_lost";
+
 class Place {
  public:
   virtual ~Place() = default;
   virtual std::string read(const Kind& kind, const std::string& reference) = 0;
   virtual void write(const Kind& kind, const std::string& reference, const std::string& text) = 0;
   virtual void remove(const Kind& kind, const std::string& reference) = 0;
+  virtual void renew_key() {}
 };
 
 // Files under AES-256-GCM: 12 bytes of nonce, the sealed text, 16 bytes of tag.

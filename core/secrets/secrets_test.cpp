@@ -156,6 +156,19 @@ TEST_F(Vault, MakesNoNewKeyForOldSecrets) {
   EXPECT_EQ(open_application_store(folder)->get(reference), secrets);
 }
 
+TEST_F(Vault, GetsANewKeyOnlyWhenTold) {
+  ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+  const Secrets secrets = make_secrets("p");
+  open_application_store(folder)->put(reference, secrets);
+  files::atomic_write(folder / "administration/vault.key", "damaged");
+  const auto store = open_application_store(folder);
+  store->renew_key();
+  store->put(other, secrets);
+  EXPECT_EQ(open_application_store(folder)->get(other), secrets);
+  EXPECT_EQ(failure([&] { store->get(reference); }), "Cannot unlock project credentials");
+  EXPECT_EQ(files::read(folder / "administration/vault.damaged", 9), "damaged");
+}
+
 TEST_F(Vault, HasOneKeyForAllThatOpenItFirst) {
   ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
   const std::string names = "0123456789abcdef";

@@ -3,6 +3,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/mutex.h"
 #include "common/print.h"
 #include "core/secrets/places.h"
 
@@ -65,6 +66,8 @@ class RecordStore : public SecretStore {
     place_->remove(passphrase_kind, reference);
   }
 
+  void renew_key() override { place_->renew_key(); }
+
  private:
   std::unique_ptr<Place> place_;
 };
@@ -82,16 +85,26 @@ class ApplicationPlace : public Place {
   }
 
   std::string read(const Kind& kind, const std::string& reference) override {
-    if (!service_ && !in_vault(kind, reference)) throw Error(kind.unreadable);
-    return place_of(kind, reference).read(kind, reference);
+    if (!service_ && !in_vault(kind, reference))
+      throw Error(kind.missing + std::string(": there is no key ring here"), lost);
+    return place_of(kind, reference)->read(kind, reference);
   }
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {
-    place_of(kind, reference).write(kind, reference, text);
+    place_of(kind, reference)->write(kind, reference, text);
   }
   void remove(const Kind& kind, const std::string& reference) override {
     if (!service_ && !in_vault(kind, reference) && std::filesystem::exists(used_service()))
       throw Error(kind.unreadable);  // it may lie there
-    place_of(kind, reference).remove(kind, reference);
+    place_of(kind, reference)->remove(kind, reference);
+  }
+
+  void renew_key() override {
+    if (service_) return;  // which takes whatever is new
+    Lock lock(mutex_);
+    if (vault_) return;
+    if (has_key()) files::set_aside(key_file());
+    files::atomic_write(key_file(), crypto::random_bytes(32));
+    vault_ = std::make_shared<Vault>(records(), key_file());
   }
 
  private:
@@ -112,11 +125,13 @@ class ApplicationPlace : public Place {
 
   // Without a key that fits, only what needs it is refused.
   void open_vault() {
+    Lock lock(mutex_);
     try {
       if (!has_key()) make_key();
-      vault_.emplace(records(), key_file());
+      vault_ = std::make_shared<Vault>(records(), key_file());
     } catch (const std::exception&) {
-      trouble_ = Error(key_file().string() + ": " + Error::current().what());
+      const Error error = Error::current();
+      trouble_ = Error(key_file().string() + ": " + error.what(), error.code());
       print_line(trouble_->what());
     }
   }
@@ -126,23 +141,28 @@ class ApplicationPlace : public Place {
     const Fd turn = files::private_file(folder_ / "vault.lock");
     files::lock(turn);
     if (has_key()) return;
-    if (has_records()) throw Error("This key is missing, but there are secrets that need it. Put it back");
+    if (has_records())
+      throw Error("This key is missing, but there are secrets that need it. Put it back", lost);
     files::atomic_write(key_file(), crypto::random_bytes(32));
   }
 
-  Place& place_of(const Kind& kind, const std::string& reference) {
-    if (service_ && !in_vault(kind, reference)) return *service_;
+  std::shared_ptr<Place> place_of(const Kind& kind, const std::string& reference) {
+    if (service_ && !in_vault(kind, reference)) return service_;
+    Lock lock(mutex_);
     if (!vault_) throw *trouble_;
-    return *vault_;
+    return vault_;
   }
 
   std::filesystem::path folder_;
-  std::unique_ptr<Place> service_;
-  std::optional<Vault> vault_;
-  std::optional<Error> trouble_;  // why there is no vault
+  const std::shared_ptr<Place> service_;
+  Mutex mutex_;
+  std::shared_ptr<Vault> vault_ GUARDED_BY(mutex_);
+  std::optional<Error> trouble_ GUARDED_BY(mutex_);  // why there is no vault
 };
 
 }  // namespace
+
+bool SecretStore::are_lost(const Error& error) { return error.code() == lost; }
 
 std::shared_ptr<SecretStore> open_vault(const std::filesystem::path& folder,
                                         const std::filesystem::path& key_file) {

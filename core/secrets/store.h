@@ -10,6 +10,7 @@
 #include <string>
 
 #include "common/async/signal.h"
+#include "common/error.h"
 #include "core/secrets/secrets.h"
 
 namespace kivo::secrets {
@@ -41,6 +42,14 @@ class SecretStore {
   virtual std::string get_migration_passphrase(const std::string& reference) = 0;
   virtual void put_migration_passphrase(const std::string& reference, const std::string& text) = 0;
   virtual void remove_migration_passphrase(const std::string& reference) = 0;
+
+  // Whether such an error of get() says that the project's secrets won't come back by themselves, and not
+  // that somebody has to unlock a key ring.
+  static bool are_lost(const Error& error);
+
+  // Where a vault's key is missing or damaged, makes a new one, so that secrets can be put again. What the
+  // old one sealed stays as it is, and the damaged file is kept.
+  virtual void renew_key() = 0;
 };
 
 // Encrypted files in a folder, under the 32 bytes of a key file. References are 32

@@ -87,6 +87,7 @@ export interface UpdateProject {
   expectedRevision: number;
   name?: string;
   databasePassword?: string;
+  replaceLostSecrets?: boolean; // by new ones around the database password
   siteUrl?: string;
   allowedOrigins?: string[];
   publicApiUrl?: string; // empty: none any more

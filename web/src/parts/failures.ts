@@ -10,6 +10,13 @@ const pieces = {
   ],
   databaseAddress: ["database connection"],
   exists: ["already exists"],
+  lostSecrets: [
+    "Project credentials missing",
+    "Cannot unlock project credentials",
+    "Invalid encrypted credential record",
+    "Vault key must contain",
+    "secrets that need it",
+  ],
   otherTab: ["Settings changed in another tab"],
   quit: ["application was quitting", "Application is shutting down"],
   review: ["prepare a new", "already exists", "connection not found"],

@@ -7,6 +7,9 @@ const broken = "A part of Kivo Desktop is missing or belongs to another version.
 const closing = "The project’s database is still shutting down. " + again;
 const repairs = "Its database repairs itself at the next start.";
 
+const sealed =
+  "The project’s data are here, but its password and keys can’t be opened: the file vault.key in the folder “administration” of Kivo Desktop’s data is missing, damaged or another one. Put the right one back, or give the project new ones.";
+
 const different = "What has arrived differs from what is here, so don’t use the hosted project.";
 const disturbed = "Somebody has changed the hosted project during the move, so don’t use it.";
 
@@ -41,6 +44,18 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "Credential store unavailable",
     "The project’s password and keys are in this desktop’s keyring, which can’t be read. Restart Kivo Desktop, and unlock the keyring when asked.",
   ],
+  [
+    "there is no key ring here",
+    "The project’s password and keys are in the keyring of a desktop. If that’s this computer’s, start Kivo Desktop from there. If the project came from another computer, give it new ones.",
+  ],
+  [
+    "Project credentials missing",
+    "The project’s data are here, but not its password and keys: those were in the keyring of the computer that it came from, or this computer’s keyring has been reset.",
+  ],
+  ["Cannot unlock project credentials", sealed],
+  ["Invalid encrypted credential record", sealed],
+  ["Vault key must contain", sealed],
+  ["secrets that need it", sealed],
   ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
   ["runtime ended unexpectedly", "The project ended unexpectedly. Start it again."],
   ["Runtime binary not found", broken],

@@ -1,5 +1,7 @@
 // How a project is, and what starts and stops it.
 import { useEffect, useState } from "react";
+import { NewSecrets } from "./new_secrets";
+import { isAbout } from "../parts/failures";
 import { Button, Icon, Notice, Reason } from "../parts/parts";
 import type { Project, State } from "../backend/records";
 import { act, backend, dismiss, isBusy, useView } from "../backend/store";
@@ -64,6 +66,7 @@ export function Trouble({ project }: { project: Project }) {
       {lastError && (
         <Notice tone={state === "stopped" ? "plain" : "bad"} title={titles[state]}>
           <Reason text={lastError} project={project} />
+          {isAbout(lastError, "lostSecrets") && <NewSecrets project={project} />}
         </Notice>
       )}
       {failure && !lastError?.includes(failure) && (
