@@ -111,8 +111,8 @@ Task<> App::start_projects() {
     const auto manager = current_manager();
     for (const auto& project : co_await blocking([&] { return manager->list(); })) {
       if (!project.auto_start || quitting_.raised()) continue;
-      const auto turn = co_await manager->turn();          // for each, so that others come in between
-      co_await outcome(manager->start(turn, project.id));  // which keeps the reason if it fails
+      const auto turn = co_await manager->turn(project.id);
+      co_await outcome(manager->start(turn));  // the project keeps the reason if it fails
     }
   } catch (const std::exception& error) {
     if (!quitting_.raised()) print_line("Projects could not be started: " + std::string(error.what()));

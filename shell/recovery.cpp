@@ -46,15 +46,15 @@ Task<bool> answers(Manager& manager, const std::string& id) {
 
 enum class Outcome { healthy, restarted, failed, skipped };
 
-Task<Outcome> restart(Manager& manager, const Manager::Turn& turn, const std::string& id) {
+Task<Outcome> restart(Manager& manager, const Manager::Turn& turn) {
   bool started = false;
   try {
-    co_await manager.stop(turn, id);
+    co_await manager.stop(turn);
   } catch (const std::exception&) {  // it had its chance
   }
   if (manager.closing()) co_return Outcome::skipped;
   try {
-    co_await manager.start(turn, id);
+    co_await manager.start(turn);
     started = true;
   } catch (const std::exception&) {  // the project keeps the reason
   }
@@ -68,13 +68,13 @@ Task<Outcome> recover(Manager& manager, const Ticket& ticket, const std::string&
   bool healthy = false;
   for (int attempt = 0; attempt < attempts && !healthy; ++attempt) {
     if (attempt) co_await sleep_for(2s);
-    const auto turn = co_await manager.turn();
+    const auto turn = co_await manager.turn(id);
     if (!concerned()) co_return Outcome::skipped;
     healthy = co_await answers(manager, id);
   }
-  const auto turn = co_await manager.turn();
+  const auto turn = co_await manager.turn(id);
   if (!concerned()) co_return Outcome::skipped;
-  const Outcome outcome = healthy ? Outcome::healthy : co_await restart(manager, turn, id);
+  const Outcome outcome = healthy ? Outcome::healthy : co_await restart(manager, turn);
   if (outcome != Outcome::skipped) manager.power().complete(ticket, id);
   co_return outcome;
 }

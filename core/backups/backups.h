@@ -18,14 +18,14 @@ using Progress = std::function<void(const std::string& phase)>;
 // What to do about a project that runs.
 enum class Running { refused, restarted };
 
-// Writes a stopped project to an empty file. Until then nobody else can change any project. One that runs may
+// Writes a stopped project to an empty file. Until then nobody else can change it. One that runs may
 // be stopped for it, and starts again whatever becomes of the backup.
 Task<> export_project(std::shared_ptr<projects::Manager> manager, std::string project, std::string passphrase,
                       Fd file, Progress progress, Running running = Running::refused);
 
 // For whoever has a turn already, so that nobody starts the project in between.
 Task<> export_project(const projects::Manager::Turn& turn, std::shared_ptr<projects::Manager> manager,
-                      std::string project, std::string passphrase, Fd file, Progress progress);
+                      std::string passphrase, Fd file, Progress progress);
 
 struct RestoreRequest {
   std::optional<std::int64_t> organization_id;

@@ -39,25 +39,25 @@ Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::str
   if (passphrase.size() < 12 || passphrase.size() > 256)
     throw Error("Use a backup passphrase between 12 and 256 bytes");
   progress("waiting_for_project");
-  const auto turn = co_await manager->turn();
+  const auto turn = co_await manager->turn(id);
   const bool restarts = running == Running::restarted &&
                         manager->installation()->registry.get(id).state == projects::State::running;
   if (restarts) {
     progress("stopping");
-    co_await manager->stop(turn, id);
+    co_await manager->stop(turn);
   }
   const auto failure =
-      co_await outcome(export_project(turn, manager, id, std::move(passphrase), std::move(file), progress));
+      co_await outcome(export_project(turn, manager, std::move(passphrase), std::move(file), progress));
   if (restarts) {
     progress("starting");
-    co_await outcome(manager->start(turn, id));  // the project itself says why it doesn't start
+    co_await outcome(manager->start(turn));  // the project itself says why it doesn't start
   }
   if (failure) throw *failure;
 }
 
-Task<> export_project(const Manager::Turn&, std::shared_ptr<Manager> manager, std::string id,
-                      std::string passphrase, Fd file, Progress progress) {
-  const projects::Project project = manager->installation()->registry.get(id);
+Task<> export_project(const Manager::Turn& turn, std::shared_ptr<Manager> manager, std::string passphrase,
+                      Fd file, Progress progress) {
+  const projects::Project project = manager->installation()->registry.get(turn.project());
   const fs::path directory = settled_directory(*manager, project);
   const Fd lock = files::private_file(directory / "postgres.lock");
   if (!files::try_lock(lock)) throw Error("A runtime still owns this database");

@@ -115,13 +115,13 @@ Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn
     files::flush_directory(directory.parent_path());
   });
   progress("verifying_services");
-  co_await manager->start(turn, project.id, Manager::Purpose::trial);
+  co_await manager->start(turn, Manager::Purpose::trial);
   if (!snapshot)
     co_await projects::verify_database_password(*manager->installation(), project.id,
                                                 registry.get(project.id).sql_port, secrets.password,
                                                 std::string(end_sessions));
   progress("finishing_restore");
-  co_await manager->stop(turn, project.id);
+  co_await manager->stop(turn);
   Project proven = registry.get(project.id);
   proven.restoring = false;
   co_await registry.save(proven);
@@ -146,7 +146,6 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
                                   Progress progress) {
   progress("waiting_for_project");
   check(request);
-  const auto turn = co_await manager->turn();
   installation::Registry& registry = manager->installation()->registry;
   const std::int64_t organization =
       registry.organization(request.organization_id.value_or(projects::Organization::default_id)).id;
@@ -163,6 +162,7 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
   });
 
   const Project project = renewed(manifest.project, request);
+  const auto turn = co_await manager->turn(project.id);
   co_await registry.retire(
       {project.credential_ref, project.id});  // found again, should we end before they are in use
   co_await registry.add(project, organization);
@@ -170,7 +170,7 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
       co_await outcome(settle(manager, turn, project, renewed(manifest.secrets, request.database_password),
                               work.path(), request.snapshot, progress));
   if (!failure) co_return manager->get(project.id);
-  if (const auto trouble = co_await outcome(manager->remove(turn, project.id)))
+  if (const auto trouble = co_await outcome(manager->remove(turn)))
     within("Restore failed; cleanup is pending and will retry at startup", [&] { throw *trouble; });
   if (blames_database(*failure))
     within("The backup is damaged or incomplete: its database doesn't work", [&] { throw *failure; });

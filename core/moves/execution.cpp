@@ -76,14 +76,14 @@ Task<> capture(Move& move, fs::path file) {
   co_await move.begin("capturing");
   std::optional<Error> failure;
   try {
-    const auto turn = co_await move.manager->turn();  // nobody starts it in between
+    const auto turn = co_await move.manager->turn(source);  // nobody starts it in between
     move.run.source_was_running =
         move.manager->installation()->registry.get(source).state == records::State::running;
     co_await move.save();
-    co_await move.manager->stop(turn, source);
+    co_await move.manager->stop(turn);
     const fs::path unfinished = move.stage() / "capture.age";  // which goes if we're killed meanwhile
     Fd output = co_await blocking([&] { return files::private_file(unfinished); });
-    co_await backups::export_project(turn, move.manager, source, passphrase, std::move(output),
+    co_await backups::export_project(turn, move.manager, passphrase, std::move(output),
                                      [](const std::string&) {});
     co_await blocking([&] { fs::rename(unfinished, file); });
     move.run.captured_at = unix_seconds();

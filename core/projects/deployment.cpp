@@ -157,7 +157,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
     files::flush(files::private_file(version / "source.json"));
   });
 
-  const auto turn = co_await manager->turn();
+  const auto turn = co_await manager->turn(project);
   co_await check();
   const Tree tree = manager->functions(project);
   const State state = manager->installation()->registry.get(project).state;
@@ -186,8 +186,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
     const auto prove = [manager, project, name = source.name, token] {
       return probe(manager, project, name, token);
     };
-    co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next), prove}, requester,
-                   check);
+    co_await apply(*manager, turn, {tree, Tree::Part::functions, std::move(next), prove}, requester, check);
   };
   if (const auto failure = co_await outcome(activate())) {
     if (const auto trouble = co_await outcome(blocking([&] { tree.recover(); }))) throw *trouble;

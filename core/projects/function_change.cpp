@@ -38,20 +38,21 @@ void expect_version(const Tree& tree, const std::string& name, const std::string
   if ((there ? functions::source_hash(tree.get(name)) : no_function) != hash) throw Error(otherwise);
 }
 
-static Task<> make(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange& change,
-                   bool was_running, const Checkpoint& check) {
-  if (was_running) co_await manager.stop(turn, project);
+static Task<> make(Manager& manager, const Manager::Turn& turn, FunctionChange& change, bool was_running,
+                   const Checkpoint& check) {
+  if (was_running) co_await manager.stop(turn);
   co_await blocking([&] { change.tree.begin(change.part, change.next); });
-  if (was_running || change.prove) co_await manager.start(turn, project);
+  if (was_running || change.prove) co_await manager.start(turn);
   if (change.prove) co_await watched(check, change.prove());
-  if (!was_running && change.prove) co_await manager.stop(turn, project);
+  if (!was_running && change.prove) co_await manager.stop(turn);
   co_await check();
 }
 
-Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange change,
-             Requester requester, Checkpoint check) {
+Task<> apply(Manager& manager, const Manager::Turn& turn, FunctionChange change, Requester requester,
+             Checkpoint check) {
+  const std::string& project = turn.project();
   const bool was_running = manager.installation()->registry.get(project).state == State::running;
-  auto failure = co_await outcome(make(manager, turn, project, change, was_running, check));
+  auto failure = co_await outcome(make(manager, turn, change, was_running, check));
   if (!failure) {
     requester.report("committing");
     failure = co_await outcome(blocking([&] { change.tree.commit(change.part); }));
@@ -63,10 +64,10 @@ Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, F
     co_return;
   }
   requester.report("rolling_back");
-  co_await outcome(manager.stop(turn, project));  // it has ended, and what went wrong is known
+  co_await outcome(manager.stop(turn));  // it has ended, and what went wrong is known
   const auto trouble = co_await outcome(blocking([&] { change.tree.recover(); }));
   if (was_running)  // the rest of the project needs no functions, and the next start tries again to undo this
-    if (const auto refusal = co_await outcome(manager.start(turn, project))) throw *refusal;
+    if (const auto refusal = co_await outcome(manager.start(turn))) throw *refusal;
   if (trouble) throw *trouble;
   throw *failure;
 }

@@ -13,8 +13,8 @@ struct FunctionChange {
 };
 
 // Either the change holds when this returns, or it throws and all is as it was.
-Task<> apply(Manager& manager, const Manager::Turn& turn, std::string project, FunctionChange change,
-             Requester requester, Checkpoint check);
+Task<> apply(Manager& manager, const Manager::Turn& turn, FunctionChange change, Requester requester,
+             Checkpoint check);
 
 // Refuses more functions than may run at a time, in all projects together: `count` in this one.
 void require_capacity(const gateway::Routes& routes, const std::string& hostname, size_t count);

@@ -11,7 +11,7 @@ using functions::Settings, functions::Tree;
 Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, std::string name,
                        std::string expected, Requester requester) {
   const Checkpoint check = while_open(manager, requester.check);
-  const auto turn = co_await manager->turn();
+  const auto turn = co_await manager->turn(project);
   co_await check();
   const Tree tree = manager->functions(project);
   Json next = co_await blocking([&] {
@@ -21,21 +21,20 @@ Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, st
     manifest.erase(name);
     return manifest;
   });
-  co_await apply(*manager, turn, project, {tree, Tree::Part::functions, std::move(next)}, requester, check);
+  co_await apply(*manager, turn, {tree, Tree::Part::functions, std::move(next)}, requester, check);
 }
 
 Task<Settings> save_function_settings(std::shared_ptr<Manager> manager, std::string project, bool enabled,
                                       std::uint64_t revision, Requester requester) {
   const Checkpoint check = while_open(manager, requester.check);
-  const auto turn = co_await manager->turn();
+  const auto turn = co_await manager->turn(project);
   co_await check();
   const Tree tree = manager->functions(project);
   if (tree.settings().revision != revision) throw Error("Function settings changed; reload before saving");
   if (enabled && !(manager->can_run_functions() && manager->addon().ready()))
     throw Error("addon_required: install the Edge Functions runtime first");
   const Settings next = {enabled, revision + 1, manager->addon().artifact()};
-  co_await apply(*manager, turn, project, {tree, Tree::Part::settings, record::to_json(next)}, requester,
-                 check);
+  co_await apply(*manager, turn, {tree, Tree::Part::settings, record::to_json(next)}, requester, check);
   co_return next;
 }
 
@@ -43,7 +42,7 @@ Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string projec
                             std::optional<std::string> value, std::uint64_t revision, Requester requester) {
   const Checkpoint check = while_open(manager, requester.check);
   records::validate_function_secret(name, value.value_or("delete"));
-  const auto turn = co_await manager->turn();
+  const auto turn = co_await manager->turn(project);
   co_await check();
   const auto known = co_await blocking([&] {
     return manager->installation()
@@ -57,7 +56,7 @@ Task<> save_function_secret(std::shared_ptr<Manager> manager, std::string projec
     update.function_secrets.emplace()[name] = *value;
   else
     update.function_secrets_remove = {name};
-  co_await manager->update(turn, project, std::move(update));
+  co_await manager->update(turn, std::move(update));
 }
 
 }  // namespace kivo::projects

@@ -73,10 +73,15 @@ void remove_project_directory(const fs::path& directory) {
 
 // -------------------------------------------------------------------------------------------- Turns
 
-Task<Manager::Turn> Manager::turn() {
-  Turn turn(co_await lifecycle_lock_.write());
+Task<Manager::Turn> Manager::turn(std::string project) {
+  Turn turn(std::move(project), co_await lifecycle_lock_.write());
   if (closing()) throw shutting_down();
   co_return turn;
+}
+
+Task<std::pair<Manager::Turn, Manager::Turn>> Manager::turns(std::string one, std::string other) {
+  const Turn turn = co_await this->turn(std::move(one));
+  co_return std::pair(turn, Turn(std::move(other), turn.guard_));
 }
 
 Task<Manager::Reading> Manager::read(std::string project) {
@@ -88,33 +93,29 @@ Task<Manager::Reading> Manager::read(std::string project) {
 // ----------------------------------------------------------------------------------------- Creating
 
 Task<ProjectView> Manager::create(CreateProject request) {
-  described_by(request);  // a mistake is told at once
-  const auto turn = co_await this->turn();
-  co_return co_await create(turn, std::move(request));
+  const Turn turn = co_await add(request, false);
+  if (request.start) co_await start(turn);
+  co_return get(turn.project());
 }
 
-Task<ProjectView> Manager::create(const Turn& turn, CreateProject request) {
-  const std::string id = co_await add(request, false);
-  if (request.start) co_await start(turn, id);
-  co_return get(id);
-}
-
-Task<std::string> Manager::create_temporary(const Turn& turn, CreateProject request) {
-  const std::string id = co_await add(request, true);
-  if (const auto failure = co_await outcome(start(turn, id))) {
-    co_await outcome(remove(turn, id));
+Task<std::string> Manager::create_temporary(CreateProject request) {
+  const Turn turn = co_await add(request, true);
+  if (const auto failure = co_await outcome(start(turn))) {
+    co_await outcome(remove(turn));
     throw *failure;
   }
-  co_return id;
+  co_return turn.project();
 }
 
-Task<> Manager::keep_temporary(const Turn&, std::string id) {
+Task<> Manager::keep_temporary(std::string id) {
+  const auto turn = co_await this->turn(id);
   Project project = registry_.get(id);
   project.restoring = false;
   co_await registry_.save(project);
 }
 
-Task<std::string> Manager::add(const CreateProject& request, bool temporary) {
+// A new project comes with its turn.
+Task<Manager::Turn> Manager::add(const CreateProject& request, bool temporary) {
   Project project = described_by(request);
   project.restoring = temporary;
   const std::int64_t organization =
@@ -122,8 +123,9 @@ Task<std::string> Manager::add(const CreateProject& request, bool temporary) {
   secrets::Secrets secrets = secrets::make_secrets(records::validate_password(request.database_password));
   records::apply(request.auth, project.auth, secrets);
   project.public_api_url = records::validate_public_api(request.public_api_url.value_or(""));
-  refuse_taken_public_url(project);
   project.id = records::new_id();
+  Turn turn = co_await this->turn(project.id);
+  refuse_taken_public_url(project);
   project.hostname = records::hostname_of(project.id);
   project.credential_ref = records::new_id();
   project.created_at = unix_seconds();
@@ -142,7 +144,7 @@ Task<std::string> Manager::add(const CreateProject& request, bool temporary) {
   }
   put_route(project);
   co_await registry_.set_state(project.id, State::stopped);
-  co_return project.id;
+  co_return turn;
 }
 
 void Manager::refuse_taken_public_url(const Project& project) const {
@@ -160,14 +162,15 @@ void Manager::put_route(const Project& project) {
 // ----------------------------------------------------------------------------------------- Starting
 
 Task<ProjectView> Manager::start(std::string project) {
-  const auto turn = co_await this->turn();
+  const auto turn = co_await this->turn(project);
   if (settled(project).state != State::deleting) co_await take_pending_settings(project);
   if (!runtimes_.find(project)) co_await blocking([&] { recover_functions(project); });
-  co_await start(turn, project);
+  co_await start(turn);
   co_return get(project);
 }
 
-Task<> Manager::start(const Turn&, std::string id, Purpose purpose) {
+Task<> Manager::start(const Turn& turn, Purpose purpose) {
+  const std::string& id = turn.project();
   const Project project = registry_.get(id);
   if (project.state == State::deleting)
     throw Error("Project deletion is pending; retry deleting the project");
@@ -252,13 +255,14 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
 // ----------------------------------------------------------------------------------------- Stopping
 
 Task<ProjectView> Manager::stop(std::string project) {
-  const auto turn = co_await this->turn();
+  const auto turn = co_await this->turn(project);
   settled(project);
-  co_await stop(turn, project);
+  co_await stop(turn);
   co_return get(project);
 }
 
-Task<> Manager::stop(const Turn&, std::string id) {
+Task<> Manager::stop(const Turn& turn) {
+  const std::string& id = turn.project();
   const State before = registry_.get(id).state;
   const bool kept = before == State::updating || before == State::deleting;
   power_->forget(id);
@@ -276,14 +280,15 @@ Task<> Manager::stop(const Turn&, std::string id) {
 // ----------------------------------------------------------------------------------------- Removing
 
 Task<> Manager::remove(std::string project) {
-  const auto turn = co_await this->turn();
-  co_await remove(turn, std::move(project));
+  const auto turn = co_await this->turn(std::move(project));
+  co_await remove(turn);
 }
 
-Task<> Manager::remove(const Turn& turn, std::string id) {
+Task<> Manager::remove(const Turn& turn) {
+  const std::string& id = turn.project();
   const Project project = registry_.get(id);
   co_await registry_.set_state(id, State::deleting);
-  co_await outcome(stop(turn, id));  // it has ended, and what it left behind goes now
+  co_await outcome(stop(turn));  // it has ended, and what it left behind goes now
   const fs::path directory = registry_.project_directory(id);
   if (const auto failure = co_await outcome(blocking([&] { remove_project_directory(directory); }))) {
     co_await registry_.set_state(id, State::deleting, failure->message());

@@ -62,8 +62,7 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
     return std::make_unique<functions::Addon>(functions::Addon::Options{
         data, options.function_runtime, installation->runtime.path, installation->telemetry});
   });
-  const auto turn = co_await manager->turn();
-  for (const Project& project : manager->registry_.list()) co_await manager->recover(turn, project);
+  for (const Project& project : manager->registry_.list()) co_await manager->recover(project);
   co_await manager->collect_retired();
   co_await blocking([data] {
     std::error_code next_time;
@@ -99,13 +98,14 @@ Task<> Manager::open_gateway(Loops& loops, std::optional<std::uint16_t> wanted) 
 }
 
 // A project that can't be brought in order keeps its trouble to itself.
-Task<> Manager::recover(const Turn& turn, Project project) {
+Task<> Manager::recover(Project project) {
+  const auto turn = co_await this->turn(project.id);
   const bool unwanted = project.state == State::deleting || project.restoring;
   // Its runtime may still be ending, and nobody else removes a temporary project.
   if (unwanted)
     co_await outcome(supervision::wait_for_earlier_runtime(
         registry_.project_directory(project.id), project.restoring ? supervision::longest_shutdown : 3s));
-  const auto trouble = co_await outcome(unwanted ? remove(turn, project.id) : settle(project));
+  const auto trouble = co_await outcome(unwanted ? remove(turn) : settle(project));
   if (trouble)
     co_await installation_->note_state(project.id, unwanted ? State::deleting : State::error,
                                        trouble->message());
@@ -138,8 +138,8 @@ Task<> Manager::shutdown() {
   closing_.raise();
   power_->cancel();
   co_await addon_->shutdown();
-  const Turn turn(co_await lifecycle_lock_.write());
-  const auto failure = co_await outcome(stop_all(turn));
+  const auto everything = co_await lifecycle_lock_.write();
+  const auto failure = co_await outcome(stop_all(everything));
   co_await runtimes_.close();
   co_await gateway_->stop(5s);
   co_await installation_->clerks->stop();
@@ -147,16 +147,16 @@ Task<> Manager::shutdown() {
 }
 
 // All at the same time, since each may take half a minute.
-Task<> Manager::stop_all(const Turn& turn) {
+Task<> Manager::stop_all(const ReadWriteLock::Guard& everything) {
   const auto projects = registry_.list();
   const auto failures = std::make_shared<std::vector<std::optional<Error>>>(projects.size());
-  const auto note = [](auto failures, size_t index, Task<> stop) -> Task<> {
-    (*failures)[index] = co_await outcome(std::move(stop));
+  const auto end = [](Manager& manager, Turn turn, auto failures, size_t index) -> Task<> {
+    (*failures)[index] = co_await outcome(manager.stop(turn));
   };
   Tasks stops;
   for (size_t i = 0; i < projects.size(); i++)
     stops.start(co_await boost::asio::this_coro::executor, "stopping project " + projects[i].id,
-                note(failures, i, stop(turn, projects[i].id)));
+                end(*this, Turn(projects[i].id, everything), failures, i));
   co_await stops.join();
 
   std::string message;
@@ -273,25 +273,21 @@ Task<ConnectionDetails> Manager::connection_details(Project project, std::string
 
 Task<Organization> Manager::create_organization(std::string name) {
   const auto organizations = co_await organizations_lock_.write();
-  const auto turn = co_await this->turn();
   co_return co_await registry_.create_organization(name);
 }
 
 Task<Organization> Manager::rename_organization(std::string slug, std::string name) {
   const auto organizations = co_await organizations_lock_.write();
-  const auto turn = co_await this->turn();
   co_return co_await registry_.rename_organization(slug, name);
 }
 
 Task<> Manager::delete_organization(std::string slug) {
   const auto organizations = co_await organizations_lock_.write();
-  const auto turn = co_await this->turn();
   co_await registry_.delete_organization(slug);
 }
 
 Task<ProjectView> Manager::transfer_project(std::string project, std::string slug) {
   const auto organizations = co_await organizations_lock_.write();
-  const auto turn = co_await this->turn();
   settled(project);
   co_await registry_.transfer_project(project, slug);
   co_return get(project);

@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "common/async/lock.h"
@@ -85,33 +86,40 @@ class Manager {
   Task<> delete_organization(std::string slug);
   Task<ProjectView> transfer_project(std::string project, std::string slug);
 
-  // Whoever has several steps to do takes a turn, and then uses the operations that ask for it:
+  // Whoever has several steps to do with a project takes its turn, and then uses the operations that ask for
+  // it:
   //
-  //   auto turn = co_await manager->turn();
-  //   co_await manager->stop(turn, id);
+  //   const auto turn = co_await manager->turn(id);
+  //   co_await manager->stop(turn);
   //   ...
-  //   co_await manager->start(turn, id);
+  //   co_await manager->start(turn);
   class Turn {
+   public:
+    const std::string& project() const { return project_; }
+
+   private:
     friend class Manager;
-    explicit Turn(ReadWriteLock::Guard guard) : guard_(std::move(guard)) {}
+    Turn(std::string project, ReadWriteLock::Guard guard)
+        : project_(std::move(project)), guard_(std::move(guard)) {}
+    std::string project_;
     ReadWriteLock::Guard guard_;
   };
-  Task<Turn> turn();
-  Task<ProjectView> create(const Turn& turn, CreateProject request);
-  Task<ProjectView> update(const Turn& turn, std::string project, UpdateProject request);
+  Task<Turn> turn(std::string project);
+  Task<std::pair<Turn, Turn>> turns(std::string one, std::string other);  // for work with both
+  Task<ProjectView> update(const Turn& turn, UpdateProject request);
 
   // A running project for work that needs one. It is removed at the next start of the
   // application, unless it is kept or removed before.
-  Task<std::string> create_temporary(const Turn& turn, CreateProject request);
-  Task<> keep_temporary(const Turn& turn, std::string project);
+  Task<std::string> create_temporary(CreateProject request);
+  Task<> keep_temporary(std::string project);
 
   // A database on trial is one that the project's own may still take the place of. A project that only has to
   // show that it works runs without its functions, as others may have all their places. A branch gives those
   // of its functions up to its parent's.
   enum class Purpose { service, without_functions, database_trial, trial };
-  Task<> start(const Turn& turn, std::string project, Purpose purpose = Purpose::service);
-  Task<> stop(const Turn& turn, std::string project);
-  Task<> remove(const Turn& turn, std::string project);
+  Task<> start(const Turn& turn, Purpose purpose = Purpose::service);
+  Task<> stop(const Turn& turn);
+  Task<> remove(const Turn& turn);
 
   // A project that nobody changes while this is held.
   struct Reading {
@@ -137,11 +145,11 @@ class Manager {
  private:
   explicit Manager(std::shared_ptr<Installation> installation);
   Task<> open_gateway(Loops& loops, std::optional<std::uint16_t> port);
-  Task<std::string> add(const CreateProject& request, bool temporary);
-  Task<> recover(const Turn& turn, Project project);
+  Task<Turn> add(const CreateProject& request, bool temporary);
+  Task<> recover(Project project);
   Task<> settle(Project project);
   Task<bool> take_pending_settings(std::string project);
-  Task<> stop_all(const Turn& turn);
+  Task<> stop_all(const ReadWriteLock::Guard& everything);
   Task<> collect_retired(std::optional<std::string> project = {});
 
   Project settled(const std::string& project) const;  // refuses one that is being restored
@@ -166,7 +174,7 @@ class Manager {
                const std::string& token, const FunctionPlan& functions);
   Task<> apply_through_runtime(const Turn& turn, Project previous, Project next);
   Task<> restart_with(const Turn& turn, Project next, bool stays);
-  Task<> replace_lost_secrets(const Turn& turn, std::string project, std::string password);
+  Task<> replace_lost_secrets(const Turn& turn, std::string password);
   Task<> restore_settings(const Turn& turn, Project previous, Project failed, bool was_running);
 
   const std::shared_ptr<Installation> installation_;

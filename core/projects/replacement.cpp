@@ -41,18 +41,18 @@ void finish(const Places& target) {
 bool is_settled(State state) { return state == State::running || state == State::stopped; }
 
 // The new database knows another password: the start sets the project's own.
-Task<> try_database(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn,
-                    const std::string& target, const std::string& source) {
-  co_await manager->stop(turn, target);
-  co_await manager->stop(turn, source);
+Task<> try_database(const std::shared_ptr<Manager>& manager, const Manager::Turn& target,
+                    const Manager::Turn& source) {
+  co_await manager->stop(target);
+  co_await manager->stop(source);
   co_await blocking([&] {
-    const Places places{manager->installation()->registry.project_directory(target)};
-    const fs::path next = manager->installation()->registry.project_directory(source) / "postgres";
+    const Places places{manager->installation()->registry.project_directory(target.project())};
+    const fs::path next = manager->installation()->registry.project_directory(source.project()) / "postgres";
     recover_database(places.directory);
     if (!fs::is_directory(next)) throw Error("Invalid database replacement state");
     swap(places, next);
   });
-  co_await manager->start(turn, target, Manager::Purpose::database_trial);
+  co_await manager->start(target, Manager::Purpose::database_trial);
 }
 
 }  // namespace
@@ -73,21 +73,21 @@ void recover_database(const fs::path& directory) {
 
 Task<> replace_database(std::shared_ptr<Manager> manager, std::string target, std::string source) {
   if (target == source) throw Error("Cannot replace a database with itself");
-  const auto turn = co_await manager->turn();
+  const auto [turn, source_turn] = co_await manager->turns(target, source);
   const State before = manager->installation()->registry.get(target).state;
   if (!is_settled(before) || !is_settled(manager->installation()->registry.get(source).state))
     throw Error("Projects must be stable before database replacement");
   const Places places{manager->installation()->registry.project_directory(target)};
-  if (const auto failure = co_await outcome(try_database(manager, turn, target, source))) {
-    co_await outcome(manager->stop(turn, target));
+  if (const auto failure = co_await outcome(try_database(manager, turn, source_turn))) {
+    co_await outcome(manager->stop(turn));
     co_await blocking([&] { recover_database(places.directory); });
     if (before == State::running)
-      if (const auto worse = co_await outcome(manager->start(turn, target)))
+      if (const auto worse = co_await outcome(manager->start(turn)))
         within("Could not restart the original database after replacement failed", [&] { throw *worse; });
     within("Database replacement failed; previous database restored", [&] { throw *failure; });
   }
   co_await blocking([&] { finish(places); });
-  if (before == State::stopped) co_await manager->stop(turn, target);
+  if (before == State::stopped) co_await manager->stop(turn);
 }
 
 }  // namespace kivo::projects

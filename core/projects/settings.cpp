@@ -35,14 +35,15 @@ void refuse_outdated(const UpdateProject& request, const Project& project) {
 }  // namespace
 
 Task<ProjectView> Manager::update(std::string project, UpdateProject request) {
-  const auto turn = co_await this->turn();
-  co_return co_await update(turn, std::move(project), std::move(request));
+  const auto turn = co_await this->turn(std::move(project));
+  co_return co_await update(turn, std::move(request));
 }
 
-Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProject request) {
+Task<ProjectView> Manager::update(const Turn& turn, UpdateProject request) {
+  const std::string& id = turn.project();
   refuse_outdated(request, settled(id));
   if (request.replace_lost_secrets.value_or(false))
-    co_await replace_lost_secrets(turn, id, std::exchange(request.database_password, {}).value_or(""));
+    co_await replace_lost_secrets(turn, std::exchange(request.database_password, {}).value_or(""));
   if (registry_.pending(id)) throw Error("Start the project to finish its interrupted settings update first");
   const Project project = settled(id);
   Project next = project;
@@ -80,7 +81,8 @@ Task<ProjectView> Manager::update(const Turn& turn, std::string id, UpdateProjec
 }
 
 // The next start tells the database its new password. What only the lost secrets knew is switched off.
-Task<> Manager::replace_lost_secrets(const Turn&, std::string id, std::string password) {
+Task<> Manager::replace_lost_secrets(const Turn& turn, std::string password) {
+  const std::string& id = turn.project();
   secrets::SecretStore& store = *installation_->secrets;
   const secrets::Secrets secrets = secrets::make_secrets(records::validate_password(password));
   if (runtimes_.find(id)) throw Error("Stop the project first");
@@ -126,22 +128,22 @@ Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Projec
 
 Task<> Manager::restart_with(const Turn& turn, Project next, bool stays) {
   co_await registry_.set_state(next.id, State::updating);
-  co_await stop(turn, next.id);
+  co_await stop(turn);
   co_await registry_.save(next);
-  co_await start(turn, next.id, stays ? Purpose::service : Purpose::trial);
-  if (!stays) co_await stop(turn, next.id);
+  co_await start(turn, stays ? Purpose::service : Purpose::trial);
+  if (!stays) co_await stop(turn);
 }
 
 Task<> Manager::restore_settings(const Turn& turn, Project previous, Project failed, bool was_running) {
-  const std::string id = previous.id;
-  co_await outcome(stop(turn, id));  // it has ended, if not in order
+  const std::string& id = turn.project();
+  co_await outcome(stop(turn));  // it has ended, if not in order
   co_await registry_.save(previous);
   co_await registry_.journal({failed, previous});
-  if (co_await outcome(start(turn, id, was_running ? Purpose::service : Purpose::trial)))
+  if (co_await outcome(start(turn, was_running ? Purpose::service : Purpose::trial)))
     co_await registry_.set_state(id, State::error,
                                  "Settings update failed; start the project to finish recovery");
   else if (!was_running)
-    co_await outcome(stop(turn, id));  // the project tells how it went
+    co_await outcome(stop(turn));  // the project tells how it went
 }
 
 }  // namespace kivo::projects

@@ -198,12 +198,12 @@ Task<Response> answer_secret_request(App& app, Request& request) {
   const mcp::SecretRequest asked = co_await blocking(open_request);
   records::validate_function_secret(asked.name, input.value);
 
-  const auto turn = co_await app.manager->turn();
+  const auto turn = co_await app.manager->turn(asked.project);
   if (!app.auth.csrf(session)) throw Error("administration_session_expired");
   co_await blocking(open_request);
   records::UpdateProject update;
   update.function_secrets.emplace()[asked.name] = input.value;
-  co_await app.manager->update(turn, asked.project, std::move(update));
+  co_await app.manager->update(turn, std::move(update));
   co_await blocking([&] { services.secret_requests.complete(id); });
   co_return answer({{"stored", true}});
 }

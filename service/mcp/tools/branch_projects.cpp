@@ -71,15 +71,12 @@ Task<> BranchProjects::apply(std::string project, Json migrations, std::optional
 Task<std::string> BranchProjects::create(std::string parent, std::string name, Json history) const {
   projects::Manager& manager = *services_.manager;
   const std::int64_t organization = manager.get(parent).organization_id;
-  std::string project;
-  {
-    const auto turn = co_await manager.turn();
-    project = co_await manager.create_temporary(turn, {.organization_id = organization,
-                                                       .public_api_url = {},
-                                                       .auth = {},
-                                                       .name = std::move(name),
-                                                       .database_password = secrets::random_secret()});
-  }
+  const std::string project =
+      co_await manager.create_temporary({.organization_id = organization,
+                                         .public_api_url = {},
+                                         .auth = {},
+                                         .name = std::move(name),
+                                         .database_password = secrets::random_secret()});
   const auto failure = co_await outcome(apply(project, std::move(history)));
   if (!failure) co_return project;
   co_await outcome(remove(project));
@@ -106,10 +103,9 @@ Task<Json> BranchProjects::functions(std::string project) const {
 
 Task<> BranchProjects::restart(std::string project, bool with_functions) const {
   using Purpose = projects::Manager::Purpose;
-  const auto turn = co_await services_.manager->turn();
-  co_await services_.manager->stop(turn, project);
-  co_await services_.manager->start(turn, project,
-                                    with_functions ? Purpose::service : Purpose::without_functions);
+  const auto turn = co_await services_.manager->turn(std::move(project));
+  co_await services_.manager->stop(turn);
+  co_await services_.manager->start(turn, with_functions ? Purpose::service : Purpose::without_functions);
 }
 
 Task<> BranchProjects::copy_functions(Copy copy) const {

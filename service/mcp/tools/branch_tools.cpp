@@ -115,10 +115,7 @@ Task<Json> create_branch(Call& call) {
                  {"updated_at", now}},
                 history};
   co_await blocking([&] { branches.save(branch); });
-  {
-    const auto turn = co_await call.services.manager->turn();
-    co_await call.services.manager->keep_temporary(turn, id);
-  }
+  co_await call.services.manager->keep_temporary(id);
   const bool off = co_await blocking(
       [&] { return !functions.empty() && !call.services.manager->functions(parent).settings().enabled; });
   if (off) co_return branch.document;  // it gets none, as its parent has none that run

@@ -24,7 +24,7 @@ Task<Json> update_storage_config(Call& call) {
   const auto settings = record::from_json<StorageSettings>(call.arguments.at("config"));
   records::validate_storage_settings(settings);
 
-  const auto turn = co_await manager.turn();
+  const auto turn = co_await manager.turn(call.project);
   const State state = manager.installation()->registry.get(call.project).state;
   const bool is_settled =
       state == State::running || state == State::stopped || state == State::error;  // perhaps due to these
@@ -37,14 +37,14 @@ Task<Json> update_storage_config(Call& call) {
     return blocking([&] { records::write_storage_settings(directory, settings); });
   };
 
-  if (state == State::running) co_await manager.stop(turn, call.project);
+  if (state == State::running) co_await manager.stop(turn);
   auto failure = co_await outcome(write(settings));
   if (state == State::running) {
-    const auto trouble = co_await outcome(manager.start(turn, call.project));
+    const auto trouble = co_await outcome(manager.start(turn));
     if (trouble && !failure) {
       failure = trouble;
       co_await write(before);
-      co_await outcome(manager.start(turn, call.project));
+      co_await outcome(manager.start(turn));
     }
   }
   if (failure) throw *failure;
