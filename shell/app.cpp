@@ -5,6 +5,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/async/permits.h"
 #include "common/error.h"
 #include "common/print.h"
 #include "common/version.h"
@@ -49,7 +50,10 @@ Task<> App::initialise(bool background, bool desktop) {
   }
   watch_sleep();
   if (!background) open_administration();  // whose address is the last thing printed
-  platform::post([this] { run("automatic start", start_projects()); });
+  platform::post([this] {
+    run("automatic start", start_projects());
+    run("tray", keep_tray_current());
+  });
 }
 
 Task<> App::open_core(Settings settings) {
@@ -106,18 +110,31 @@ void App::watch_sleep() {
   });
 }
 
+static Task<> start_project(std::shared_ptr<projects::Manager> manager, std::string project,
+                            Permits::Permit) {
+  try {
+    co_await manager->start(std::move(project));
+  } catch (const std::exception&) {  // the project keeps the reason
+  }
+}
+
+// Three at a time, as each needs the processors to start. Those that take long don't hold up the others.
 Task<> App::start_projects() {
+  Tasks starts;
   try {
     const auto manager = current_manager();
+    Permits places(3);
     for (const auto& project : co_await blocking([&] { return manager->list(); })) {
       if (!project.auto_start || quitting_.raised()) continue;
-      const auto turn = co_await manager->turn(project.id);
-      co_await outcome(manager->start(turn));  // the project keeps the reason if it fails
+      std::optional<Permits::Permit> place;
+      co_await outcome(at_most(10s, store(places.take(), place)));
+      starts.start(loops_.next(), "start of project " + project.id,
+                   start_project(manager, project.id, place.value_or(nullptr)));
     }
   } catch (const std::exception& error) {
     if (!quitting_.raised()) print_line("Projects could not be started: " + std::string(error.what()));
   }
-  co_await keep_tray_current();
+  co_await starts.join();
 }
 
 Task<> App::keep_tray_current() {

@@ -1,6 +1,9 @@
 #include "shell/recovery.h"
 
+#include <boost/asio/this_coro.hpp>
+
 #include "common/async/blocking.h"
+#include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 #include "common/http/client.h"
@@ -79,19 +82,32 @@ Task<Outcome> recover(Manager& manager, const Ticket& ticket, const std::string&
   co_return outcome;
 }
 
+struct Recovery {
+  std::shared_ptr<Manager> manager;
+  Ticket ticket;
+  std::map<std::string, Outcome> outcomes = {};  // each written by the task of its project
+};
+
+Task<> note(std::shared_ptr<Recovery> recovery, std::string id) {
+  try {
+    recovery->outcomes.at(id) = co_await recover(*recovery->manager, recovery->ticket, id);
+  } catch (const Error&) {  // the application ends
+  }
+}
+
 }  // namespace
 
 Task<> recover_after_wake(std::shared_ptr<Manager> manager, Ticket ticket) {
   co_await sleep_for(3s);  // the network and the runtimes wake, too
+  const auto recovery = std::make_shared<Recovery>(Recovery{manager, std::move(ticket)});
+  for (const auto& [id, start] : recovery->ticket.running) recovery->outcomes[id] = Outcome::skipped;
+  Tasks recoveries;
+  for (const auto& [id, outcome] : recovery->outcomes)
+    recoveries.start(co_await boost::asio::this_coro::executor, "wake recovery of project " + id,
+                     note(recovery, id));
+  co_await recoveries.join();
   std::map<Outcome, int> counts;
-  for (const auto& [id, start] : ticket.running) {
-    Outcome outcome = Outcome::skipped;
-    try {
-      outcome = co_await recover(*manager, ticket, id);
-    } catch (const Error&) {  // the application ends
-    }
-    ++counts[outcome];
-  }
+  for (const auto& [id, outcome] : recovery->outcomes) ++counts[outcome];
   auto count = [&](const char* name, Outcome outcome) {
     return std::string(name) + ": " + std::to_string(counts[outcome]);
   };

@@ -95,6 +95,22 @@ Task<ReadWriteLock::Guard> ReadWriteLock::write() { return State::acquire(state_
 ReadWriteLock::Guard ReadWriteLock::try_read() { return state_->try_acquire(false); }
 ReadWriteLock::Guard ReadWriteLock::try_write() { return state_->try_acquire(true); }
 
+std::shared_ptr<ReadWriteLock::State> NamedLocks::find(const std::string& name) {
+  Lock lock(mutex_);
+  std::erase_if(locks_, [](const auto& entry) { return entry.second.expired(); });
+  auto& known = locks_[name];
+  auto state = known.lock();
+  if (!state) known = state = std::make_shared<ReadWriteLock::State>();
+  return state;
+}
+
+Task<ReadWriteLock::Guard> NamedLocks::read(const std::string& name) {
+  return ReadWriteLock::State::acquire(find(name), false);
+}
+Task<ReadWriteLock::Guard> NamedLocks::write(const std::string& name) {
+  return ReadWriteLock::State::acquire(find(name), true);
+}
+
 Task<> Condition::wait(Lock& lock) {
   auto waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
   waiters_.push_back(waiter);

@@ -1,7 +1,9 @@
 // Locks that a task may hold while it waits for something else.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "common/async/task.h"
@@ -38,8 +40,22 @@ class ReadWriteLock {
   Guard try_write();
 
  private:
+  friend class NamedLocks;
   struct State;
   std::shared_ptr<State> state_;
+};
+
+// Such a lock for each name, as long as anybody uses it.
+class NamedLocks {
+ public:
+  Task<ReadWriteLock::Guard> read(const std::string& name);
+  Task<ReadWriteLock::Guard> write(const std::string& name);
+
+ private:
+  std::shared_ptr<ReadWriteLock::State> find(const std::string& name);
+
+  Mutex mutex_;
+  std::map<std::string, std::weak_ptr<ReadWriteLock::State>> locks_ GUARDED_BY(mutex_);
 };
 
 // A condition variable for tasks, used with an ordinary mutex that guards the condition:

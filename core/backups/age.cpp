@@ -8,6 +8,7 @@
 
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/mutex.h"
 
 namespace kivo::backups {
 namespace {
@@ -23,6 +24,8 @@ std::string derive(const std::string& key, const std::string& salt, const std::s
 }
 
 std::string stretch(const std::string& passphrase, const std::string& salt, int factor) {
+  static Mutex one_at_a_time;  // each takes up to 268 MB for a second
+  Lock lock(one_at_a_time);
   const std::string full = "age-encryption.org/v1/scrypt" + salt;
   std::string key(32, '\0');
   const std::uint64_t rounds = std::uint64_t(1) << factor;

@@ -116,7 +116,7 @@ Task<> prepare(Manager& manager, std::string project, Source source, fs::path ro
                Checkpoint check) {
   co_await blocking([&] { lay_out(source, version); });
   std::optional<Permits::Permit> taken;
-  co_await watched(check, store(manager.preparations().take(), taken));
+  co_await watched(check, store(manager.preparations().take(project), taken));
   const auto lease = co_await blocking([&] { return manager.addon().lease(); });
   const auto connections = co_await manager.internal_connections(project);
   co_await functions::prepare(
@@ -171,8 +171,10 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
     if (!manifest.contains(source.name) && manifest.size() >= functions::most_functions)
       throw Error("Project function limit reached");
     Json& entry = manifest[source.name];
-    require_capacity(manager->routes(), records::hostname_of(project),
-                     tree.served().functions.size() + entry.is_null());
+    if (!manager->claims().functions(project, tree.served().functions.size() + entry.is_null()))
+      throw Error(
+          "functions_capacity: at most four functions across running projects; stop another project or "
+          "remove a function");
     entry = entry_of(source, entry, generation, token);
     entry["digest"] = functions::digest_of(version);
     return manifest;

@@ -19,19 +19,6 @@ Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check) {
   };
 }
 
-void require_capacity(const gateway::Routes& routes, const std::string& hostname, size_t count) {
-  constexpr size_t most_running = 4;
-  const auto own = routes.find(hostname);
-  size_t running = count;
-  for (const auto& route : routes.all())
-    if (route != own && route->runtime && route->functions_ready)
-      running += route->functions.size() - route->function_troubles.size();
-  if (count > 0 && running > most_running)
-    throw Error(
-        "functions_capacity: at most four functions across running projects; stop another project or remove "
-        "a function");
-}
-
 void expect_version(const Tree& tree, const std::string& name, const std::string& hash,
                     const char* otherwise) {
   const bool there = tree.settled_manifest().contains(name);

@@ -16,9 +16,6 @@ struct FunctionChange {
 Task<> apply(Manager& manager, const Manager::Turn& turn, FunctionChange change, Requester requester,
              Checkpoint check);
 
-// Refuses more functions than may run at a time, in all projects together: `count` in this one.
-void require_capacity(const gateway::Routes& routes, const std::string& hostname, size_t count);
-
 // Refuses what the client no longer wants or may, and everything once the application closes.
 Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check);
 

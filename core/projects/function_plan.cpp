@@ -41,8 +41,7 @@ void Manager::recover_functions(const std::string& project) {
   }
 }
 
-// Whatever is wrong with functions, the rest of the project runs. But where more would run than may, whoever
-// starts the project has to choose.
+// Whatever is wrong with functions, and where more would run than may, the rest of the project runs.
 Manager::FunctionPlan Manager::plan_functions(const Project& project, Purpose purpose) {
   FunctionPlan plan;
   try {
@@ -55,10 +54,10 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project, Purpose pu
     return {};
   }
   for (const auto& [name, trouble] : plan.served.troubles) log_function(project.id, name, trouble);
-  if (purpose == Purpose::without_functions)
+  const bool wanted = purpose != Purpose::without_functions;
+  if (!claims_->functions(project.id, wanted ? plan.served.functions.size() : 0) || !wanted)
     for (const auto& function : std::exchange(plan.served.functions, {}))
       plan.served.troubles[function.name] = resting;
-  require_capacity(*routes_, project.hostname, plan.served.functions.size());
   plan.launch.functions = plan.served.functions;
   plan.launch.versions = plan.served.versions;
   plan.launch.addon = addon_->folder();

@@ -39,26 +39,6 @@ void require_database(const Project& project, const fs::path& directory) {
                 "; connect its disk or put its folder back, then start the project again");
 }
 
-bool is_free(std::uint16_t port) {
-  try {
-    http::Listener trial({"127.0.0.1", port});
-    return true;
-  } catch (const Error&) {
-    return false;
-  }
-}
-
-// A project keeps its port, unless another program has taken that. So it is none of those which the system
-// lends to whoever asks, and none of another project, which may not run just now.
-std::uint16_t database_port(const Project& project, const std::vector<Project>& all) {
-  const auto is_nobodys = [&](std::uint16_t port) {
-    return std::ranges::none_of(
-        all, [&](const Project& other) { return other.id != project.id && other.sql_port == port; });
-  };
-  const std::uint16_t own = project.sql_port;
-  return own != 0 && is_nobodys(own) && is_free(own) ? own : http::lasting_port(is_nobodys);
-}
-
 void remove_project_directory(const fs::path& directory) {
   Fd lock;
   if (fs::is_directory(fs::symlink_status(directory))) {
@@ -73,21 +53,38 @@ void remove_project_directory(const fs::path& directory) {
 
 // -------------------------------------------------------------------------------------------- Turns
 
+Manager::Turn Manager::turn(std::string project, ReadWriteLock::Guard everything, ReadWriteLock::Guard own) {
+  Turn turn;
+  turn.everything_ = std::move(everything);
+  turn.own_ = std::move(own);
+  turn.claims_ = claims_->begin(project);
+  turn.project_ = std::move(project);
+  return turn;
+}
+
 Task<Manager::Turn> Manager::turn(std::string project) {
-  Turn turn(std::move(project), co_await lifecycle_lock_.write());
+  auto everything = co_await everything_.read();
+  auto own = co_await projects_.write(project);
   if (closing()) throw shutting_down();
-  co_return turn;
+  co_return turn(std::move(project), std::move(everything), std::move(own));
 }
 
 Task<std::pair<Manager::Turn, Manager::Turn>> Manager::turns(std::string one, std::string other) {
-  const Turn turn = co_await this->turn(std::move(one));
-  co_return std::pair(turn, Turn(std::move(other), turn.guard_));
+  const auto everything = co_await everything_.read();
+  // Always in the same order, so that two who want the same two don't wait for each other.
+  auto first = co_await projects_.write(std::min(one, other));
+  auto second = co_await projects_.write(std::max(one, other));
+  if (closing()) throw shutting_down();
+  if (other < one) std::swap(first, second);
+  Turn turn = this->turn(std::move(one), everything, std::move(first));
+  co_return std::pair(std::move(turn), this->turn(std::move(other), everything, std::move(second)));
 }
 
 Task<Manager::Reading> Manager::read(std::string project) {
-  auto guard = co_await lifecycle_lock_.read();
+  auto everything = co_await everything_.read();
+  auto own = co_await projects_.read(project);
   if (closing()) throw shutting_down();
-  co_return Reading{std::move(guard), get(project)};
+  co_return Reading{std::move(everything), std::move(own), get(project)};
 }
 
 // ----------------------------------------------------------------------------------------- Creating
@@ -125,7 +122,7 @@ Task<Manager::Turn> Manager::add(const CreateProject& request, bool temporary) {
   project.public_api_url = records::validate_public_api(request.public_api_url.value_or(""));
   project.id = records::new_id();
   Turn turn = co_await this->turn(project.id);
-  refuse_taken_public_url(project);
+  claims_->public_url(project);
   project.hostname = records::hostname_of(project.id);
   project.credential_ref = records::new_id();
   project.created_at = unix_seconds();
@@ -145,13 +142,6 @@ Task<Manager::Turn> Manager::add(const CreateProject& request, bool temporary) {
   put_route(project);
   co_await registry_.set_state(project.id, State::stopped);
   co_return turn;
-}
-
-void Manager::refuse_taken_public_url(const Project& project) const {
-  if (!project.public_api_url) return;
-  for (const Project& other : registry_.list())
-    if (other.id != project.id && other.public_api_url == project.public_api_url)
-      throw Error("Another project already uses this public API origin");
 }
 
 void Manager::put_route(const Project& project) {
@@ -197,7 +187,7 @@ Task<> Manager::launch(Project project, Purpose purpose) {
   if (fs::exists(directory / "postgres.lock")) co_await supervision::wait_for_earlier_runtime(directory);
   if (purpose != Purpose::database_trial) co_await blocking([&] { recover_database(directory); });
   require_database(project, directory);
-  project.sql_port = database_port(project, registry_.list());
+  project.sql_port = claims_->database_port(project);
   const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
   FunctionPlan functions;
   if (purpose != Purpose::trial)

@@ -138,7 +138,7 @@ Task<> Manager::shutdown() {
   closing_.raise();
   power_->cancel();
   co_await addon_->shutdown();
-  const auto everything = co_await lifecycle_lock_.write();
+  const auto everything = co_await everything_.write();
   const auto failure = co_await outcome(stop_all(everything));
   co_await runtimes_.close();
   co_await gateway_->stop(5s);
@@ -156,7 +156,7 @@ Task<> Manager::stop_all(const ReadWriteLock::Guard& everything) {
   Tasks stops;
   for (size_t i = 0; i < projects.size(); i++)
     stops.start(co_await boost::asio::this_coro::executor, "stopping project " + projects[i].id,
-                end(*this, Turn(projects[i].id, everything), failures, i));
+                end(*this, turn(projects[i].id, everything, {}), failures, i));
   co_await stops.join();
 
   std::string message;
@@ -271,23 +271,29 @@ Task<ConnectionDetails> Manager::connection_details(Project project, std::string
 
 // ------------------------------------------------------------------------------------ Organizations
 
+Task<ReadWriteLock::Guard> Manager::change_organizations() {
+  auto guard = co_await organizations_lock_.write();
+  if (closing()) throw Error("Application is shutting down");
+  co_return guard;
+}
+
 Task<Organization> Manager::create_organization(std::string name) {
-  const auto organizations = co_await organizations_lock_.write();
+  const auto organizations = co_await change_organizations();
   co_return co_await registry_.create_organization(name);
 }
 
 Task<Organization> Manager::rename_organization(std::string slug, std::string name) {
-  const auto organizations = co_await organizations_lock_.write();
+  const auto organizations = co_await change_organizations();
   co_return co_await registry_.rename_organization(slug, name);
 }
 
 Task<> Manager::delete_organization(std::string slug) {
-  const auto organizations = co_await organizations_lock_.write();
+  const auto organizations = co_await change_organizations();
   co_await registry_.delete_organization(slug);
 }
 
 Task<ProjectView> Manager::transfer_project(std::string project, std::string slug) {
-  const auto organizations = co_await organizations_lock_.write();
+  const auto organizations = co_await change_organizations();
   settled(project);
   co_await registry_.transfer_project(project, slug);
   co_return get(project);

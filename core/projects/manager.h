@@ -1,8 +1,8 @@
 // All projects of one data directory, and all that happens to them.
 //
-// Changes of projects happen one after another, whoever asks for them; looking is possible
-// at any time. Once the manager closes, whatever would change something is refused. Tasks that use a manager
-// hold it until they have ended.
+// Changes of one project happen one after another, whoever asks for them, and nobody who changes another one
+// waits for that; looking is possible at any time. Once the manager closes, whatever would change something
+// is refused. Tasks that use a manager hold it until they have ended.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +22,7 @@
 #include "core/functions/addon.h"
 #include "core/functions/tree.h"
 #include "core/installation/installation.h"
+#include "core/projects/claims.h"
 #include "core/projects/runtimes.h"
 #include "core/records/requests.h"
 #include "core/records/storage_settings.h"
@@ -74,7 +75,7 @@ class Manager {
 
   // ----------------------------------------------------------------------------- Changing
 
-  // Each waits for its turn.
+  // Each waits for the project's turn.
   Task<ProjectView> create(CreateProject request);
   Task<ProjectView> update(std::string project, UpdateProject request);
   Task<ProjectView> start(std::string project);
@@ -87,7 +88,7 @@ class Manager {
   Task<ProjectView> transfer_project(std::string project, std::string slug);
 
   // Whoever has several steps to do with a project takes its turn, and then uses the operations that ask for
-  // it:
+  // it. Who has one never asks for another: turns() gives two at once.
   //
   //   const auto turn = co_await manager->turn(id);
   //   co_await manager->stop(turn);
@@ -99,10 +100,10 @@ class Manager {
 
    private:
     friend class Manager;
-    Turn(std::string project, ReadWriteLock::Guard guard)
-        : project_(std::move(project)), guard_(std::move(guard)) {}
+    Turn() = default;
     std::string project_;
-    ReadWriteLock::Guard guard_;
+    ReadWriteLock::Guard everything_, own_;
+    std::shared_ptr<void> claims_;
   };
   Task<Turn> turn(std::string project);
   Task<std::pair<Turn, Turn>> turns(std::string one, std::string other);  // for work with both
@@ -123,13 +124,13 @@ class Manager {
 
   // A project that nobody changes while this is held.
   struct Reading {
-    ReadWriteLock::Guard guard;
+    ReadWriteLock::Guard everything, own;
     ProjectView project;
   };
   Task<Reading> read(std::string project);
 
-  // Locks are taken in this order, each once: organizations, then a turn or a reading, then the
-  // installation's for hosted accounts and connections.
+  // Locks are taken in this order, each once: turns or a reading, then organizations, then the installation's
+  // for hosted accounts and connections. Nobody waits for a project while holding one of the last two.
   ReadWriteLock& organizations_lock() { return organizations_lock_; }
 
   // ---------------------------------------------------------------------- What it works with
@@ -138,6 +139,7 @@ class Manager {
   gateway::Routes& routes() { return *routes_; }
   PowerRecovery& power() { return *power_; }
   functions::Addon& addon() { return *addon_; }
+  Claims& claims() { return *claims_; }
   Permits& preparations() { return preparations_; }  // of functions, each with a runtime of its own
   const Runtimes& runtimes() const { return runtimes_; }
   std::uint16_t api_port() const { return api_port_; }
@@ -149,14 +151,15 @@ class Manager {
   Task<> recover(Project project);
   Task<> settle(Project project);
   Task<bool> take_pending_settings(std::string project);
+  Turn turn(std::string project, ReadWriteLock::Guard everything, ReadWriteLock::Guard own);
   Task<> stop_all(const ReadWriteLock::Guard& everything);
+  Task<ReadWriteLock::Guard> change_organizations();
   Task<> collect_retired(std::optional<std::string> project = {});
 
   Project settled(const std::string& project) const;  // refuses one that is being restored
   std::string local_url(const Project& project) const;
   ProjectView view(Project project, std::int64_t organization) const;
   Task<ConnectionDetails> connection_details(Project project, std::string api_url) const;
-  void refuse_taken_public_url(const Project& project) const;
   void put_route(const Project& project);
 
   // The functions that a start brings along.
@@ -180,6 +183,7 @@ class Manager {
   const std::shared_ptr<Installation> installation_;
   installation::Registry& registry_;
   std::shared_ptr<gateway::Routes> routes_ = std::make_shared<gateway::Routes>();
+  const std::shared_ptr<Claims> claims_ = std::make_shared<Claims>(registry_, *routes_);
   std::shared_ptr<PowerRecovery> power_ = std::make_shared<PowerRecovery>();
   std::unique_ptr<functions::Addon> addon_;
   Permits preparations_{2};
@@ -187,7 +191,9 @@ class Manager {
   std::uint16_t api_port_ = 0;
   std::optional<http::Server> gateway_;
   Signal closing_;
-  ReadWriteLock organizations_lock_, lifecycle_lock_;
+  ReadWriteLock organizations_lock_;
+  ReadWriteLock everything_;  // held with each turn, and by the end as a whole
+  NamedLocks projects_;
 };
 
 }  // namespace kivo::projects

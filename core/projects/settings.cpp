@@ -49,7 +49,7 @@ Task<ProjectView> Manager::update(const Turn& turn, UpdateProject request) {
   Project next = project;
   if (++next.configuration_revision == 0) throw Error("Settings revision exhausted");
   if (request.public_api_url) next.public_api_url = records::validate_public_api(*request.public_api_url);
-  refuse_taken_public_url(next);
+  claims_->public_url(next);
   if (request.name) next.name = records::validate_name(*request.name);
   if (request.site_url) next.site_url = records::validate_site_url(*request.site_url);
   if (request.allowed_origins) next.allowed_origins = records::validate_origins(*request.allowed_origins);

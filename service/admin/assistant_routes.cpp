@@ -59,7 +59,6 @@ Task<Response> set_up_connection(App& app, Request& request) {
   oauth::Profile profile = {
       .label = setup.label, .grant = setup.grant, .features = setup.features, .origin = ""};
   oauth::validate(profile);
-  const auto organizations = co_await app.manager->organizations_lock().read();
   co_await blocking([&] { oauth::require_resources(setup.grant, *app.manager); });
 
   mcp::Settings settings = app.assistants.status().settings;
@@ -70,7 +69,9 @@ Task<Response> set_up_connection(App& app, Request& request) {
   const oauth::Origins origins = app.assistants.origins();
   if (setup.remote && !origins.remote) throw Error("Configure a Tailscale HTTPS origin first");
   profile.origin = setup.remote ? *origins.remote : origins.local;
+  const auto organizations = co_await app.manager->organizations_lock().read();
   const std::string id = co_await blocking([&] {
+    oauth::require_resources(setup.grant, *app.manager);  // one may have gone meanwhile
     return store(app).transaction([&](auto& database) { return oauth::add_profile(database, profile); });
   });
   co_return answer({{"id", id}, {"url", oauth::address(profile.origin, id)}});

@@ -152,7 +152,6 @@ Task<Json> Calls::perform(std::shared_ptr<Running> running) const {
 
 // The credential counts as it is now, not as it was when the request came.
 Task<Json> Calls::authorize_and_run(Running& running) const {
-  const auto organizations = co_await services_.manager->organizations_lock().read();
   const Tool& tool = running.tool();
   const std::optional<std::string>& bound = running.connection.project;
   Call call = {.services = services_,
@@ -176,11 +175,11 @@ Task<Json> Calls::authorize_and_run(Running& running) const {
     if (bound && parent != bound) throw Error("Branch is outside this connection project");
     project = parent;
   }
-  call.caller.credential =
-      co_await call.caller.authorize(services_, project, call.writes ? *tool.write_scope : tool.scope);
+  const oauth::Scope scope = call.writes ? *tool.write_scope : tool.scope;
   if (branch &&
       services_.manager->installation()->registry.has(*branch))  // else only what is known of it can go
-    co_await blocking([&] { return reached_project(services_, call.caller.credential.grant, *branch); });
+    co_await call.caller.authorize(services_, branch, scope);
+  call.caller.credential = co_await call.caller.authorize(services_, project, scope);
   call.project = project.value_or("");
 
   Json value = co_await tool.run(call);

@@ -76,9 +76,9 @@ Task<std::string> copy_all_functions(const Call& call, const BranchProjects& pro
 
 Task<Json> create_branch(Call& call) {
   Branches& branches = call.services.branches;
-  const auto order = co_await branches.turn();
-  const BranchProjects projects(call.services);
   const std::string parent = call.project;
+  const auto order = co_await branches.turn(parent);
+  const BranchProjects projects(call.services);
   // Who has a single project can't ask what a branch costs.
   if (call.arguments.contains("confirm_cost_id")) require_cost_id(call.text("confirm_cost_id"), "branch");
 
@@ -137,8 +137,8 @@ Task<Json> create_branch(Call& call) {
 
 Task<Json> delete_branch(Call& call) {
   Branches& branches = call.services.branches;
-  const auto order = co_await branches.turn();
   const std::string id = call.text("branch_id");
+  const auto order = co_await branches.turn(id);
   // A person may have deleted its project before, or a child's.
   const auto exists = [&](const std::string& project) {
     return call.services.manager->installation()->registry.has(project);
@@ -302,7 +302,7 @@ Task<Proof> prove(const BranchProjects& projects, const Sides& sides, bool merge
 
 Task<Json> merge_branch(Call& call) {
   Branches& branches = call.services.branches;
-  const auto order = co_await branches.turn();
+  const auto order = co_await branches.turn(call.text("branch_id"));
   const BranchProjects projects(call.services);
   Sides sides = co_await load(call, projects);
   compare_functions(sides, co_await blocking([&] { return branches.function_base(sides.branch); }));
@@ -370,7 +370,7 @@ void require_ancestry(const Sides& sides) {
 
 Task<Json> rebase_branch(Call& call) {
   Branches& branches = call.services.branches;
-  const auto order = co_await branches.turn();
+  const auto order = co_await branches.turn(call.text("branch_id"));
   const BranchProjects projects(call.services);
   Sides sides = co_await load(call, projects);
   compare_functions(sides, co_await blocking([&] { return branches.function_base(sides.branch); }));
@@ -385,7 +385,7 @@ Task<Json> rebase_branch(Call& call) {
 }
 
 Task<Json> reset_branch(Call& call) {
-  const auto order = co_await call.services.branches.turn();
+  const auto order = co_await call.services.branches.turn(call.text("branch_id"));
   const BranchProjects projects(call.services);
   Sides sides = co_await load(call, projects);
   require_ancestry(sides);

@@ -1,5 +1,6 @@
 #include "service/mcp/tools/branches.h"
 
+#include "common/async/blocking.h"
 #include "common/error.h"
 #include "common/files.h"
 
@@ -21,6 +22,13 @@ Branches::Branches(const std::filesystem::path& folder)
 std::optional<std::string> Branches::parent(const std::string& project) {
   Lock lock(mutex_);
   return sqlite::find(database_, "SELECT parent FROM branches WHERE id=?1", project);
+}
+
+Task<ReadWriteLock::Guard> Branches::turn(std::string project) {
+  co_await blocking([&] {
+    while (const auto origin = parent(project)) project = *origin;
+  });
+  co_return co_await families_.write(project);
 }
 
 std::vector<Json> Branches::children(const std::string& project) {

@@ -44,14 +44,15 @@ class Branches {
   void expect(const std::string& id, const Json& history, const Json& base);
   void settle(const std::string& id, const Json& history);  // the one that it has
 
-  // Branches change one after another.
-  Task<ReadWriteLock::Guard> turn() { co_return co_await lock_.write(); }
+  // The branches of one project, with theirs, change one after another. Whoever has this asks for the turns
+  // of projects afterwards.
+  Task<ReadWriteLock::Guard> turn(std::string project);
 
  private:
   Json read(const std::string& column, const std::string& id, const char* missing);
   Mutex mutex_;
   SQLite::Database database_ GUARDED_BY(mutex_);
-  ReadWriteLock lock_;
+  NamedLocks families_;  // by the project that all were branched from
 };
 
 }  // namespace kivo::mcp

@@ -37,6 +37,7 @@ bool reaches(const Services& services, const Grant& grant, const std::string& pr
 
 Task<Credential> Caller::authorize(const Services& services, std::optional<std::string> project,
                                    oauth::Scope scope) const {
+  const auto organizations = co_await services.manager->organizations_lock().read();
   co_return co_await blocking([&] {
     const Credential now = services.credentials.transaction(
         [&](auto& database) { return oauth::find_valid(database, credential.id); });
