@@ -63,17 +63,15 @@ class Table {
     return rows;
   }
 
-  // The oldest of all. Counted by what is there, so that a busy project doesn't push out what others said.
+  // The oldest of the project that has most.
   void drop_surplus(Rows& rows) {
     size_t count = 0;
     for (const auto& [project, kept] : rows) count += kept.size();
     for (; count > most_rows; --count) {
-      const auto oldest = std::min_element(rows.begin(), rows.end(), [](const auto& a, const auto& b) {
-        return a.second.front() < b.second.front();
-      });
-      run(drop_, oldest->second.front());
-      oldest->second.pop_front();
-      if (oldest->second.empty()) rows.erase(oldest);
+      const auto largest =
+          std::ranges::max_element(rows, {}, [](const auto& project) { return project.second.size(); });
+      run(drop_, largest->second.front());
+      largest->second.pop_front();
     }
   }
 
@@ -94,7 +92,7 @@ class Table {
 
 }  // namespace
 
-// The table with the queue before it and the thread between them.
+// The table with the queues before it and the thread between them.
 struct Logs::Store {
   Store(const std::filesystem::path& path, std::atomic<std::uint64_t>& failures)
       : path(path), table(path), failures(failures), writer("desktop-diagnostics", [this] { write(); }) {}
@@ -110,10 +108,11 @@ struct Logs::Store {
 
   bool add(Entry entry) {
     Lock lock(mutex);
-    if (queue.size() >= queue_size) return false;
-    if (queue.empty()) changed.notify_all();
-    queue.push_back(std::move(entry));
-    ++added;
+    Queue& queue = queues[entry.project];
+    if (queue.entries.size() >= queue_size) return false;
+    if (waiting++ == 0) changed.notify_all();
+    queue.entries.push_back(std::move(entry));
+    ++queue.added;
     return true;
   }
 
@@ -122,24 +121,37 @@ struct Logs::Store {
     Lock lock(mutex);
     awaited = true;
     changed.notify_all();
-    const std::uint64_t until = added;
+    std::map<std::string, std::uint64_t> until;
+    for (const auto& [project, queue] : queues) until[project] = queue.added;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    while (done < until && written.wait_until(lock, end)) {
-    }
+    for (const auto& [project, added] : until)
+      while (queues[project].done < added && written.wait_until(lock, end)) {
+      }
+  }
+
+  // An entry of each project that has some, again and again.
+  std::vector<Entry> next_batch() REQUIRES(mutex) {
+    std::vector<Entry> batch;
+    while (waiting > 0 && batch.size() < batch_size)
+      for (auto& [project, queue] : queues) {
+        if (queue.entries.empty()) continue;
+        batch.push_back(std::move(queue.entries.front()));
+        queue.entries.pop_front();
+        --waiting;
+      }
+    return batch;
   }
 
   void write() {
     Lock lock(mutex);
     while (true) {
-      while (!closing && queue.empty()) changed.wait(lock);
-      if (queue.empty()) return;
+      while (!closing && waiting == 0) changed.wait(lock);
+      if (waiting == 0) return;
       // More will follow soon, and one transaction for many costs little more than for one.
       const auto end = std::chrono::steady_clock::now() + gathering;
-      while (!closing && !awaited && queue.size() < batch_size && changed.wait_until(lock, end)) {
+      while (!closing && !awaited && waiting < batch_size && changed.wait_until(lock, end)) {
       }
-      std::vector<Entry> batch;
-      for (; !queue.empty() && batch.size() < batch_size; queue.pop_front())
-        batch.push_back(std::move(queue.front()));
+      const std::vector<Entry> batch = next_batch();
       lock.unlock();
       try {
         table.insert(batch);
@@ -147,8 +159,8 @@ struct Logs::Store {
         ++failures;
       }
       lock.lock();
-      done += batch.size();
-      if (queue.empty()) awaited = false;
+      for (const Entry& entry : batch) ++queues[entry.project].done;
+      if (waiting == 0) awaited = false;
       written.notify_all();
     }
   }
@@ -159,8 +171,12 @@ struct Logs::Store {
 
   Mutex mutex;
   ConditionVariable changed, written;
-  std::deque<Entry> queue GUARDED_BY(mutex);
-  std::uint64_t added GUARDED_BY(mutex) = 0, done GUARDED_BY(mutex) = 0;
+  struct Queue {
+    std::deque<Entry> entries;
+    std::uint64_t added = 0, done = 0;
+  };
+  std::map<std::string, Queue> queues GUARDED_BY(mutex);  // by project; each stays for as long as we run
+  size_t waiting GUARDED_BY(mutex) = 0;                   // in all of them
   bool closing GUARDED_BY(mutex) = false, awaited GUARDED_BY(mutex) = false;
   Thread writer;
 };

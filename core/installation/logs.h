@@ -1,7 +1,8 @@
 // The recent log lines of all projects, in one small database.
 //
-// Writers never wait: an entry goes into a queue, which a thread writes to the disk
-// in batches, dropping what has become old. What doesn't fit is counted, not kept.
+// Writers never wait: an entry goes into its project's queue, and a thread writes from all of them in turn to
+// the disk, dropping what has become old. What doesn't fit is counted, not kept. However much one project
+// says, what others say is kept.
 #pragma once
 
 #include <atomic>

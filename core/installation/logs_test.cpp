@@ -86,7 +86,15 @@ TEST_F(LogsTest, KeepsTheNewestOfEachProjectAndOfAll) {
   add(std::string(32, 'd'));
   trim();
   EXPECT_EQ(count("true"), 50000);
-  EXPECT_EQ(count("project='" + blog + "'"), 16100);
+  EXPECT_EQ(count("project='" + blog + "'"), 12500);
+}
+
+TEST_F(LogsTest, KeepsWhatOneProjectSaysBesideTheNoiseOfAnother) {
+  Logs logs;
+  logs.open(folder);
+  for (int i = 0; i < 20'000; ++i) logs.record(i % 100 ? shop : blog, "rest", std::to_string(i), nullptr);
+  EXPECT_GT(logs.failures(), 0u);
+  EXPECT_EQ(log_store::read(logs.settled(), blog, 0, for_ever).size(), 200u);
 }
 
 TEST_F(LogsTest, BeginsAnewWhenTheFileIsDamaged) {
