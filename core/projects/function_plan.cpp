@@ -55,7 +55,10 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project, Purpose pu
   }
   for (const auto& [name, trouble] : plan.served.troubles) log_function(project.id, name, trouble);
   const bool wanted = purpose != Purpose::without_functions;
-  if (!claims_->functions(project.id, wanted ? plan.served.functions.size() : 0) || !wanted)
+  const bool fit = claims_->functions(project.id, wanted ? plan.served.functions.size() : 0);
+  if (!fit)
+    plan.missing = "functions_capacity: the project runs without its functions, as others have their places";
+  if (!fit || !wanted)
     for (const auto& function : std::exchange(plan.served.functions, {}))
       plan.served.troubles[function.name] = resting;
   plan.launch.functions = plan.served.functions;

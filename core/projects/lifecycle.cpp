@@ -223,7 +223,7 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
   co_await verify_database_password(*installation_, project.id, project.sql_port, secrets.password);
   const auto storage = storage_settings(project.id).features;
   project.state = State::running;
-  project.last_error.reset();
+  project.last_error = functions.missing;
   co_await registry_.save(project);
   co_await registry_.complete_update(project.id);
   routes_->put(project.hostname, {.allowed_origins = project.allowed_origins,

@@ -167,6 +167,7 @@ class Manager {
     functions::Served served;
     supervision::FunctionLaunch launch;
     bool ready = false;
+    std::optional<std::string> missing;  // what people are told where others have their places
   };
   FunctionPlan plan_functions(const Project& project, Purpose purpose);
   void recover_functions(const std::string& project);

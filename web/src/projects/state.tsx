@@ -60,6 +60,7 @@ export function Trouble({ project }: { project: Project }) {
     error: "Something went wrong, so the project isn’t running.",
     deleting: "The project was only partly deleted. Delete it again.",
     stopped: "The last time it ran",
+    running: "The project runs without its edge functions.",
   } as Record<string, string>;
   return (
     <>
