@@ -151,7 +151,8 @@ TEST(StorageSettings, OnlyAMissingFileGivesDefaults) {
     read_storage_settings(project);
     FAIL();
   } catch (const Error& error) {  // the project doesn't start with it, so people have to mend it
-    EXPECT_EQ(error.message(), "Invalid storage settings: missing field `fileSizeLimit`");
+    EXPECT_EQ(error.message(),
+              "Invalid storage settings in studio/storage-settings.json: missing field `fileSizeLimit`");
   }
 
   fs::rename(file, project / "elsewhere");

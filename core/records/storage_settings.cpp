@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t largest_file = 4095;
 constexpr const char* damaged = "damaged";  // the code of errors that the file itself is to blame for
+const std::string invalid = "Invalid storage settings in studio/storage-settings.json: ";
 
 fs::path settings_file(const fs::path& project_directory) {
   return project_directory / "studio" / "storage-settings.json";
@@ -22,15 +23,14 @@ StorageSettings read_storage_settings(const fs::path& project_directory) {
   fs::path path = settings_file(project_directory);
   if (!fs::exists(path)) return {};
   if (!fs::is_regular_file(fs::symlink_status(path)))
-    throw Error("Invalid storage settings: studio/storage-settings.json isn't a regular file", damaged);
-  if (fs::file_size(path) > largest_file)
-    throw Error("Invalid storage settings: the file is larger than 4095 bytes", damaged);
+    throw Error(invalid + "it isn't a regular file", damaged);
+  if (fs::file_size(path) > largest_file) throw Error(invalid + "it is larger than 4095 bytes", damaged);
   const std::string text =
       within("Can't read the storage settings", [&] { return files::read(path, largest_file); });
   try {
     return record::from_text<StorageSettings>(text);
   } catch (const Error& error) {
-    throw Error("Invalid storage settings: " + error.message(), damaged);
+    throw Error(invalid + error.message(), damaged);
   }
 }
 

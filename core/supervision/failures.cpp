@@ -15,11 +15,15 @@ constexpr std::pair<std::string_view, std::string_view> causes[] = {
     {"No space left on device", "The project volume has run out of disk space"},
     {"Permission denied", "The runtime cannot access a required file or directory"}};
 
+constexpr std::string_view crashing = "kivo-wasm: postgres keeps crashing",
+                           crashed = "The database has crashed three times within a minute";
+
 }  // namespace
 
 std::optional<std::string> failure_category(std::string_view line) {
   for (auto [part, message] : causes)
     if (line.find(part) != line.npos) return std::string(message);
+  if (line.starts_with(crashing)) return std::string(crashed);
 
   for (std::string_view service : {"postgres", "postgrest", "auth", "storage", "realtime"}) {
     const std::string prefix = "kivo-wasm: " + std::string(service) + " ";
@@ -39,8 +43,8 @@ std::optional<std::string> failure_category(std::string_view line) {
 }
 
 bool names_cause(std::string_view failure) {
-  return std::any_of(std::begin(causes), std::end(causes),
-                     [&](const auto& cause) { return cause.second == failure; });
+  return failure == crashed || std::any_of(std::begin(causes), std::end(causes),
+                                           [&](const auto& cause) { return cause.second == failure; });
 }
 
 }  // namespace kivo::supervision

@@ -241,6 +241,8 @@ TEST(Failures, AreRecognisedInOutput) {
       {"x Permission denied, Address already in use", "A configured local port is already in use"},
       {"kivo-wasm: auth failed during shutdown: Permission denied",
        "The runtime cannot access a required file or directory"},
+      {"kivo-wasm: postgres keeps crashing (3 times in 60s)",
+       "The database has crashed three times within a minute"},
       {"kivo-wasm: realtime failed during shutdown: x", "The realtime service failed during shutdown"},
       {"kivo-wasm: realtime failed during shutdown", ""},
       {"kivo-wasm: postgrest exited with code +007 during shutdown",
