@@ -3,8 +3,8 @@
 // @ts-nocheck
 const root = "/app", cache = ".kivo-deps";
 const mostBytes = 64 << 20, mostFiles = 8192, largestFile = 16 << 20;
-const entries = [];
-let bytes = 0;
+const entries = [], leftOut = [];
+let bytes = 0, largest = { size: 0 };
 
 const measure = async (path) => {
   const content = await Deno.readFile(`${root}/${path}`);
@@ -15,6 +15,12 @@ const measure = async (path) => {
 // A registry's notes on all versions of a package, which lie beside those. They may be larger than all else,
 // and once the lock file is written nobody reads them.
 const isRegistrysNotes = (path) => /^[.]kivo-deps[/]npm[/].*[/]registry[.]json$/.test(path);
+
+// Packages bring files that a function can do without, such as a quicker way for other systems.
+const isNative = (name) => /\.(node|so|dylib)(\.\d+)*$/.test(name);
+
+const nameOf = (path) => path.replace(/^[.]kivo-deps[/]npm[/][^/]+[/]/, "");
+const inMegabytes = (size) => `${Math.ceil(size / 1e6)} MB`;
 
 const collect = async (folder, inPackage = false) => {
   const files = await Array.fromAsync(Deno.readDir(`${root}/${folder}`));
@@ -29,11 +35,17 @@ const collect = async (folder, inPackage = false) => {
       continue;
     }
     if (!isFile) throw new Error("Unsupported dependency file");
-    if (/\.(node|so|dylib)$/.test(name)) throw new Error("Native npm addons are unsupported");
     const { size } = await Deno.stat(`${root}/${path}`);
+    if (isNative(name) || size > largestFile) {
+      leftOut.push(`${nameOf(path)} (${isNative(name) ? "native" : inMegabytes(size)})`);
+      continue;
+    }
+    if (size > largest.size) largest = { path, size };
     bytes += size;
-    if (bytes > mostBytes || size > largestFile || entries.length >= mostFiles)
-      throw new Error("Dependency cache exceeds 64 MiB / 8192 files");
+    if (bytes > mostBytes || entries.length >= mostFiles)
+      throw new Error(
+        `Dependency cache exceeds 64 MiB / 8192 files; the largest is ${nameOf(largest.path)} (${inMegabytes(largest.size)})`,
+      );
     entries.push(await measure(path));
   }
 };
@@ -64,6 +76,8 @@ const prepare = async () => {
   }
   await Deno.mkdir(`${root}/${cache}`, { recursive: true });
   await collect(cache);
+  if (leftOut.length)
+    console.error(`Left out, as functions can't use native files and those over 16 MB: ${leftOut.slice(0, 20).join(", ")}`);
   try {
     entries.push(await measure("deno.lock"));
   } catch (error) {
