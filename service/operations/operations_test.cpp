@@ -162,6 +162,19 @@ TEST_F(RunnerTest, RecordsHowActionsEnd) {
   EXPECT_EQ(done["error"], "Operation failed unexpectedly; inspect project state");
 }
 
+TEST_F(RunnerTest, BeginsAlsoWhereThatCannotBeRecorded) {
+  sql("CREATE TRIGGER full BEFORE UPDATE ON operations BEGIN SELECT RAISE(FAIL, 'full'); END");
+  const std::string id = new_uuid();
+  Signal begun;
+  loop.run(runner.start(id, "start", {}, {}, [&](Reporter) -> Task<Json> {
+    begun.raise();
+    co_return "done";
+  }));
+  loop.run(at_most(10s, begun.wait()));
+  sql("DROP TRIGGER full");
+  EXPECT_EQ(ended(id)["status"], "complete");
+}
+
 TEST_F(RunnerTest, RecordsTheEndOnceTheJournalAnswersAgain) {
   const std::string id = new_uuid();
   Signal away;

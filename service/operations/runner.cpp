@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/async/writer.h"
 #include "common/error.h"
@@ -34,7 +35,8 @@ Task<> run(std::shared_ptr<Operations> journal, std::shared_ptr<Writer> phases, 
   Json result;
   std::exception_ptr error;
   try {
-    co_await blocking([&] { journal->phase(id, "applying"); });
+    // Whoever waits for the action itself wants it to begin, whether or not that can be written.
+    co_await outcome(blocking([&] { journal->phase(id, "applying"); }));
     result = co_await action([journal, phases, id](const std::string& phase) {
       // Nobody waits for it, and if it can't be written the next one tells more.
       (void)phases->run([journal, id, phase] { journal->phase(id, phase); });
