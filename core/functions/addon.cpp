@@ -122,7 +122,8 @@ std::shared_ptr<void> Addon::lease() {
 
 Fd Addon::exclusive() const {
   Fd lock = files::private_file(store_ / lock_name);
-  if (!files::try_lock(lock)) throw Error("Stop projects using Edge Functions before changing the runtime");
+  if (!files::try_lock(lock))
+    throw Error("Stop projects using Edge Functions before changing the runtime", "addon_in_use");
   return lock;
 }
 

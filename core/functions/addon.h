@@ -51,7 +51,8 @@ class Addon {
   Json status(bool supported) const;
 
   // Begins to install it, or joins who does, and gives the operation's identifier. `check` throws when who
-  // asked may no longer; `source` stands in for the archive that the build names.
+  // asked may no longer; `source` stands in for the archive that the build names. While somebody has a lease,
+  // this and remove() fail with the code "addon_in_use".
   Task<std::string> install(Checkpoint check, std::optional<std::filesystem::path> source = {});
   void cancel(const std::string& operation);
   Task<> installed();  // waits for the end of an installation, and throws what ended it

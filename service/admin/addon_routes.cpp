@@ -1,5 +1,6 @@
 // What edge functions run on, which a person installs and removes.
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
 
@@ -13,6 +14,17 @@ Task<Response> show(App& app, Request&) {
       co_await blocking([&] { return app.manager->addon().status(app.manager->can_run_functions()); }));
 }
 
+// Adds to such a refusal which projects have to stop.
+Error name_users(const App& app, const Error& refusal) {
+  if (refusal.code() != "addon_in_use") return refusal;
+  std::string names;
+  for (const auto& project : app.manager->list())
+    if (const auto route = app.manager->routes().find(project.hostname);
+        route && route->runtime && route->functions_ready)
+      names += (names.empty() ? ": " : ", ") + project.name;
+  return Error(refusal.message() + names);
+}
+
 Task<Response> install(App& app, Request& request) {
   if (!app.manager->can_run_functions())
     throw ApiError(400, "This application requires the Compute-enabled runtime");
@@ -20,11 +32,15 @@ Task<Response> install(App& app, Request& request) {
     if (!is_signed_in()) throw Error("administration_session_expired");
     co_return;
   };
-  co_return answer({{"operationId", co_await app.manager->addon().install(check)}});
+  std::optional<std::string> operation;
+  if (const auto refusal = co_await outcome(store(app.manager->addon().install(check), operation)))
+    throw name_users(app, *refusal);
+  co_return answer({{"operationId", *operation}});
 }
 
 Task<Response> remove(App& app, Request& request) {
-  co_await blocking([&] { app.manager->addon().remove(); });
+  if (const auto refusal = co_await outcome(blocking([&] { app.manager->addon().remove(); })))
+    throw name_users(app, *refusal);
   co_return co_await show(app, request);
 }
 

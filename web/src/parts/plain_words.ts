@@ -133,6 +133,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["exceeded five minutes", "Fetching what the function imports took more than five minutes. " + again],
   ["operation_cancelled", "You cancelled it. Everything is as it was."],
   [
+    "functions_capacity: the project runs",
+    "Only four functions can run at a time, in all projects together. Stop another project, then start this one anew.",
+  ],
+  [
     "functions_capacity",
     "Only four functions can run at a time, in all projects together. Stop another project, or delete a function.",
   ],
@@ -142,7 +146,10 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   ["Damaged prepared dependency", "Files of this function are damaged. Deploy it again."],
   ["never prepared", "This function can’t run yet. Deploy it again."],
-  ["before changing the runtime", "Other projects use the functions’ runtime. Stop them, then try again."],
+  [
+    "addon_incompatible: runtime files are damaged",
+    "Files of the functions’ runtime are damaged. Turn edge functions on again to replace them.",
+  ],
   ["addon_incompatible", "The functions’ runtime doesn’t work on this computer."],
   [
     "Settings changed in another tab",
