@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <ctime>
 #include <utility>
+#include <vector>
 
 namespace kivo::guests::storage {
 namespace {
@@ -36,12 +37,13 @@ bool write_all(int file, std::string_view bytes) {
   return true;
 }
 
-// Gives a whole file its place, and makes sure that it stays there. Its first name stays, too, where the disk
-// knows files with two.
-bool settle(const std::string& from, const std::string& version) {
+// Gives a whole file its place, and makes sure that it stays there. Until its row is there, too, it's in
+// doubt. `moves` is link() or rename().
+bool settle(const std::string& from, const std::string& version, int (*moves)(const char*, const char*)) {
   const std::string to = place(version), folder = root + version.substr(0, 2);
   if (to.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return false;
-  if (link(from.c_str(), to.c_str()) && rename(from.c_str(), to.c_str())) return false;
+  doubt_version(version);
+  if (moves(from.c_str(), to.c_str())) return false;
   const int directory = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
   if (directory >= 0) {
     fsync(directory);  // where the machine can
@@ -50,7 +52,7 @@ bool settle(const std::string& from, const std::string& version) {
   return true;
 }
 
-std::vector<std::string> undecided;
+std::set<std::string> undecided;
 
 struct Seen {
   std::string name;
@@ -90,16 +92,16 @@ bool prepare_files(std::int64_t alone_since) {
     if (!file.has_second_name && file.written < now - 48 * hour) unlink(growing(file.name).c_str());
   for (const auto* files : {&arriving, &resumable, &marks})
     for (const Seen& file : **files)
-      if ((file.has_second_name || files == &marks) && file.written < ended) undecided.push_back(file.name);
+      if ((file.has_second_name || files == &marks) && file.written < ended) undecided.insert(file.name);
   return true;
 }
 
-std::vector<std::string> undecided_versions() { return std::exchange(undecided, {}); }
+std::set<std::string> undecided_versions() { return std::exchange(undecided, {}); }
 
 void decide_version(const std::string& version, bool has_row, bool goes_on_growing) {
   if (!has_row) remove_version(version);
   if (has_row || !goes_on_growing) Growing::remove(version);
-  unlink(incoming(version).c_str());
+  unlink(incoming(version).c_str());  // a second name, which earlier versions gave
   trust_version(version);
 }
 
@@ -113,13 +115,18 @@ void trust_version(const std::string& version) {
   if (!place(version).empty()) unlink(mark(version).c_str());
 }
 
+void remove_version(const std::string& version) {
+  if (const std::string path = place(version); !path.empty()) unlink(path.c_str());
+  trust_version(version);
+}
+
 NewFile::NewFile(bool summed) : file_(open(incoming(version).c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600)) {
   if (summed) hash_.emplace(HashKind::md5);
 }
 
 NewFile::~NewFile() {
   if (file_ >= 0) close(file_);
-  unlink(incoming(version).c_str());
+  if (!kept_) unlink(incoming(version).c_str());
 }
 
 bool NewFile::write(std::string_view bytes) {
@@ -131,7 +138,9 @@ bool NewFile::write(std::string_view bytes) {
   return !fdatasync(file_);
 }
 
-bool NewFile::keep() { return file_ >= 0 && !fsync(file_) && settle(incoming(version), version); }
+bool NewFile::keep() {
+  return kept_ = file_ >= 0 && !fsync(file_) && settle(incoming(version), version, rename);
+}
 
 std::int64_t Growing::size(const std::string& id) {
   struct stat about;
@@ -162,7 +171,8 @@ bool Growing::keep(const std::string& id) {
   const int file = open(growing(id).c_str(), O_WRONLY);
   const bool fine = file >= 0 && !fsync(file);
   if (file >= 0) close(file);
-  return fine && settle(growing(id), id);
+  // Its first name stays, too, where the disk knows files with two.
+  return fine && (settle(growing(id), id, link) || settle(growing(id), id, rename));
 }
 
 void Growing::remove(const std::string& id) { unlink(growing(id).c_str()); }
@@ -182,10 +192,6 @@ std::string_view OpenFile::read(std::int64_t at, std::int64_t end, std::string& 
   const size_t wanted = size_t(std::min<std::int64_t>(end - at, std::int64_t(space.size())));
   const ssize_t count = pread(descriptor, space.data(), wanted, at);
   return std::string_view(space).substr(0, size_t(std::max<ssize_t>(count, 0)));
-}
-
-void remove_version(const std::string& version) {
-  if (const std::string path = place(version); !path.empty()) unlink(path.c_str());
 }
 
 }  // namespace kivo::guests::storage

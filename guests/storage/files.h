@@ -1,16 +1,16 @@
 // The contents of objects: files below /data, each with a random name, its version. Several runs may share
 // the place, so none touches what another could be writing.
 //
-// A new file has a second name until its row is there, and one that is deleted has a mark from before its row
-// goes until it is gone, too. So a run that is killed on the way leaves no file that nobody knows of: the
-// next one finds the name or the mark, and asks the database. A file that merely has no row is left alone:
-// where somebody has deleted the rows, they may come back.
+// A file has a mark while it gets its row, and from before it loses it until it is gone, too. So a run that
+// is killed on the way leaves no file that nobody knows of: the next one finds the mark, and asks the
+// database. A file that merely has no row is left alone: where somebody has deleted the rows, they may come
+// back.
 #pragma once
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
-#include <vector>
 
 #include "guests/lib/crypto.h"
 #include "guests/lib/task.h"
@@ -22,15 +22,16 @@ namespace kivo::guests::storage {
 bool prepare_files(std::int64_t alone_since);
 
 // Versions of which only the database knows whether they had a row when their run was killed.
-std::vector<std::string> undecided_versions();
+std::set<std::string> undecided_versions();
 void decide_version(const std::string& version, bool has_row, bool goes_on_growing);
 
-// Marks a version for the next run, until this one knows better: its row is about to go, or the database gave
-// no answer.
+// Marks a version for the next run, until this one knows better.
 void doubt_version(const std::string& version);
 void trust_version(const std::string& version);
+void remove_version(const std::string& version);
 
-// A file that is written from its beginning. It is gone with this, unless it is kept: then the version stays.
+// A file that is written from its beginning. It is gone with this, unless it is kept: then the version stays,
+// and is in doubt.
 class NewFile {
  public:
   explicit NewFile(bool summed = true);
@@ -47,13 +48,15 @@ class NewFile {
  private:
   int file_;
   std::int64_t size_ = 0, unsaved_ = 0;
+  bool kept_ = false;
   std::optional<Hash> hash_;
 };
 
 // S3's clients take a tag without a dash for the file's MD5 sum.
 inline std::string tag_without_sum(const std::string& version) { return version + "-1"; }
 
-// A file that grows over several requests, and becomes a version when it is whole.
+// A file that grows over several requests, and becomes a version when it is whole: with two names, as the
+// database may refuse it.
 struct Growing {
   static std::int64_t size(const std::string& id);  // -1 if there is none
   static bool begin(const std::string& id);
@@ -75,7 +78,5 @@ struct OpenFile {
   // failure.
   std::string_view read(std::int64_t at, std::int64_t end, std::string& space) const;
 };
-
-void remove_version(const std::string& version);
 
 }  // namespace kivo::guests::storage

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace kivo::guests::storage {
@@ -39,10 +40,14 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
   };
   NewFile *cut_off = killed(), *without_row = killed(), *with_row = killed();
   EXPECT_TRUE(without_row->keep() && with_row->keep());
+  struct stat about;
+  EXPECT_TRUE(!stat(path_of(with_row->version).c_str(), &about) && about.st_nlink == 1)
+      << "as backups want it";
   std::vector<std::string> older;
   for (int i = 0; i < 3; ++i) {
     NewFile file(false);
     EXPECT_TRUE(file.keep());
+    trust_version(file.version);
     older.push_back(file.version);
   }
   doubt_version(older[0]);  // of these three the first was about to be deleted, and the second was

@@ -150,7 +150,7 @@ Task<> handle(Service& service, Request& request, Response& response) {
 // Of files whose run was killed while they got their row, or lost it. All in one question, as it reads all
 // rows.
 Task<> decide_versions(Service& service) {
-  const std::vector<std::string> versions = undecided_versions();
+  const std::set<std::string> versions = undecided_versions();
   if (versions.empty()) co_return;
   std::string list;
   for (const std::string& version : versions) list += (list.empty() ? "" : ",") + version;

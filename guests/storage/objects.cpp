@@ -150,12 +150,12 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
       std::vector<std::string> replaced = std::move(upload.versions);
       replaced.push_back(trial.old_version);
       const Rows done = co_await commit_without(change, std::move(replaced));
-      if (!done.failed()) co_return Stored{{}, trial.id};
-      trial.refusal = refusal_of(done);
-      if (is_unknown(done)) {
-        doubt_version(draft.version);
-        co_return Stored{trial.refusal, ""};
+      if (!done.failed()) {
+        trust_version(draft.version);
+        co_return Stored{{}, trial.id};
       }
+      trial.refusal = refusal_of(done);
+      if (is_unknown(done)) co_return Stored{trial.refusal, ""};
     }
     remove_version(draft.version);
     co_return Stored{trial.refusal, ""};
@@ -172,8 +172,7 @@ Task<Rows> commit_without(Transaction& change, std::vector<std::string> versions
   if (is_unknown(done)) co_return std::move(done);
   for (size_t i = 0; i < versions.size(); ++i) {
     if (i % step == step - 1) co_await next_turn();
-    if (!done.failed()) remove_version(versions[i]);
-    trust_version(versions[i]);
+    done.failed() ? trust_version(versions[i]) : remove_version(versions[i]);
   }
   co_return std::move(done);
 }

@@ -48,10 +48,11 @@ Task<> keep_part(Call& call, std::string version, std::int64_t size, std::string
   const Rows old = co_await change.run(std::move(batch));
   const Rows done = co_await commit_without(change, {old.count() ? old.text(0) : ""});
   if (done.failed()) {
-    is_unknown(done) ? doubt_version(version) : remove_version(version);
+    if (!is_unknown(done)) remove_version(version);
     if (done.code == "23503") co_return refuse(call, "NoSuchUpload");
     co_return refuse(call, refusal_of(done));
   }
+  trust_version(version);
   call.response.headers.set("ETag", "\"" + etag + "\"");
 }
 
