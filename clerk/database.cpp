@@ -1,5 +1,6 @@
 #include "clerk/database.h"
 
+#include <algorithm>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
@@ -55,10 +56,19 @@ std::string_view beginning(std::string_view text, std::size_t size) {
   return text.substr(0, size);
 }
 
+// Some of our own codes mean something to those who are told: no database may speak for us.
+std::string code_in(const DatabaseError::Fields& fields) {
+  const auto code = fields.find('C');
+  const bool is_code = code != fields.end() && code->second.size() == 5 &&
+                       std::all_of(code->second.begin(), code->second.end(),
+                                   [](char c) { return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z'); });
+  return is_code ? code->second : "XX000";
+}
+
 }  // namespace
 
 DatabaseError::DatabaseError(Fields fields)
-    : Error(fields.contains('M') ? fields['M'] : "The database refused the statement", fields['C']),
+    : Error(fields.contains('M') ? fields['M'] : "The database refused the statement", code_in(fields)),
       fields_(std::move(fields)) {}
 
 std::string DatabaseError::field(char letter) const {

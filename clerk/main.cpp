@@ -68,17 +68,16 @@ void limit_ourselves() {
 
 void answer(const Message& question) {
   constexpr std::size_t longest_refusal = 32 << 10, largest_text = 64 << 20;
-  Finished answer;
   try {
-    answer = answers.at(question.name)(
+    const Finished answer = answers.at(question.name)(
         question.record, question.file ? files::read(question.file, largest_text) : question.text);
+    send(asker(), "answer", answer.record, answer.text);
   } catch (const std::exception&) {
     const Error error = Error::current();
     std::string chain;
     for (const std::string& message : error.chain()) chain += (chain.empty() ? "" : "\0"s) + message;
-    return send(asker(), "refusal", error.code(), chain.substr(0, longest_refusal));
+    send(asker(), "refusal", error.code(), chain.substr(0, longest_refusal));
   }
-  send(asker(), "answer", answer.record, answer.text);
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto longest_wait = 60s;
-constexpr std::size_t much_memory = 64 << 20;
+constexpr std::size_t much_memory = 64 << 20, longest_text = 64 << 20;
 
 struct Process {
   Child child;
@@ -76,10 +76,10 @@ Task<clerk::Message> receive(const Process& process) {
 }
 
 // Throws the error whose messages these are, outermost first.
-[[noreturn]] void refuse(std::string_view chain, const std::string& code) {
+[[noreturn]] void refuse(std::string_view chain, const std::string& code, int most_causes = 20) {
   const std::string message(cut(chain, '\0'));
-  if (chain.empty()) throw Error(message, code);
-  within(message, [&] { refuse(chain, code); });
+  if (chain.empty() || most_causes == 0) throw Error(message, code);
+  within(message, [&] { refuse(chain, code, most_causes - 1); });
   std::abort();  // never reached
 }
 
@@ -187,11 +187,13 @@ Clerk::~Clerk() = default;
 
 // What comes back in the end.
 Task<clerk::Message> Clerk::answer(Work& work) {
-  while (true) {
+  constexpr int most_told = 1000;  // while it works
+  for (int i = 0; i < most_told; i++) {
     clerk::Message message = co_await receive(*work.process);
     if (message.name != clerk::Leavings::name) co_return message;
     work.leavings = std::move(message.record);
   }
+  throw Error("A clerk answers nothing", "closed");
 }
 
 Task<> Clerk::settle(std::string leavings) {
@@ -221,6 +223,7 @@ Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::strin
   work.busy = false;
   if (message.name == "refusal") refuse(message.text, message.record);
   http::Body body = message.file ? http::file_body(std::move(message.file)) : std::move(message.text);
+  body.limit(longest_text);
   co_return std::pair(std::move(message.record), std::move(body));
 }
 
