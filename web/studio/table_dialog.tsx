@@ -34,11 +34,17 @@ const types: Record<string, string[]> = {
 const isNumber = (type: string) => /^(bigint|integer|numeric)$/.test(type);
 
 // What gives each row a value of its own: a function, or a word that stands for one.
-const isSql = (text: string) => /^([a-z_][\w.]*\(.*|current_\w+|localtime(stamp)?)$/i.test(text);
+const isSql = (text: string) =>
+  /^([a-z_][\w.]*\(|(current_(date|time|timestamp|user|role)|localtime(stamp)?)\b)/i.test(text);
 
-// Words that a column would take for the day on which it was made.
-const moments: Record<string, string> = { now: "now()", today: "current_date" };
-const isMoment = (text: string) => /\b(now|today|tomorrow|yesterday)\b/i.test(text);
+// Words that a column would take for the day on which it was made, and what gives each row its own.
+const moments: Record<string, string> = {
+  now: "now()",
+  today: "current_date",
+  tomorrow: "current_date + 1",
+  yesterday: "current_date - 1",
+};
+const hasMoment = new RegExp(`\\b(${Object.keys(moments).join("|")})\\b`, "i");
 
 // People write a default as it is, or as SQL has it: 'open', or 'open'::text.
 function defaultOf({ type, value }: Column) {
@@ -48,8 +54,8 @@ function defaultOf({ type, value }: Column) {
   if (isSql(typed) || (isNumber(type) && /^-?\d+(\.\d+)?$/.test(typed))) return ` default ${typed}`;
   const quoted = /^'((?:[^']|'')*)'(::[\w ."]+)?$/.exec(typed)?.[1];
   const text = quoted?.replaceAll("''", "'") ?? value;
-  if (!/^(date|timestamptz)$/.test(type) || !isMoment(text)) return ` default ${literal(text)}`;
-  return ` default ${moments[text.toLowerCase()] ?? `(${literal(text)}::text)::${type}`}`;
+  if (!/^(date|timestamptz)$/.test(type) || !hasMoment.test(text)) return ` default ${literal(text)}`;
+  return ` default ${moments[text.trim().toLowerCase()] ?? text}`; // the database refuses what is no SQL
 }
 
 // Tables whose rows a column can refer to, by what stands for that in place of a type.
