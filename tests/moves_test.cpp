@@ -301,19 +301,17 @@ TEST_F(Reviews, SayWhatStandsInTheWay) {
   ASSERT_NE(owners, blocked.plan.warnings.end());
   EXPECT_THAT(owners->objects, ElementsAre("ALTER TABLE public.lent OWNER TO pg_database_owner",
                                            "ALTER TYPE public.size OWNER TO anon"));
-  EXPECT_THAT(blocked.checklist, Contains(HasSubstr("Redeploy 1 omitted Edge Functions")));
+  EXPECT_THAT(blocked.checklist, Contains(HasSubstr("One edge function has stayed here")));
   EXPECT_EQ(blocked.plan.selection.data_tables,
             (std::vector<Table>{{"public", "part_1"}, {"public", "parts"}}));
   const std::vector<std::string>& objects = blocked.plan.blockers.at(1).objects;
   for (const char* expected :
-       {R"("public"."parts": parts_shop_fkey depends on "public"."shops". Include its rows)",
-        "Unqualified managed-schema customization: column auth.users.shoe_size",
+       {"public.parts: its rows refer to those of public.shops", "column auth.users.shoe_size: it isn’t as",
         "write it anew with build/managed-schema", "Large object ", "Cast from text to public.size ",
-        "Access method other takes", "Foreign-data wrapper far takes", "Publication sold doesn't move",
-        "Database role clerk doesn't move. Drop it",
-        "Storage object b/large exceeds destination transfer limit",
-        "Storage object b/odd//name cannot be copied", "Some selected files belong to users missing",
-        "File owners cannot be preserved"})
+        "Access method other: only a superuser", "Foreign-data wrapper far: only a superuser",
+        "Publication sold doesn’t move", "Role clerk doesn’t move. Drop it",
+        "File b/large: the hosted project doesn’t allow files that large", "File b/odd//name: ",
+        "File b/large belongs to a user who no longer exists", "Files would lose their owners"})
     EXPECT_THAT(objects, Contains(HasSubstr(expected)));
   EXPECT_THAT(objects, Not(Contains(HasSubstr("b/small"))));
   EXPECT_THAT(objects, SizeIs(1001));
@@ -477,13 +475,11 @@ class WholeMoves : public Reviews {
         "(); alter default privileges for role authenticated in schema own grant select on tables to anon");
     const moves::Run refused = review();
     ASSERT_THAT(refused.plan.blockers, SizeIs(2));
-    EXPECT_THAT(
-        refused.plan.blockers.at(0).objects,
-        ElementsAre("Enable matching extension pgcrypto 1.3 in the destination before migration, in the "
-                    "schema own",
-                    StartsWith("extensions.lost lies in a schema of the platform's"),
-                    StartsWith("Trigger resting on auth.users would arrive switched on"),
-                    StartsWith("Schema public is missing")));
+    EXPECT_THAT(refused.plan.blockers.at(0).objects,
+                ElementsAre("Extension pgcrypto: enable version 1.3 in the hosted project, in the schema own",
+                            StartsWith("extensions.lost lies in a schema of the platform’s"),
+                            StartsWith("Trigger resting on auth.users would arrive switched on"),
+                            StartsWith("Schema public is missing")));
     EXPECT_THAT(refused.plan.blockers.at(1).objects,
                 ElementsAre(StartsWith("Function own.sealed() takes rights that only a superuser has"),
                             StartsWith("Function own.traced() takes rights that only a superuser has")));

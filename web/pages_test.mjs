@@ -380,7 +380,8 @@ test("a project finds its place on the hosted platform, and what it can’t use 
 
 test("a project is moved once nothing stands in the way", async () => {
   const project = page.url();
-  const blocker = { code: "users_required", message: "Include users", objects: ['"public"."orders": by'] };
+  const message = "Rows in these tables belong to users, so the users have to move, too.";
+  const blocker = { code: "users_required", message, objects: ["public.orders: by"] };
   const move = {
     id: "2",
     status: "prepared",

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "common/error.h"
+#include "common/sign_in_providers.h"
 #include "common/utf8.h"
 #include "core/records/rules.h"
 
@@ -41,10 +42,13 @@ bool is_public(std::string host) {
 }
 
 void add_smtp(Json& patch, const records::SmtpConfig& smtp, const std::optional<std::string>& password) {
-  if (!smtp.enabled) throw Error("Local SMTP is disabled; configure hosted delivery separately");
+  if (!smtp.enabled) throw Error("This project sends no email, so there’s no mail server to move.");
   const std::string host = lower_case(smtp.host);
-  if (!is_public(host)) throw Error("Hosted SMTP cannot use a local mail server");
-  if (password.value_or("").empty()) throw Error("SMTP password unavailable");
+  if (!is_public(host))
+    throw Error(
+        "The mail server is on your own network, where the hosted project can’t reach it. Enter another "
+        "one.");
+  if (password.value_or("").empty()) throw Error("The mail server needs a password.");
   patch["smtp_host"] = host;
   patch["smtp_port"] = std::to_string(smtp.port);
   patch["smtp_user"] = smtp.username;
@@ -55,12 +59,15 @@ void add_smtp(Json& patch, const records::SmtpConfig& smtp, const std::optional<
 
 void add_provider(Json& patch, const std::string& name, const records::AuthConfig& config,
                   const secrets::Secrets& secrets) {
-  if (!std::ranges::count(records::supported_providers, name))
-    throw Error("Unsupported local OAuth provider");
+  const auto known = std::ranges::find(sign_in_providers, name, &SignInProvider::name);
+  if (known == std::end(sign_in_providers)) throw Error("Nobody can sign in with " + name + ".");
+  const std::string title(known->title);
   const auto provider = config.providers.find(name);
-  if (provider == config.providers.end()) throw Error("OAuth provider is not configured locally");
+  if (provider == config.providers.end())
+    throw Error(title + " isn’t set up here. Enter its credentials, or leave it out.");
   const auto secret = secrets.oauth.find(name);
-  if (secret == secrets.oauth.end()) throw Error("OAuth provider credential unavailable");
+  if (secret == secrets.oauth.end())
+    throw Error(title + " has no client secret. Enter one, or leave it out.");
   const std::string prefix = "external_" + name;
   patch[prefix + "_client_id"] = provider->second.client_id;
   patch[prefix + "_secret"] = secret->second;
@@ -99,12 +106,16 @@ void apply(const AuthReplacements& replacements, const AuthReview& review, recor
 Json make_auth_patch(const records::AuthConfig& config, const secrets::Secrets& secrets,
                      const AuthReview& review, const Json& destination) {
   Json patch = Json::object();
+  const auto checked = [](const std::string& url) {
+    return within("The URL " + url + " can’t be used. It must be complete, such as https://example.com.",
+                  [&] { return records::validate_url(url); });
+  };
   if (!review.site_url.empty()) {
-    patch["site_url"] = records::validate_url(review.site_url);
+    patch["site_url"] = checked(review.site_url);
     if (review.redirect_urls.size() > 32) throw Error("Too many redirect URLs");
     std::string allowed;
     for (const std::string& url : review.redirect_urls)
-      allowed += (allowed.empty() ? "" : ",") + records::validate_url(url);
+      allowed += (allowed.empty() ? "" : ",") + checked(url);
     patch["uri_allow_list"] = allowed;
   }
   if (review.copy_email_policy) {
@@ -115,7 +126,8 @@ Json make_auth_patch(const records::AuthConfig& config, const secrets::Secrets& 
   for (const std::string& name : review.providers) add_provider(patch, name, config, secrets);
   for (const auto& [key, value] : patch.items())
     if (!destination.is_object() || !destination.contains(key))
-      throw Error("Destination does not expose every selected Auth setting");
+      throw Error(
+          "The hosted project doesn’t know all of the sign-in settings that were chosen. Leave some out.");
   return patch;
 }
 

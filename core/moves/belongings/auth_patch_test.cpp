@@ -42,19 +42,23 @@ TEST(AuthPatch, CarriesWhatThePlatformCanUse) {
     return "";
   };
   EXPECT_EQ(make_auth_patch(config, secrets, review, expected), expected);
-  EXPECT_EQ(refusal({{"site_url", ""}}), "Destination does not expose every selected Auth setting");
+  EXPECT_EQ(refusal({{"site_url", ""}}),
+            "The hosted project doesn’t know all of the sign-in settings that were chosen. Leave some out.");
   for (const char* host : {"", "mail", "localhost", "a.localhost", "nas.local", "nas.local.", "127.0.0.1",
                            "10.1.2.3", "172.31.0.1", "192.168.1.1", "169.254.1.1", "0.0.0.0", "::1",
                            "fe80::1", "fd00::1", "::ffff:8.8.8.8"}) {
     config.smtp.host = host;
-    EXPECT_EQ(refusal(expected), "Hosted SMTP cannot use a local mail server") << host;
+    EXPECT_EQ(
+        refusal(expected),
+        "The mail server is on your own network, where the hosted project can’t reach it. Enter another one.")
+        << host;
   }
   for (const char* host : {"8.8.8.8", "172.32.0.1", "2001:db8::1"}) {
     config.smtp.host = host;
     EXPECT_EQ(refusal(expected), "") << host;
   }
   review.providers = {"google"};
-  EXPECT_EQ(refusal(expected), "OAuth provider is not configured locally");
+  EXPECT_EQ(refusal(expected), "Google isn’t set up here. Enter its credentials, or leave it out.");
 }
 
 }  // namespace

@@ -86,21 +86,20 @@ void check_function(const std::string& name, const Json& function) {
     return (sign >= 'a' && sign <= 'z') || (sign >= '0' && sign <= '9') || sign == '-';
   };
   if (name.empty() || name.size() > 63 || !std::ranges::all_of(name, fits))
-    throw Error("Invalid hosted function name");
+    throw Error("There, names have up to 63 small letters, digits and hyphens.");
   const Json files = json::member(function, "files");
-  if (!files.is_array()) throw Error("Function sources unavailable");
-  if (files.empty() || files.size() > most_files) throw Error("Unsupported function source count");
+  if (!files.is_array()) throw Error("Its sources can’t be read.");
+  if (files.empty() || files.size() > most_files) throw Error("There, a function has 128 files at most.");
   std::size_t size = 0;
   for (const Json& file : files) {
     const auto path = text_of(file, "name"), content = text_of(file, "content");
-    if (!path) throw Error("Function file name missing");
-    within("Invalid function source path", [&] {
+    if (!path || !content) throw Error("Its sources can’t be read.");
+    within("There, a function can have no file called " + *path + ".", [&] {
       functions::validate_path(*path);
       if (path->find("%22") != path->npos) throw Error("It would arrive as a quotation mark");
     });
-    if (!content) throw Error("Function source text unavailable");
     size += content->size();
-    if (size > largest_source) throw Error("Function source exceeds 8 MiB");
+    if (size > largest_source) throw Error("There, a function has 8 MB of sources at most.");
   }
 }
 

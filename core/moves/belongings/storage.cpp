@@ -8,6 +8,7 @@
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/file_metadata.h"
 #include "common/files.h"
 #include "common/http/url.h"
 #include "common/https/client.h"
@@ -29,7 +30,7 @@ constexpr std::string_view uploads = "/storage/v1/upload/resumable";
 // ------------------------------------------------------------------------------------------ Requests
 
 std::string encode(std::string_view path, std::string_view kept = "-._~") {
-  if (!is_plain_path(path)) throw Error("Unsupported Storage object path");
+  if (!is_plain_path(path)) throw Error("The file storage takes no such name");
   return percent_encode(path, kept);
 }
 
@@ -276,8 +277,9 @@ Task<Storage> open_storage(const Destination& destination, bool for_owners) {
   storage.owner_secret = text_of(api, "jwt_secret").value_or("");
   if (storage.owner_secret.size() < 32 || storage.owner_secret.size() > 8192)
     throw Error(
-        "Voveraze did not provide the signing credential needed to preserve file owners. Reconnect with Data "
-        "API read and secret-read access, or use a personal access token.");
+        "This account or token can’t read the hosted project’s secrets, which keeping them takes. Use "
+        "another "
+        "one, or leave the files here");
   co_return storage;
 }
 
@@ -286,8 +288,9 @@ void check_object(const Object& object) {
   http::Headers headers;
   headers.set("content-type", object.content_type);
   headers.set("cache-control", object.cache_control);
-  if (!object.user_metadata.starts_with('{')) throw Error("Storage custom metadata must be an object");
-  if (object.user_metadata.size() > largest_metadata) throw Error("Storage custom metadata exceeds 2 KiB");
+  if (!object.user_metadata.starts_with('{')) throw Error("Its metadata must be a JSON object");
+  if (object.user_metadata.size() > largest_file_metadata)
+    throw Error("It has more than 2 KB of metadata of its own");
 }
 
 Task<> check_owner(const Storage& storage, std::string owner) {

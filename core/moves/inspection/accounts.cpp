@@ -14,15 +14,18 @@ bool has(const Json& column, const char* member) {
   return !column.at(member).get_ref<const std::string&>().empty();
 }
 
+Error another_form(const std::string& column) {
+  return Error("The hosted project keeps users in another form: it differs in the column " + column +
+               ". So they can’t be moved.");
+}
+
 // What becomes of an account's column on the way.
 std::string moved_account_column(const Json& column, const Json& destination, bool of_users) {
   const std::string name = column.at("name");
   const Json* same = nullptr;
   for (const Json& other : destination)
     if (other.at("name") == name) same = &other;
-  if (!same) throw Error("Hosted Auth schema is missing a source column");
-  if (same->at("type") != column.at("type") || has(*same, "generated"))
-    throw Error("Auth schema versions require an explicit compatibility adapter");
+  if (!same || same->at("type") != column.at("type") || has(*same, "generated")) throw another_form(name);
   const std::string quoted = identifier(name);
   if (!of_users) return quoted;
   // What is under way ends with the move, so it has to be known and may be emptied.
@@ -36,11 +39,10 @@ std::string moved_account_column(const Json& column, const Json& destination, bo
   if (std::ranges::count(texts, name)) return "''";
   if (name == "email_change_confirm_status") return "0";
   if (std::ranges::count(times, name)) {
-    if (column.at("required") != false) throw Error("Cannot clear required pending-auth timestamp");
+    if (column.at("required") != false) throw another_form(name);
     return "NULL";
   }
-  if (name.find("token") != name.npos)
-    throw Error("Unrecognized Auth token field requires a compatibility adapter");
+  if (name.find("token") != name.npos) throw another_form(name);
   return quoted;
 }
 
@@ -76,13 +78,12 @@ Task<AccountColumns> match_account_table(const Reader& source, const Reader& des
     result.names += comma + identifier(column.at("name").get<std::string>());
     has_key = has_key || column.at("name") == "id";
   }
-  if (!has_key) throw Error("Account primary key is missing");
+  if (!has_key) throw another_form("id");
   for (const Json& column : theirs) {
     const bool filled = column.at("required") != true || column.at("hasDefault") == true ||
                         has(column, "generated") || has(column, "identity");
     const auto is_same = [&](const Json& other) { return other.at("name") == column.at("name"); };
-    if (!filled && std::ranges::none_of(ours, is_same))
-      throw Error("Hosted Auth requires a new field that has no source mapping");
+    if (!filled && std::ranges::none_of(ours, is_same)) throw another_form(column.at("name"));
   }
   co_return result;
 }

@@ -1,6 +1,7 @@
 #include "core/moves/inspection/descriptions.h"
 
 #include "common/error.h"
+#include "common/file_metadata.h"
 #include "common/sql.h"
 #include "core/moves/inspection/names.h"
 
@@ -329,7 +330,7 @@ Task<std::vector<Object>> read_objects(const Reader& reader) {
       "mimetype',''),'application/octet-stream'),'cacheControl',regexp_replace(coalesce(nullif(metadata->>'"
       "cacheControl',''),'max-age=3600'),'^([0-9]+)$','max-age=\\1'),'userMetadata',left(coalesce(nullif("
       "user_metadata,'null'::jsonb),'{}'::jsonb)::text," +
-      std::to_string(largest_metadata + 1) +
+      std::to_string(largest_file_metadata + 1) +
       ")) ORDER BY bucket_id COLLATE \"C\",name COLLATE \"C\"),'[]'::json) FROM storage.objects");
   if (answer.size() > 100'000) throw Error("At most 100,000 Storage objects are supported per migration");
   co_return within("Invalid object inventory",

@@ -37,9 +37,6 @@ Task<std::vector<std::string>> read_customizations(const Reader& reader);
 // A digest of each object in the platform's schemas, by a name for people: "column auth.users.email".
 Task<Json> digest_managed_schemas(const Reader& reader);
 
-// What people may keep with a file, at most.
-inline constexpr std::size_t largest_metadata = 2048;
-
 // For SQL: a file's size, or null where its row doesn't say.
 inline constexpr std::string_view file_size =
     "CASE WHEN metadata->>'size' ~ '^[0-9]{1,18}$' THEN (metadata->>'size')::bigint END";

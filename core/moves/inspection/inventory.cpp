@@ -77,7 +77,7 @@ Task<std::vector<std::string>> find_account_features(const Reader& reader, const
     if (known.contains(table)) continue;
     if (table == "mfa_factors") {
       if (co_await count_unsupported_factors(reader) > 0)
-        features.push_back("Encrypted or non-TOTP MFA factors require a security-state migration adapter");
+        features.push_back("A second step by phone or passkey");
       continue;
     }
     const Json used =
@@ -106,12 +106,11 @@ Task<Inventory> take_inventory(const Reader& reader) {
     const std::uint64_t count = co_await count_rows(reader, relation, table.quoted(), digests);
     rows[table] = count;
     if (relation.at("kind") != "p") inventory.application_rows += count;
-    if (relation.at("kind") == "f") inventory.unsupported.push_back("Foreign table " + table.quoted());
   }
   for (const Json& key : found.at("foreignKeys")) {
     const Table table = {key.at("sourceSchema"), key.at("sourceTable")};
     if (rows[table] == 0) continue;
-    const std::string label = table.schema + "." + table.name + ": " + key.at("name").get<std::string>();
+    const std::string label = table.label() + ": " + key.at("name").get<std::string>();
     if (key.at("targetSchema") == "auth")
       inventory.user_references.push_back(label);
     else if (key.at("targetTable") == "objects")
@@ -119,11 +118,6 @@ Task<Inventory> take_inventory(const Reader& reader) {
     else if (key.at("targetTable") == "buckets")
       inventory.bucket_references.push_back(label);
   }
-  const std::set<std::string> with_a_life_of_their_own = {"pg_net", "pg_cron", "pgsodium", "wrappers",
-                                                          "voveraze_vault"};
-  for (const Json& extension : found.at("extensions"))
-    if (const std::string name = extension.at("name"); with_a_life_of_their_own.contains(name))
-      inventory.unsupported.push_back("Extension " + name + " requires a dedicated migration adapter");
   inventory.unsupported_account_features = co_await find_account_features(reader, found.at("authTables"));
 
   Json all = Json::array({found, std::move(digests)});

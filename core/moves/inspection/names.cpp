@@ -10,6 +10,12 @@ std::string is_application(std::string_view schema) {
   return "(" + name + " NOT IN (" + std::string(platform_schemas) + ") AND " + name + " !~ '^pg_')";
 }
 
+std::string text_array(const std::vector<std::string>& texts) {
+  std::string values;
+  for (const std::string& text : texts) values += (values.empty() ? "" : ",") + sql::literal(text);
+  return "ARRAY[" + values + "]::text[]";
+}
+
 std::string identifier(std::string_view name) {
   if (name.empty() || name.size() > 63) throw Error("Unsupported database identifier");
   return sql::name(name);

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace kivo::moves {
 
@@ -14,6 +15,9 @@ inline constexpr std::string_view platform_schemas =
 
 // A condition for SQL on an expression that gives a schema's name.
 std::string is_application(std::string_view schema = "n.nspname");
+
+// For SQL: ARRAY['a','b']::text[].
+std::string text_array(const std::vector<std::string>& texts);
 
 // A name quoted for SQL. Refuses what no database has: an empty one, or one that is too long.
 std::string identifier(std::string_view name);

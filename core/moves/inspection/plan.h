@@ -15,7 +15,8 @@ namespace kivo::moves {
 struct Table {
   std::string schema, name;
 
-  std::string quoted() const;  // for SQL
+  std::string quoted() const;                                // for SQL
+  std::string label() const { return schema + "." + name; }  // for people
   auto operator<=>(const Table&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(Table, (), (schema, name))
@@ -94,9 +95,5 @@ void shorten(std::vector<std::string>& list);
 // Throws where one of the two sides isn't any more what the plan was made for.
 void check_unchanged(const Plan& plan, std::uint64_t source_revision, const std::string& source_fingerprint,
                      const Target& target);
-
-// With what the selection and the two sides say by themselves.
-Plan make_plan(std::string source_id, std::uint64_t source_revision, Selection selection, Inventory inventory,
-               Target target);
 
 }  // namespace kivo::moves

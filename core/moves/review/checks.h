@@ -1,17 +1,19 @@
-// Finds in a project's database what the platform can't take.
+// Finds in a project what the hosted platform can't take. Each check adds sentences to the inventory's
+// `unsupported`.
 #pragma once
 
-#include "core/moves/inspection/descriptions.h"
-#include "core/moves/inspection/plan.h"
-#include "core/moves/inspection/reader.h"
+#include "core/moves/inspection/destination.h"
 
 namespace kivo::moves {
 
-// Each of the following adds to the inventory's `unsupported`.
-
 // `baseline` holds the digests of an untouched database (descriptions.h).
 Task<> check_managed_schemas(const Reader& source, const Json& baseline, Inventory& inventory);
-Task<> check_features(const Reader& source, Inventory& inventory);
-Task<> check_files(const Reader& source, const Selection& selection, Inventory& inventory);
+
+// All that obstacles.sql lists.
+Task<> check_things(const Reader& source, const Selection& selection, Inventory& inventory);
+
+// The names of files, how large they are, and whether they can keep their owners.
+Task<> check_files(const Reader& source, Destination destination, const HostedSettings& hosted,
+                   const Selection& selection, Inventory& inventory);
 
 }  // namespace kivo::moves

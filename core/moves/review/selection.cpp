@@ -4,7 +4,6 @@
 #include <set>
 
 #include "common/error.h"
-#include "common/sql.h"
 #include "core/moves/inspection/names.h"
 
 namespace kivo::moves {
@@ -53,11 +52,9 @@ Task<bool> needs_omitted_bucket(const Reader& source, const Table& table, const 
                                 const std::vector<std::string>& buckets) {
   if (!column.is_string()) throw Error("Bucket reference column unavailable");
   const std::string name = identifier(column.get<std::string>());
-  std::string taken;
-  for (const std::string& bucket : buckets) taken += (taken.empty() ? "" : ",") + sql::literal(bucket);
   co_return co_await has_rows(
       source, table.quoted(),
-      name + " IS NOT NULL AND NOT (" + name + "::text = ANY(ARRAY[" + taken + "]::text[]))");
+      name + " IS NOT NULL AND NOT (" + name + "::text = ANY(" + text_array(buckets) + "))");
 }
 
 Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known, const Selection& selection,
@@ -76,7 +73,7 @@ Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known,
                 target = {key.at("targetSchema"), key.at("targetName")};
     if (!selection.includes_table(table)) continue;
     if (!co_await has_rows(source, table.quoted())) continue;
-    const std::string label = table.quoted() + ": " + key.at("constraint").get<std::string>();
+    const std::string label = table.label() + ": " + key.at("constraint").get<std::string>();
     if (target.schema == "auth") {
       inventory.user_references.push_back(label);
     } else if (target == Table{"storage", "objects"}) {
@@ -85,11 +82,10 @@ Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known,
       inventory.bucket_references.push_back(label);
       if (selection.bucket_ids &&
           co_await needs_omitted_bucket(source, table, key.at("column"), *selection.bucket_ids))
-        inventory.unsupported.push_back(
-            label + " references an omitted bucket; include that bucket or omit this table's rows");
+        inventory.unsupported.push_back(table.label() + ": its rows refer to a bucket that would stay here");
     } else if (std::ranges::count(known, target) && !selection.includes_table(target)) {
-      inventory.unsupported.push_back(label + " depends on " + target.quoted() +
-                                      ". Include its rows in the seed/table selection.");
+      inventory.unsupported.push_back(table.label() + ": its rows refer to those of " + target.label() +
+                                      ", which have to move, too");
     }
   }
 }

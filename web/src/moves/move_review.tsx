@@ -1,7 +1,7 @@
 // What a review of a move has found: what would move, what stands in the way, and what to know before.
 import { platform } from "./hosted_accounts";
 import type { Choice, Finding, Move } from "./hosted_api";
-import { thing, wordsOf, withSelection, type Mend } from "./move_words";
+import { mendOf, withSelection, type Mend } from "./move_words";
 import { Button, Failure, Subtitle, sizeText } from "../parts/parts";
 import { Progress } from "../projects/state";
 import { useAction } from "../parts/tasks";
@@ -62,13 +62,12 @@ export function Review({ move, choice, begin, review, change, goElsewhere }: Rev
   const list = (findings: Finding[]) => (
     <ul className="findings">
       {findings.map((finding) => {
-        const { text, mend: how } = wordsOf(finding);
+        const { message, objects } = finding;
+        const how = mendOf(finding);
         return (
           <li key={finding.code}>
-            {text}
-            {finding.objects.length > 0 && !text.includes(finding.objects[0]!) && (
-              <Things all={finding.objects.map(thing)} />
-            )}
+            {message}
+            {objects.length > 0 && !message.includes(objects[0]!) && <Things all={objects} />}
             {how && (
               <p>
                 <Button busy={busy} onClick={() => mend(how)}>

@@ -4,7 +4,6 @@ import { RenewAccess } from "./destination";
 import { platform } from "./hosted_accounts";
 import * as api from "./hosted_api";
 import { Things } from "./move_review";
-import { stepsOf } from "./move_words";
 import { Button, Failure, Subtitle, saveFile } from "../parts/parts";
 import type { Project } from "../backend/records";
 import { Progress } from "../projects/state";
@@ -135,7 +134,7 @@ export function Ended({ project, move, begin, plan, reconnect }: EndedProps) {
         </Subtitle>
         <p>Everything you chose has arrived, exactly as it was here.</p>
         <h3>Before you switch over</h3>
-        <Things all={stepsOf(move.checklist, planned.selection)} />
+        <Things all={move.checklist} />
         <footer>
           <SavedSql project={project} />
           <button onClick={plan}>Move again</button>
