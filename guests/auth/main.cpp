@@ -126,9 +126,10 @@ Task<bool> read_body(Call& call, std::string_view members) {
   }
   call.source = std::move(*text);
   if (members == "*" || call.source.empty()) co_return true;
-  const auto read = Json::read(call.source);
+  std::string trouble;
+  const auto read = Json::read(call.source, &trouble);
   if (!read || !read->is_object()) {
-    call.refuse("bad_json", "The body has to be a JSON object");
+    call.refuse("bad_json", trouble.empty() ? "The body has to be a JSON object" : "The body " + trouble);
     co_return false;
   }
   call.body = *read;

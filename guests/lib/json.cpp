@@ -258,18 +258,19 @@ class Reading {
 
 }  // namespace
 
-std::optional<Json> Json::read(std::string_view text) {
+std::optional<Json> Json::read(std::string_view text, std::string* trouble) {
   Reading reading(text);
   reading.go_on(bad);
+  if (trouble) *trouble = reading.checker().trouble();
   const std::string_view value = reading.value();
   return value.empty() ? std::nullopt : std::optional(Json(value));
 }
 
-Task<std::optional<Json>> Json::read_long(std::string_view text, std::string& trouble) {
+Task<std::optional<Json>> Json::read_long(std::string_view text, std::string* trouble) {
   Reading reading(text);
   while (reading.go_on(step)) co_await SpareTime();
   const std::string_view value = reading.value();
-  trouble = reading.checker().trouble();
+  if (trouble) *trouble = reading.checker().trouble();
   co_return value.empty() ? std::nullopt : std::optional(Json(value));
 }
 

@@ -28,12 +28,12 @@ class Json {
 
   // Refuses what is no JSON, isn't UTF-8, repeats a member, nests deeper than 100 levels, or has numbers that
   // become megabytes when they are written out, as the database does it: 1e999.
-  static std::optional<Json> read(std::string_view text);
+  // `trouble`: "names a member twice", or another reason that isn't plain to see.
+  static std::optional<Json> read(std::string_view text, std::string* trouble = nullptr);
 
   // The same for what may have megabytes, which keep nobody else waiting. Whoever goes through such a value
-  // lets others have a turn after each `step` bytes, too. `trouble`: "names a member twice", or another
-  // reason that isn't plain to see.
-  static Task<std::optional<Json>> read_long(std::string_view text, std::string& trouble);
+  // lets others have a turn after each `step` bytes, too.
+  static Task<std::optional<Json>> read_long(std::string_view text, std::string* trouble = nullptr);
   static constexpr size_t step = 64 << 10;
 
   explicit operator bool() const { return !source_.empty(); }

@@ -87,7 +87,7 @@ TEST(JsonText, MayBeLong) {
     EXPECT_EQ(Json::read(text).has_value(), fine) << end;
     std::string trouble;
     auto read = [&trouble](const std::string& text) -> Task<int> {
-      const auto value = co_await Json::read_long(text, trouble);
+      const auto value = co_await Json::read_long(text, &trouble);
       co_return value && value->source() == text;
     };
     EXPECT_EQ(run(read(text)), fine) << end;

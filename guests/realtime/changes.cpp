@@ -99,7 +99,7 @@ struct Follower::Lane {
 // its order until that takes too long, and then only what concerns the same table. False if the message makes
 // no sense.
 Task<bool> Follower::sort(std::string_view message, Lanes& lanes) {
-  constexpr size_t most_waiting = 256 << 20;
+  constexpr size_t most_waiting = 128 << 20;
   if (message.size() >= 21 && message[0] == 'B') begin_ = message;
   if (message.size() < 5 || std::string_view("RIUD").find(message[0]) == message.npos) co_return true;
   std::uint32_t table = 0;

@@ -228,7 +228,12 @@ Task<> join(Client& client, const Message& message, Json payload) {
   client.count_wishes();
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
-  if (member->may.sees) member->tell("presence_state", service.hub.everyone(*member));
+  if (member->may.sees) {
+    std::string state = service.hub.everyone(*member);
+    const size_t size = state.size();
+    member->tell("presence_state", std::move(state));
+    co_await service.pace.after(member->owner, size, 1);
+  }
   if (member->wishes.empty()) co_return;
   std::string trouble = co_await check_wishes(service, member);  // a client's next message waits for it
   start(begin_changes(service, member, std::move(trouble)));
@@ -323,12 +328,11 @@ Task<> talk(Service& service, Request& request, Response& response,
   });
   Client client{service, socket, place, key, address, request.presence, version == "2.0.0"};
   while (const auto text = co_await socket.read(minute)) {
-    const auto message = read_message(*text);
-    if (message) {
+    std::string trouble;
+    if (const auto message = read_message(*text, trouble))
       co_await take(client, *message);
-    } else {
-      socket.close(1003, "This is no message");
-    }
+    else
+      socket.close(1003, trouble.empty() ? "This is no message" : "The message " + trouble);
   }
   while (!client.members.empty()) leave(client, client.members.begin()->first);
 }
@@ -351,8 +355,11 @@ Task<> send_all(Service& service, Request& request, Response& response) {
     if (const std::string why = read_caller(service, key, caller, end); !why.empty())
       co_return answer_error(response, 401, why);
   }
-  const auto body = Json::read(*text);
-  const Json messages = body ? (*body)["messages"] : Json();
+  std::string trouble;
+  const auto body = Json::read(*text, &trouble);
+  if (!body)
+    co_return answer_error(response, 422, trouble.empty() ? "The body must be JSON" : "The body " + trouble);
+  const Json messages = (*body)["messages"];
   if (!messages.is_array()) co_return answer_error(response, 422, "messages is a list");
   if (const std::string why = misunderstood(*body, "messages["); !why.empty())
     co_return answer_error(response, 422, why);

@@ -4,8 +4,8 @@
 
 namespace kivo::guests::realtime {
 
-std::optional<Message> read_message(const std::string& text) {
-  const auto read = Json::read(text);
+std::optional<Message> read_message(const std::string& text, std::string& trouble) {
+  const auto read = Json::read(text, &trouble);
   if (!read) return {};
   std::array<Json, 5> parts;
   if (read->is_array()) {

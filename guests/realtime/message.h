@@ -14,8 +14,8 @@ struct Message {
   std::string payload = "{}";  // JSON
 };
 
-// None if it is neither.
-std::optional<Message> read_message(const std::string& text);
+// None if it is neither. `trouble` is that of its JSON.
+std::optional<Message> read_message(const std::string& text, std::string& trouble);
 std::string write(const Message& message, bool as_array);
 
 // The same without the payload: what stands in front of it and behind.

@@ -208,12 +208,14 @@ Task<bool> read_body(Call& call, Body& body) {
   }
   if (!call.body) call.body = co_await call.request.text(largest_body);
   if (!call.body) {
-    refuse(call.response, call.request.trouble(), "PGRST102", status_name(call.request.trouble()));
+    const int trouble = call.request.trouble();
+    refuse(call.response, trouble, "PGRST102",
+           trouble == 413 ? "The body has more than 20 MiB" : status_name(trouble));
     co_return false;
   }
   body.text = *call.body;
   std::string trouble;
-  const auto json = co_await Json::read_long(body.text, trouble);
+  const auto json = co_await Json::read_long(body.text, &trouble);
   if (!json || !co_await find_members(*json, body)) {
     refuse(call.response, 400, "PGRST102",
            trouble.empty() ? "The body must be JSON: an object, or an array of them" : "The body " + trouble);

@@ -88,7 +88,8 @@ bool fits(std::string_view path, std::string_view pattern, Call& call) {
 Task<bool> read_body(Call& call, std::string_view members) {
   if (members == file) co_return true;
   auto text = co_await call.request.text(1 << 20);
-  const auto read = text && !text->empty() ? Json::read(*text) : std::nullopt;
+  std::string trouble;
+  const auto read = text && !text->empty() ? Json::read(*text, &trouble) : std::nullopt;
   if (!text) {
     call.refuse(call.request.trouble(), "InvalidRequest",
                 "The body didn't arrive, or has more than a megabyte");
@@ -96,7 +97,8 @@ Task<bool> read_body(Call& call, std::string_view members) {
   }
   if (text->empty()) co_return true;
   if (!read || !read->is_object()) {
-    call.refuse(400, "InvalidRequest", "The body has to be a JSON object");
+    call.refuse(400, "InvalidRequest",
+                trouble.empty() ? "The body has to be a JSON object" : "The body " + trouble);
     co_return false;
   }
   call.source = std::move(*text);
