@@ -136,7 +136,7 @@ TEST_F(Compute, FunctionsRunBesideAnApiOnPort8080) {
       {"functions", Json::array({Json{{"name", "greet"}, {"path", folder / "tool"}}})}};
   files::write(input.write, json::to_text(configuration) + "\n");
   program.emplace(arguments({"--compute-app", "node=node:" + (folder / "node").string(), "--desktop",
-                             "--data-dir", folder / "db", "--db-listen", "127.0.0.1:0"}),
+                             "--data-dir", folder / "db", "--db-listen", "off"}),
                   std::map<int, int>{{0, input.read.get()}, {3, readiness.write.get()}}, "",
                   Place{.directory = folder / "project"});
   readiness.write.reset();

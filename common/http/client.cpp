@@ -30,6 +30,7 @@ namespace {
 constexpr auto result = asio::as_tuple(asio::use_awaitable);
 constexpr std::size_t largest_head = 64 * 1024;
 constexpr std::size_t sent_at_once = 16 * 1024;  // of a body, before the response is read
+constexpr std::size_t most_idle = 64;  // for each address: a server may have no room for others meanwhile
 
 }  // namespace
 
@@ -57,7 +58,9 @@ struct Client::State : std::enable_shared_from_this<State> {
 
   void keep(const Address& address, Fd socket, const Executor& executor) {
     Lock lock(mutex);
-    idle[address.text()].push_back({std::move(socket), Clock::now()});
+    auto& unused = idle[address.text()];
+    if (unused.size() == most_idle) return;
+    unused.push_back({std::move(socket), Clock::now()});
     if (!std::exchange(sweeping, true)) sweeper.start(executor, "HTTP client", sweep(weak_from_this()));
   }
 

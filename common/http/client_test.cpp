@@ -7,10 +7,12 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <set>
 
 #include "common/error.h"
 #include "common/http/files.h"
 #include "common/http/wire.h"
+#include "common/mutex.h"
 #include "common/temporary.h"
 
 namespace kivo::http {
@@ -197,6 +199,34 @@ TEST(Client, UsesConnectionsAgainUnlessTheyWereClosed) {
   std::this_thread::sleep_for(2s);  // the server closes it meanwhile
   EXPECT_EQ(ask(server.address), "200 x");
   EXPECT_EQ(peers, 2);
+}
+
+TEST(Client, LeavesAServerRoomAfterACrowd) {
+  constexpr std::size_t crowd = 80;
+  std::atomic<std::size_t> asked = 0;
+  Mutex lock;
+  std::set<std::string> connections;
+  Handler together = [&](Request& request) -> Task<Response> {
+    {
+      Lock guard(lock);
+      connections.insert(request.peer.text());
+    }
+    const std::size_t all = (asked++ / crowd + 1) * crowd;
+    while (asked < all) co_await sleep_for(1ms);
+    co_return reply(200, "x");
+  };
+  const Client client;
+  Loops loops(1);
+  TestServer server(together);
+  for (int round = 0; round < 2; ++round) {
+    Tasks tasks;
+    for (std::size_t i = 0; i < crowd; ++i)
+      tasks.start(loops.next(), "one", [](Client client, Address to) -> Task<> {
+        co_await text_of(client, to, {});
+      }(client, server.address));
+    loops.run(tasks.join());
+  }
+  EXPECT_GT(connections.size(), crowd);  // some were closed after the first round
 }
 
 TEST(Client, SaysWhatWentWrong) {

@@ -80,6 +80,8 @@ std::optional<std::string> obstacle() {
   return container_obstacle();
 }
 
+std::vector<uid_t> users() { return {geteuid(), app_user()}; }
+
 void forget_earlier_files(const fs::path& cache) {
   std::error_code next_time;
   fs::remove_all(cache / "compute-files", next_time);
@@ -89,9 +91,12 @@ void check_names(const std::vector<App>& apps, const std::vector<Variable>& vari
   std::set<std::string> names;
   for (const App& app : apps)
     if (!names.insert(app.name).second) throw Error("--compute-app " + app.name + ": named twice");
-  for (const Variable& variable : variables)
+  for (const Variable& variable : variables) {
     if (!names.count(variable.app))
       throw Error("--compute-env " + variable.app + ": there is no --compute-app of that name");
+    if (variable.name == "PORT")
+      throw Error("--compute-env " + variable.app + ":PORT: apps are told their port, and can't choose it");
+  }
 }
 
 Layer prepare_app(const App& app, const std::vector<Variable>& variables, const Workshop& workshop) {

@@ -186,6 +186,14 @@ bool on_this_machine(const tcp::socket& client) {
   return http::Address{client.remote_endpoint().address().to_string()}.is_loopback();
 }
 
+// Whose process a client on this machine is.
+std::optional<uid_t> user_of(const tcp::socket& client) {
+  const auto address = [](const tcp::endpoint& end) {
+    return http::Address{end.address().to_string(), end.port()};
+  };
+  return http::owner(address(client.remote_endpoint()), address(client.local_endpoint()));
+}
+
 // Whoever begins to sign in has one of the database's sessions, and anybody can leave it at that. So each has
 // only some, and his others wait a little. On one machine they are told apart by its users.
 class SignIns {
@@ -205,12 +213,8 @@ class SignIns {
 
  private:
   static std::string name_of(const tcp::socket& client) {
-    const auto address = [](const tcp::endpoint& end) {
-      return http::Address{end.address().to_string(), end.port()};
-    };
-    const http::Address from = address(client.remote_endpoint());
-    const auto user = http::owner(from, address(client.local_endpoint()));
-    return user ? "user " + std::to_string(*user) : from.host;
+    const auto user = user_of(client);
+    return user ? "user " + std::to_string(*user) : client.remote_endpoint().address().to_string();
   }
 
   std::map<std::string, std::shared_ptr<Permits>> clients_;
@@ -259,11 +263,15 @@ Task<> cancel(Start start, const PostgresPort& port) {
   co_await server.async_read_some(asio::buffer(&nothing, 1), asio::redirect_error(asio::use_awaitable, end));
 }
 
-Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent, SignIns& sign_ins) {
+Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent, SignIns& sign_ins,
+                    Signal stop) {
+  if (!port.users.empty() && !std::count(port.users.begin(), port.users.end(), user_of(client))) co_return;
   client.set_option(tcp::no_delay(true));
   client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network
   client.non_blocking(true);
-  auto read_within_limit = [](auto& stream) { return at_most(start_limit, read_start(stream)); };
+  auto read_within_limit = [&](auto& stream) {
+    return at_most(start_limit, until(stop, read_start(stream)));
+  };
   std::optional<Silent::Place> place(std::in_place, silent, client);
   Start start = co_await read_within_limit(client);
   while (start.request == Gss || (start.request == Tls && !port.tls)) {
@@ -291,9 +299,9 @@ Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent
 
 // A client that goes, or talks nonsense, is no concern of the others.
 Task<> serve_quietly(tcp::socket client, std::shared_ptr<const PostgresPort> port,
-                     std::shared_ptr<Silent> silent, std::shared_ptr<SignIns> sign_ins) {
+                     std::shared_ptr<Silent> silent, std::shared_ptr<SignIns> sign_ins, Signal stop) {
   try {
-    co_await serve_client(std::move(client), *port, *silent, *sign_ins);
+    co_await serve_client(std::move(client), *port, *silent, *sign_ins, stop);
   } catch (const boost::system::system_error&) {
   } catch (const Error&) {
   }
@@ -329,7 +337,8 @@ Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
     try {
       tcp::socket client = co_await until(stop, acceptor.async_accept(asio::use_awaitable));
       if (silent->make_room())
-        sessions.start(loop, "database client", serve_quietly(std::move(client), port, silent, sign_ins));
+        sessions.start(loop, "database client",
+                       serve_quietly(std::move(client), port, silent, sign_ins, stop));
     } catch (const std::exception& error) {
       failure = error.what();
     }
@@ -337,7 +346,7 @@ Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
     services::say("postgres proxy accept: " + failure);
     co_await sleep_for(50ms);
   }
-  co_await sessions.stop();
+  co_await sessions.join();
 }
 
 }  // namespace kivo::proxy

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <vector>
 
 #include "common/async/signal.h"
 #include "common/async/task.h"
@@ -22,11 +23,13 @@ struct PostgresPort {
   Fd listener;
   std::shared_ptr<services::ServiceState> database;  // woken by the first client
   unsigned short database_port;                      // on the loopback interface
-  std::shared_ptr<DatabaseTls> tls;                  // none: only clients on this machine are let in
+  std::shared_ptr<DatabaseTls> tls = {};             // none: only clients on this machine are let in
+  std::vector<uid_t> users = {};                     // whose processes are let in; none: everybody's
 };
 
-// Connects clients with the database until `stop` is raised, which ends their connections. A session keeps
-// the database awake. Who a client is, the database itself checks.
+// Connects clients with the database until `stop` is raised. Then nobody is let in any more, and those who
+// are there stay until the database ends their sessions: so it can tell them why. A session keeps the
+// database awake. Who a client is, the database itself checks.
 Task<> serve_postgres_port(PostgresPort port, Signal stop);
 
 }  // namespace kivo::proxy

@@ -131,6 +131,16 @@ TEST_F(PostgresPortTest, ConnectsClientsWithTheDatabase) {
   EXPECT_THAT(PQerrorMessage(connect(port_).get()), testing::HasSubstr("FATAL"));
 }
 
+TEST_F(PostgresPortTest, LetsTheDatabaseSayWhyItEndsSessions) {
+  const Client client = connect(port_);
+  PQsendQuery(client.get(), "select pg_sleep(60)");
+  stop_.raise();
+  server_->stop();
+  PGresult* result = PQgetResult(client.get());
+  EXPECT_STREQ(PQresultErrorField(result, PG_DIAG_SQLSTATE), "57P01");
+  PQclear(result);
+}
+
 // Also those that ask for encryption, and then say no more.
 TEST_F(PostgresPortTest, LetsClientsInThoughManyStaySilent) {
   EXPECT_EQ(ask(connect(port_), "select 1"), "1");

@@ -9,18 +9,20 @@
 
 namespace kivo::proxy {
 
+// How long clients have to take what the database told them at its end.
+constexpr std::chrono::seconds last_words{1};
+
 struct Proxies::State {
   explicit State(Ports ports)
       : server(loops, front(std::move(ports.routes), std::move(ports.desktop_token), stop),
                {.only_loopback = false, .http2 = true, .head_size = 64 * 1024}) {
     server.serve(std::move(ports.http));
-    if (ports.postgres)
-      tasks.start(loops.next(), "database port", serve_postgres_port(std::move(*ports.postgres), stop));
+    for (auto* port : {&ports.postgres, &ports.apps_postgres})
+      if (*port) tasks.start(loops.next(), "database port", serve_postgres_port(std::move(**port), stop));
   }
 
   Task<> drain(std::function<void()> drained) {
     co_await server.stop();
-    co_await tasks.join();
     drained();
   }
 
@@ -32,7 +34,10 @@ struct Proxies::State {
 
 Proxies::Proxies(Ports ports) : state_(std::make_unique<State>(std::move(ports))) {}
 
-Proxies::~Proxies() { state_->stop.raise(); }
+Proxies::~Proxies() {
+  state_->stop.raise();
+  state_->loops.run(state_->tasks.stop(last_words));
+}
 
 void Proxies::stop(std::function<void()> drained) {
   state_->stop.raise();

@@ -19,6 +19,7 @@ struct Ports {
   std::vector<services::Route> routes;
   std::string desktop_token;  // that each request must carry; empty: none is asked for
   std::optional<PostgresPort> postgres;
+  std::optional<PostgresPort> apps_postgres;  // the same for apps, whoever else may come
 };
 
 class Proxies {
@@ -27,8 +28,9 @@ class Proxies {
   explicit Proxies(Ports ports);
   ~Proxies();  // ends what is still open
 
-  // Accepts nobody any more and ends connections that would stay open for ever: idle ones, WebSockets,
-  // database sessions. `drained` is called on the proxy's thread when the requests in progress have ended.
+  // Accepts nobody any more and ends connections that would stay open for ever: idle ones and WebSockets.
+  // `drained` is called on the proxy's thread when the requests in progress have ended. The database ends its
+  // sessions itself.
   void stop(std::function<void()> drained);
 
  private:

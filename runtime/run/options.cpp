@@ -105,9 +105,11 @@ const Row rows[] = {
     {"--compute-app", "NAME=KIND:PATH", "", shown, "", into(&Options::compute_apps),
      "Run an app on Compute, behind /compute/v1/NAME (the prefix is stripped): `NAME=node:PATH` or "
      "`NAME=deno:PATH` runs the code in PATH (a directory, or a .tar.gz of it, whose root is the app's "
-     "/app) on that catalog runtime (see --compute-runtimes); `NAME=image:FSDIR` runs the container image "
-     "whose filesystem is in FSDIR (`fs.json` and `blobs/`, made by compute/image/build.sh). Repeat it "
-     "for several apps. The app listens on port 8080, or that in PORT. Without any, Compute is off. "},
+     "/app) on that catalog runtime (see --compute-runtimes): deno begins with `main.ts`, `main.js`, "
+     "`index.ts` or `index.js`, node with `index.js` or what package.json calls `main`. `NAME=image:FSDIR` "
+     "runs the container image whose filesystem is in FSDIR (`fs.json` and `blobs/`, made by "
+     "compute/image/build.sh). Repeat it for several apps. The app listens on port 8080, or on that which it "
+     "finds in PORT. Without any, Compute is off. "},
     {"--compute-env", "NAME:KEY=VALUE", "", shown, "", into(&Options::compute_env),
      "An environment variable of a --compute-app: `NAME:KEY=VALUE`. Repeat it for more. It is read when "
      "the app boots, and not baked into the runtime. It replaces a variable of the same name that every "

@@ -45,7 +45,7 @@ TestHooks read_test_hooks() {
 // Starts the database, which takes a moment, and notes how services and apps will reach it.
 void start_database(Executor loop, const EmbeddedDatabase& database,
                     const std::optional<std::filesystem::path>& cache_dir, const TestHooks& hooks,
-                    Started& run, Surroundings& surroundings) {
+                    bool with_apps, Started& run, Surroundings& surroundings) {
   if (!postgres::bundled()) throw Error("this build does not bundle Postgres: pass --db-url");
   std::optional<http::Listener> clients;
   if (const auto& address = database.listen.address)
@@ -69,8 +69,15 @@ void start_database(Executor loop, const EmbeddedDatabase& database,
                                                         .faults = hooks.tier,
                                                     });
   surroundings.database_password = password;
-  surroundings.database = clients ? reached_from_here(clients->address()) : Address{.port = port};
   if (clients) run.ports.postgres = {clients->release(), run.tier->state(), port, database.tls};
+  if (with_apps) {
+    http::Listener apps{Address{}};
+    surroundings.database = apps.address();
+    run.ports.apps_postgres = {.listener = apps.release(),
+                               .database = run.tier->state(),
+                               .database_port = port,
+                               .users = compute::users()};
+  }
   run.tier->start();
 
   auto url = [&](const char* role) { return postgres::role_database_url(role, password, port); };
@@ -103,7 +110,8 @@ Started start(Executor loop, const Options& options, const Database& database,
     run.unprepared = postgres::prepare_own_database(external->realtime);
   } else {
     hooks = read_test_hooks();
-    start_database(loop, std::get<EmbeddedDatabase>(database), cache_dir, hooks, run, surroundings);
+    start_database(loop, std::get<EmbeddedDatabase>(database), cache_dir, hooks,
+                   !options.compute_apps.empty(), run, surroundings);
   }
   surroundings.certificates = find_certificates();
   run.table = std::make_unique<ServiceTable>(
