@@ -1,0 +1,102 @@
+#include "guests/realtime/client.h"
+
+namespace kivo::guests::realtime {
+namespace {
+
+constexpr size_t most_shown = 16 << 10;  // by a member, to everyone who comes
+
+// What a member wants to show, without the reference by which others know it: that is ours to give.
+std::string without_reference(Json shown) {
+  std::string members;
+  for (const auto& [name, value] : shown.members())
+    if (name != "phx_ref")
+      members += (members.empty() ? "" : ",") + json::quoted(name) + ":" + std::string(value.source());
+  return "{" + members + "}";
+}
+
+Task<> take(Client& client, const Message& message) {
+  const auto payload = Json::read(message.payload);
+  if (message.topic == "phoenix" && message.event == "heartbeat") co_return client.reply(message, true, "{}");
+  if (message.event == "phx_join") co_return co_await join(client, message, *payload);
+  const auto found = client.members.find(message.topic);
+  if (found == client.members.end() || !found->second->socket)  // it may have ended with its token
+    co_return client.refuse(message, "You aren't in this topic");
+  const MemberPtr member = found->second;
+
+  if (message.event == "phx_leave") {
+    leave(client, message.topic);
+    client.reply(message, true, "{}");
+    co_return client.socket.send(
+        write({message.join, message.reference, message.topic, "phx_close", "{}"}, client.as_array));
+  }
+  if (message.event == "access_token") {
+    const std::string token = (*payload)["access_token"].text().value_or("");
+    const std::string why = read_caller(client.service, token, member->caller, member->end);
+    if (!why.empty()) co_return client.refuse(message, why);
+    if (co_await set_permission(client.service, *member) || !member->socket) co_return;
+    member->tell("phx_close", "{}");
+    co_return leave(client, message.topic);
+  }
+  if (message.event == "broadcast") {
+    if (!member->may.speaks)
+      co_return client.refuse(message, "The policies don't let you speak in this topic");
+    if (message.payload.size() > most_said) co_return client.refuse(message, too_long);
+    const size_t listeners = client.service.hub.broadcast(
+        message.topic, member->closed_topic, message.payload, member->hears_itself ? nullptr : member.get());
+    if (member->wants_answers) client.reply(message, true, "{}");
+    co_return co_await client.service.pace.after(member->owner, message.payload.size(), listeners);
+  }
+  if (message.event == "presence") {
+    const std::string event = lower_ascii((*payload)["event"].text().value_or(""));
+    const Json shown = (*payload)["payload"];
+    if (!member->may.shows)
+      co_return client.refuse(message, "The policies don't let you show yourself in this topic");
+    if ((event != "track" && event != "untrack") || (shown && !shown.is_object()))
+      co_return client.refuse(message, "presence is track, with an object, or untrack");
+    if (shown.source().size() + member->key.size() > most_shown)
+      co_return client.refuse(message, "What a client shows has at most 16 KiB");
+    const auto listeners =
+        client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
+    if (!listeners) co_return client.refuse(message, "There is no room for more that you show");
+    client.reply(message, true, "{}");
+    co_return co_await client.service.pace.after(member->owner, shown.source().size(), *listeners);
+  }
+  client.refuse(message, "Unknown event: " + message.event);
+}
+
+}  // namespace
+
+Task<> talk(Service& service, Request& request, Response& response,
+            const std::vector<Parameter>& parameters) {
+  auto parameter = [&](const char* name) {
+    const std::string* value = find(parameters, name);
+    return value ? *value : std::string();
+  };
+  const std::string key =
+      parameter("apikey").empty() ? request.headers.get("x-api-key") : parameter("apikey");
+  Caller caller;
+  std::int64_t end = 0;
+  if (const std::string why = read_caller(service, key, caller, end); !why.empty())
+    co_return answer_error(response, 403, why);
+  const std::string version = parameter("vsn");
+  if (!version.empty() && version != "1.0.0" && version != "2.0.0")
+    co_return answer_error(response, 400, "vsn is 1.0.0 or 2.0.0");
+  const std::string address = request.client();
+  WebSocket socket(response);
+  if (!co_await socket.accept(request)) co_return;
+  Places::Place place(service.places, owner_of(caller, address), [&socket] {
+    socket.close(1013, "Others need this connection's place");
+    socket.hang_up();
+  });
+  Client client{service, socket, place, key, address, request.presence, version == "2.0.0"};
+  while (const auto text = co_await socket.read(minute)) {
+    std::string trouble;
+    if (const auto message = read_message(*text, trouble))
+      co_await take(client, *message);
+    else
+      socket.close(1003, trouble.empty() ? "This is no message" : "The message " + trouble);
+  }
+  while (!client.members.empty()) leave(client, client.members.begin()->first);
+}
+
+}  // namespace kivo::guests::realtime

@@ -1,0 +1,49 @@
+// What a client says in its topics.
+#pragma once
+
+#include "guests/lib/text.h"
+#include "guests/realtime/service.h"
+
+namespace kivo::guests::realtime {
+
+// A connection, which may be in many topics.
+struct Client {
+  Service& service;
+  WebSocket& socket;
+  Places::Place& place;
+  std::string key, address;
+  std::shared_ptr<const Presence> presence;
+  bool as_array;
+  std::map<std::string, MemberPtr> members = {};  // by topic
+
+  void reply(const Message& to, bool fine, std::string response) const {
+    socket.send(
+        write({to.join, to.reference, to.topic, "phx_reply",
+               json::object({{"status", fine ? "ok" : "error"}, {"response", json::Source(response)}})},
+              as_array));
+  }
+  void refuse(const Message& to, std::string_view reason) const {
+    reply(to, false, json::object({{"reason", reason}}));
+  }
+  size_t remembered() const {
+    size_t sum = 0;
+    for (const auto& [topic, member] : members) sum += member->size;
+    return sum;
+  }
+  void count_wishes() const {
+    size_t sum = 0;
+    for (const auto& [topic, member] : members) sum += member->wishes.size();
+    place.wish(sum);
+  }
+};
+
+Task<> join(Client& client, const Message& message, Json payload);
+void leave(Client& client, const std::string& topic);
+
+// Finds out what the policies allow a member. False if it may not hear anything there.
+Task<bool> set_permission(Service& service, Member& member);
+
+// Speaks with a client over WebSocket, until one of them leaves.
+Task<> talk(Service& service, Request& request, Response& response, const std::vector<Parameter>& parameters);
+
+}  // namespace kivo::guests::realtime
