@@ -1,5 +1,6 @@
 #include "shell/app.h"
 
+#include <cerrno>
 #include <cstdlib>
 #include <iostream>
 
@@ -33,8 +34,11 @@ Task<> App::initialise(bool background, bool desktop) {
     co_await serve_administration(settings, desktop);
   } catch (const std::exception&) {
     if (quitting_.raised()) co_return;
-    const std::string reason = Error::current().what();
+    const Error error = Error::current();
+    const std::string reason = error.what();
     print_line(reason);
+    if (error.number() == EADDRINUSE)
+      print_line("KIVO_DESKTOP_API_PORT and KIVO_DESKTOP_ADMIN_PORT choose other ports, see --help");
     bool is_open;
     {
       Lock lock(mutex_);
@@ -86,7 +90,7 @@ Task<> App::serve_administration(Settings settings, bool desktop) {
     Lock lock(mutex_);
     administration_ = std::move(server);
   } catch (const std::exception&) {
-    throw Error("Administration could not start: " + std::string(Error::current().what()));
+    throw Error::because("Administration could not start");
   }
 }
 
