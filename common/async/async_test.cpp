@@ -233,5 +233,24 @@ TEST(Permits, AreSharedOutAmongTargetsAndTheirClients) {
   EXPECT_THAT(order, ElementsAre("a1", "b1", "a2", "b1", "a1", "a1"));
 }
 
+TEST(Permits, LeaveSomeToOthers) {
+  Loops loops(1);
+  Permits places(3, 2);
+  auto first = places.try_take("a"), second = places.try_take("a");
+  EXPECT_FALSE(places.try_take("a"));
+  Tasks tasks;
+  tasks.start(loops.next(), "wait", [](Permits& places) -> Task<> { co_await places.take("a"); }(places));
+  loops.run(sleep_for(20ms));
+  {
+    const auto of_other = places.try_take("b");
+    EXPECT_TRUE(of_other);
+    EXPECT_FALSE(places.try_take("c"));
+  }
+  EXPECT_EQ(tasks.running(), 1u);
+  first.reset();
+  loops.run(tasks.join());
+  EXPECT_TRUE(places.try_take("a"));
+}
+
 }  // namespace
 }  // namespace kivo

@@ -4,6 +4,7 @@
 #include <boost/asio/this_coro.hpp>
 #include <deque>
 #include <map>
+#include <tuple>
 
 #include "common/async/waiter.h"
 #include "common/mutex.h"
@@ -22,26 +23,38 @@ struct Permits::State : std::enable_shared_from_this<State> {
   std::map<std::string, std::uint64_t> turns
       GUARDED_BY(mutex);  // of targets and clients, as long as somebody waits
   std::uint64_t turn GUARDED_BY(mutex) = 0;
-  int free GUARDED_BY(mutex) = 0;
+  int free GUARDED_BY(mutex) = 0, most_of_one GUARDED_BY(mutex) = 0;
+  std::map<std::string, int> held GUARDED_BY(mutex);  // by target
 
-  Permit permit() {
-    return Permit(this, [state = shared_from_this()](void*) {
+  bool has_room(const std::string& target) const REQUIRES(mutex) {
+    const auto own = held.find(target);
+    return free > 0 && (own == held.end() || own->second < most_of_one);
+  }
+
+  bool grant(const std::string& target) REQUIRES(mutex) {
+    if (!has_room(target)) return false;
+    --free;
+    ++held[target];
+    return true;
+  }
+
+  Permit permit(const std::string& target) {
+    return Permit(this, [state = shared_from_this(), target](void*) {
       Lock lock(state->mutex);
-      state->give_back();
+      state->give_back(target);
     });
   }
 
-  // To one that waits, if one does.
-  void give_back() REQUIRES(mutex) {
-    if (queue.empty()) {
-      turns.clear();
-      ++free;
-      return;
-    }
-    const auto next =
-        std::ranges::min_element(queue, {}, [this](const std::shared_ptr<Request>& request) REQUIRES(mutex) {
-          return std::pair(turns[request->target], turns[request->client]);
-        });
+  // To one that waits, if one may have it.
+  void give_back(const std::string& target) REQUIRES(mutex) {
+    ++free;
+    if (--held[target] == 0) held.erase(target);
+    if (queue.empty()) turns.clear();
+    const auto order = [this](const std::shared_ptr<Request>& request) REQUIRES(mutex) {
+      return std::tuple(!has_room(request->target), turns[request->target], turns[request->client]);
+    };
+    const auto next = std::ranges::min_element(queue, {}, order);
+    if (next == queue.end() || !grant((*next)->target)) return;
     turns[(*next)->target] = turns[(*next)->client] = ++turn;
     (*next)->granted = true;
     (*next)->waiter->wake();
@@ -51,19 +64,21 @@ struct Permits::State : std::enable_shared_from_this<State> {
   void leave(const std::shared_ptr<Request>& request) {
     Lock lock(mutex);
     if (request->granted)
-      give_back();
+      give_back(request->target);
     else
       std::erase(queue, request);
   }
 };
 
-Permits::Permits(int count) : state_(std::make_shared<State>()) { state_->free = count; }
-
-Permits::Permit Permits::try_take() {
+Permits::Permits(int count, int most_of_one) : state_(std::make_shared<State>()) {
   Lock lock(state_->mutex);
-  if (state_->free == 0) return nullptr;
-  --state_->free;
-  return state_->permit();
+  state_->free = count;
+  state_->most_of_one = most_of_one;
+}
+
+Permits::Permit Permits::try_take(const std::string& target) {
+  Lock lock(state_->mutex);
+  return state_->grant(target) ? state_->permit(target) : nullptr;
 }
 
 Task<Permits::Permit> Permits::take(std::string target, std::string client) {
@@ -74,10 +89,7 @@ Task<Permits::Permit> Permits::take(std::string target, std::string client) {
   request->waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
   {
     Lock lock(state->mutex);
-    if (state->free > 0) {
-      --state->free;
-      co_return state->permit();
-    }
+    if (state->grant(request->target)) co_return state->permit(request->target);
     state->queue.push_back(request);
   }
   // A task that is aborted leaves the queue, or gives back what it was just granted.
@@ -90,7 +102,7 @@ Task<Permits::Permit> Permits::take(std::string target, std::string client) {
   } place{*state, request};
   co_await request->waiter->wait();
   place.request.reset();
-  co_return state->permit();
+  co_return state->permit(request->target);
 }
 
 }  // namespace kivo

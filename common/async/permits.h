@@ -3,8 +3,15 @@
 //   Permits places(8);
 //   auto place = co_await at_most(5s, places.take());
 //   if (auto place = places.try_take()) ...
+//
+// Where those for whom the places are may hold them for as long as they like, `most_of_one` leaves some to
+// others:
+//
+//   Permits places(16, 8);
+//   if (auto place = places.try_take(project)) ...
 #pragma once
 
+#include <climits>
 #include <memory>
 #include <string>
 
@@ -17,7 +24,7 @@ class Permits {
   // Gives the place back when the last copy is dropped, on whatever thread that is.
   using Permit = std::shared_ptr<void>;
 
-  explicit Permits(int count);
+  explicit Permits(int count, int most_of_one = INT_MAX);
 
   // Waits for a free place, in the order of the calls. Where somebody is named for whom a place is, and who
   // asked for it, the next one is for whoever has had none for longest, and for his client that has had none
@@ -25,7 +32,7 @@ class Permits {
   Task<Permit> take(std::string target = "", std::string client = "");
 
   // Empty when none is free.
-  Permit try_take();
+  Permit try_take(const std::string& target = "");
 
  private:
   struct State;

@@ -25,8 +25,9 @@ constexpr auto longest_wait_for_rendering = 10s;
 
 // ------------------------------------------------------------------------- Images
 
-// The whole application does so many at a time.
-Permits renderings(2);
+// The whole application does so many at a time, and two for one project, which may let us wait for the
+// picture.
+Permits renderings(3, 2);
 
 Task<Response> render(Response stored, Rendering rendering, std::string project, std::string client) {
   Permits::Permit place;

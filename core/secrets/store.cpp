@@ -86,7 +86,7 @@ class ApplicationPlace : public Place {
 
   std::string read(const Kind& kind, const std::string& reference) override {
     if (!service_ && !in_vault(kind, reference))
-      throw Error(kind.missing + std::string(": there is no key ring here"), lost);
+      throw Error(std::string("There is no key ring here. ") + kind.missing, lost);
     return place_of(kind, reference)->read(kind, reference);
   }
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {

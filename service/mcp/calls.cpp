@@ -66,16 +66,17 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
     if (wrong) throw Refusal(Refusal::invalid_params, "Invalid tool arguments: " + *wrong);
     co_return co_await ask(*running);
   }
-  running->place = places_.try_take();
+  const auto branch = text_member(running->arguments, "branch_id");
+  auto project = running->connection.project;
+  if (!project) project = text_member(running->arguments, "project_id");
+  if (project && !records::is_id(*project)) project.reset();
+  running->place = places_.try_take(project ? *project : branch.value_or(""));
   if (!running->place) throw Refusal(Refusal::internal_error, "MCP operation capacity reached");
   if (wrong) co_return failed({{"error", "Invalid tool arguments: " + *wrong}});
 
   const bool tracked = entry->tool.tracked;
   std::string id = new_uuid();
   if (tracked) id = text_member(running->arguments, "operation_id").value_or(id);
-  auto project = running->connection.project;
-  if (!project) project = text_member(running->arguments, "project_id");
-  if (project && !records::is_id(*project)) project.reset();
   Json request = running->arguments;
   if (tracked) request = {{"principal", running->connection.caller.credential.id}, {"input", request}};
 

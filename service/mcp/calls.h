@@ -46,7 +46,7 @@ class Calls {
   const Toolbox& toolbox_;
   operations::Runner& runner_;
   operations::Operations& journal_;
-  Permits places_{16};
+  Permits places_{16, 8};  // a project may have stopped answering
 };
 
 }  // namespace kivo::mcp

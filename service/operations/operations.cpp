@@ -103,6 +103,12 @@ bool Operations::accept(const std::string& key, const std::string& kind,
   if (count("SELECT count(*) FROM operations WHERE json_extract(document,'$.status') IN "
             "('pending','running')") >= most_active)
     throw Error("Too many pending operations");
+  // One project may have stopped answering. It can still be stopped, and others can do whatever they like.
+  const auto too_many =
+      "SELECT id FROM operations WHERE json_extract(document,'$.status') IN ('pending','running') "
+      "AND json_extract(document,'$.projectId')=?1 LIMIT 1 OFFSET 15";
+  if (!frees && sqlite::find(store_, too_many, project.value_or("")))
+    throw Error("Too many pending operations");
   if (count("SELECT count(*) FROM operations") >= most_records)
     throw Error("Operation history is full; completed records are retained for seven days");
 

@@ -57,16 +57,19 @@ TEST_F(OperationsTest, AcceptEachRequestOnce) {
 }
 
 TEST_F(OperationsTest, KeepOnlySoMany) {
-  for (int i = 0; i < 31; ++i) refusal(new_uuid());
+  for (int i = 0; i < 15; ++i) refusal(new_uuid());
   EXPECT_EQ(refusal(key), "new");
   EXPECT_EQ(refusal(new_uuid()), "Too many pending operations");
+  EXPECT_EQ(refusal(new_uuid(), "stop"), "new");
+  for (int i = 0; i < 15; ++i) EXPECT_EQ(refusal(new_uuid(), "start", "another"), "new");
+  EXPECT_EQ(refusal(new_uuid(), "start", "a third"), "Too many pending operations");
   EXPECT_EQ(refusal(key), "known");
   EXPECT_EQ(journal->counts(), (std::map<std::string, std::uint64_t>{{"pending", 32}}));
 
   journal->complete(key, nullptr);
   sql("UPDATE operations SET created=created-604801");
   const std::string next = new_uuid();
-  EXPECT_EQ(refusal(next), "new");
+  EXPECT_EQ(refusal(next, "start", "a third"), "new");
   EXPECT_THROW(journal->get(key), Error);  // finished and old; the pending ones stay
   EXPECT_EQ(journal->counts()["pending"], 32u);
 

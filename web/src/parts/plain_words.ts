@@ -45,7 +45,7 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "The project’s password and keys are in this desktop’s keyring, which can’t be read. Restart Kivo Desktop, and unlock the keyring when asked.",
   ],
   [
-    "there is no key ring here",
+    "There is no key ring here",
     "The project’s password and keys are in the keyring of a desktop. If that’s this computer’s, start Kivo Desktop from there. If the project came from another computer, give it new ones.",
   ],
   [
