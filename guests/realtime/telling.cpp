@@ -10,8 +10,8 @@ namespace kivo::guests::realtime {
 
 namespace {
 
-constexpr size_t most_told = 2 << 20, long_value = 1000;  // of a row
-constexpr char too_long_row[] = R"(["The row has more than 2 MB: its long values are left out"])";
+constexpr size_t most_told = 8 << 20, long_value = 1000;  // of a row
+constexpr char too_long_row[] = R"(["The row has more than 8 MB: its long values are left out"])";
 
 Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
   if (batches.empty()) co_return std::vector<Rows>();
