@@ -2,8 +2,9 @@
 //
 //   build/postgres_benchmark [seconds]
 //
-// Needs a machine with nothing else to do. On a busy one Linux gives each session of processes its share, and
-// the native server makes one for each client: it then seems up to twice as quick as it is.
+// Needs a machine with nothing else to do, and says where it has. On a busy one Linux gives each session of
+// processes its share, and the native server makes one for each client: it then seems up to twice as quick as
+// it is.
 
 #include <unistd.h>
 
@@ -121,7 +122,19 @@ pid_t database_of(const Child& run) {
   throw Error("no database runs");
 }
 
+// Nothing of ours runs yet.
+void say_whether_busy() {
+  std::string loads, running;
+  std::ifstream file("/proc/loadavg");
+  for (int i = 0; i < 3; ++i) file >> loads;
+  std::getline(file, running, '/');
+  if (const int others = std::stoi(running) - 1; others > 1)
+    std::cout << "This machine is busy: beside this program " << others
+              << " others want a processor, and the native server seems quicker than it is" << std::endl;
+}
+
 void run(int seconds) {
+  say_whether_busy();
   const Temporary folder;
   Program program({"--data-dir", folder / "db", "--cache-dir", folder / "cache", "--storage-dir",
                    folder / "storage", "--listen", "127.0.0.1:0", "--db-listen", "127.0.0.1:0",
