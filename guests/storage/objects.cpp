@@ -83,7 +83,8 @@ Task<Trial> write_row(Transaction& change, const Service& service, Caller caller
   if (bucket.text(0, 1) != "t")
     co_return refused(415, "invalid_mime_type", "The bucket doesn't take this type of file");
   if (draft.open && bucket.text(0, 2) != "t")
-    co_return refused(501, "NotImplemented", "Only public buckets have files that everybody may read");
+    co_return refused(400, "AccessControlListNotSupported",
+                      "Only what is in public buckets is for everybody");
 
   const Rows old = co_await change.ask(
       "select id, version from storage.objects where bucket_id = $1 and name collate \"C\" = $2 for update",

@@ -13,6 +13,7 @@ struct Error {
   std::string_view message;
 };
 constexpr Error errors[] = {
+    {"AccessControlListNotSupported", 400, "The bucket has other rules"},
     {"AccessDenied", 403, "The request isn't signed, or not any more"},
     {"AuthorizationHeaderMalformed", 400, "The signature's date or scope makes no sense"},
     {"BadDigest", 400, "The checksum doesn't fit what has arrived"},

@@ -34,7 +34,8 @@ std::optional<Draft> read_draft(Call& call) {
       keep(name.substr(11), value);
     else if (name == "x-amz-acl" && value == "public-read")
       draft.open = true;
-    else if ((name == "x-amz-acl" && value != "private") ||
+    else if ((name == "x-amz-acl" &&
+              !is_among(value, "private bucket-owner-read bucket-owner-full-control")) ||
              (name == "x-amz-storage-class" && value != "STANDARD") || name == "x-amz-tagging" ||
              name.starts_with("x-amz-server-side") || name.starts_with("x-amz-object-lock") ||
              name.starts_with("x-amz-grant") || name == "x-amz-website-redirect-location") {
