@@ -218,12 +218,12 @@ void memory(const Project& project, const Child& run) {
 void run(int rounds) {
   const Temporary folder;
   auto start = [&folder] {
-    return Program(
-        {"--data-dir", folder / "db", "--cache-dir", folder / "cache", "--storage-dir", folder / "storage",
-         "--listen", "127.0.0.1:0", "--db-listen", "127.0.0.1:0", "--db-password", password},
-        {}, "",
-        {.environment = {{"AUTHD_MAILER_AUTOCONFIRM", "true"},
-                         {"STORAGE_GUEST_FILE_SIZE_LIMIT", std::to_string(200 << 20)}}});
+    return Program({"--data-dir", folder / "db", "--cache-dir", folder / "cache", "--storage-dir",
+                    folder / "storage", "--listen", "127.0.0.1:0", "--db-listen", "127.0.0.1:0",
+                    "--db-password", password, "--auth-idle-stop", "5s"},
+                   {}, "",
+                   {.environment = {{"AUTHD_MAILER_AUTOCONFIRM", "true"},
+                                    {"STORAGE_GUEST_FILE_SIZE_LIMIT", std::to_string(200 << 20)}}});
   };
   Program first = start();  // makes the directory, which takes memory of its own
   first.wait_for("listening on http://");
@@ -234,6 +234,7 @@ void run(int rounds) {
                       port = port_in(program.wait_for("listening on http://"));
   Loops loop(1);
   const Project project{{"127.0.0.1", port}, database, loop};
+  program.wait_for("stopping Auth");  // which had a look for mails that are left
   memory(project, program.process());
   sign_in(project, rounds);
   changes(project, rounds);

@@ -265,6 +265,12 @@ class Accounts(unittest.TestCase):
         time.sleep(11)
         self.assertEqual(renew(first["refresh_token"])[1]["error_code"], "refresh_token_already_used")
         self.assertEqual(renew(third)[1]["error_code"], "refresh_token_not_found")
+        # Nor does he stay with a token that he has renewed, once the owner chooses a new password.
+        owner = ask("POST", "/token?grant_type=password", {"email": "r@x.test", "password": "secret1"})[1]
+        thief = renew(owner["refresh_token"])[1]
+        self.assertEqual(ask("PUT", "/user", {"password": "secret2"}, owner["access_token"])[0], 200)
+        self.assertEqual(error("GET", "/user", key=thief["access_token"]), (403, "session_not_found"))
+        self.assertEqual(renew(thief["refresh_token"])[1]["error_code"], "refresh_token_not_found")
 
     def test_addresses_are_proved_by_mail(self):
         ask, error, mails = self.strict.ask, self.strict.error, self.mail.mails

@@ -6,6 +6,7 @@
 #include "guests/auth/one_time_code.h"
 #include "guests/auth/passwords.h"
 #include "guests/auth/people.h"
+#include "guests/auth/sessions.h"
 #include "guests/lib/crypto.h"
 
 namespace kivo::guests::auth {
@@ -93,8 +94,7 @@ Task<bool> change_password(Call& call, std::string password, bool asked_for_addr
       "delete from auth.one_time_tokens where user_id = $1 and (token_type <> 'email_change' or not $2::bool)",
       {call.account.id, asked_for_address});
   batch.add("delete from auth.flow_state where user_id = $1", {call.account.id});
-  batch.add("delete from auth.sessions where user_id = $1 and id <> $2",
-            {call.account.id, call.account.session});
+  end_others(batch, call.account);
   const auto results = co_await call.service.database.run(std::move(batch));
   if (!results.back().failed()) co_return true;
   call.refuse(results.back());

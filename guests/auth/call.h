@@ -41,6 +41,7 @@ struct Service {
 // Who asks, as the access token says and the database confirms.
 struct Account {
   std::string id, session, level, email, password;
+  std::string renewal;      // of the session, from which the token comes
   bool has_factor = false;  // a second one that works
 };
 

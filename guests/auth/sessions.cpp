@@ -10,6 +10,9 @@ namespace {
 
 std::string hashed(std::string_view secret) { return to_hex(sha256(secret)); }
 
+// By this an access token tells with which refresh token it came.
+std::string renewal_of(std::string_view refresh) { return hashed(refresh).substr(0, 32); }
+
 // What stands in a session's tokens.
 const std::string session_row =
     "select " + shown_person +
@@ -40,6 +43,7 @@ Tokens make_tokens(const Settings& settings, const Rows& row, std::string refres
                                            {"aal", row.text(0, 2)},
                                            {"amr", json::Source(row.text(0, 3))},
                                            {"session_id", row.text(0, 1)},
+                                           {"jti", renewal_of(refresh)},
                                            {"is_anonymous", user["is_anonymous"]}});
   return {make_token(claims, settings.secret), std::move(refresh), person, end};
 }
@@ -143,6 +147,15 @@ Task<> raise_session(Call& call, Transaction& change, std::string factor) {
   if (co_await commit(call, change)) answer(call, make_tokens(call.service.settings, row, refresh));
 }
 
+void end_others(Batch& batch, const Account& account) {
+  // A renewal that is under way ends before.
+  batch.add("select from auth.sessions where id = $1 for update", {account.session});
+  batch.add(
+      "delete from auth.sessions s where user_id = $1 and (id <> $2 or not exists (select from auth.refresh_tokens"
+      "  where session_id = s.id and used_at is null and starts_with(token_hash, $3)))",
+      {account.id, account.session, account.renewal});
+}
+
 Task<> renew_session(Call& call) {
   const std::string old = call.text("refresh_token");
   if (old.empty()) co_return call.refuse("validation_failed", "refresh_token is missing");
@@ -195,11 +208,14 @@ Task<> sign_out(Call& call) {
   const std::string scope = call.parameter("scope");
   if (!scope.empty() && scope != "global" && scope != "local" && scope != "others")
     co_return call.refuse("validation_failed", "scope is global, local or others");
-  const char* which = scope == "local" ? "id = $1" : scope == "others" ? "id <> $1" : "$1::uuid is not null";
-  const Rows done = co_await call.service.database.ask(
-      std::string("delete from auth.sessions where user_id = $2 and ") + which,
-      {call.account.session, call.account.id});
-  if (done.failed()) co_return call.refuse(done);
+  Batch batch;
+  if (scope == "others")
+    end_others(batch, call.account);
+  else
+    batch.add("delete from auth.sessions where user_id = $1 and (id = $2 or $3::bool)",
+              {call.account.id, call.account.session, scope != "local"});
+  const auto done = co_await call.service.database.run(std::move(batch));
+  if (done.back().failed()) co_return call.refuse(done.back());
   call.response.status = 204;
 }
 
@@ -241,6 +257,7 @@ Task<bool> identify_account(Call& call) {
                     .level = raised ? "aal2" : "aal1",
                     .email = row.text(0, 1),
                     .password = row.text(0, 2),
+                    .renewal = claims["jti"].text().value_or(""),
                     .has_factor = row.text(0, 3) == "t"};
     co_return true;
   }

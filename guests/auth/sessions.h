@@ -23,6 +23,10 @@ Task<std::string> lead_in(Call& call, Transaction& change, std::string account, 
 // After a second factor: the same session, raised. Likewise.
 Task<> raise_session(Call& call, Transaction& change, std::string factor);
 
+// Ends the account's other sessions; and the caller's, too, if it has been renewed since his token was made,
+// for then others may have it.
+void end_others(Batch& batch, const Account& account);
+
 // The mark by which auth.known_places remembers where somebody was signed in.
 std::string place_of(const Call& call);
 
