@@ -7,6 +7,16 @@ std::string Call::parameter(std::string_view name) const {
   return value ? *value : "";
 }
 
+std::optional<Json> Call::names(std::string_view member) const {
+  const Json list = body[member];
+  bool fine = list.is_array();
+  std::int64_t count = 0;
+  for (Json name : list) fine &= name.is_text() && ++count <= most_names;
+  if (fine) return list;
+  refuse(400, "InvalidRequest", std::string(member) + " is a list of names, of at most 10000");
+  return {};
+}
+
 void Call::answer(std::string json) const {
   response.headers.set("Content-Type", "application/json");
   response.body = std::move(json);

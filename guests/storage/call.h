@@ -26,6 +26,8 @@ struct Refusal {
 };
 Refusal refusal_of(const Rows& rows);
 
+constexpr std::int64_t most_names = 10'000;  // that a call takes or lists
+
 struct Call {
   Service& service;
   Request& request;
@@ -40,6 +42,9 @@ struct Call {
   std::string parameter(std::string_view name) const;
   std::string text(std::string_view name) const { return body[name].text().value_or(""); }
   std::string header(std::string_view name) const { return request.headers.get(name); }
+
+  // A member of the body that lists names. None after a refusal.
+  std::optional<Json> names(std::string_view member) const;
 
   void answer(std::string json) const;
   void answer(Rows rows) const;  // with the first value, which is JSON; refuses errors, and if there is none

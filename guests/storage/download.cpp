@@ -85,18 +85,17 @@ Task<> sign_one(Call& call) {
 Task<> sign_many(Call& call) {
   const std::int64_t seconds = lifetime(call);
   if (!seconds) co_return;
-  const Json paths = call.body["paths"];
-  bool fine = paths.is_array();
-  for (Json path : paths) fine &= path.is_text();
-  if (!fine) co_return call.refuse(400, "InvalidRequest", "paths is a list of names");
+  const auto paths = call.names("paths");
+  if (!paths) co_return;
   const Rows rows = co_await call.service.database.read(
       call.caller,
       "select path, exists(select from storage.objects where bucket_id = $1 and name collate \"C\" = path)"
       " from jsonb_array_elements_text($2::jsonb) with ordinality _(path, number) order by number",
-      {call.bucket, paths.source()});
+      {call.bucket, paths->source()});
   if (rows.failed()) co_return call.refuse(rows);
   std::string list;
   for (size_t row = 0; row < rows.count(); ++row) {
+    if (row % 100 == 99) co_await next_turn();
     const std::string name = rows.text(row);
     const bool there = rows.text(row, 1) == "t";
     const json::Value missing = "There is no such object, or you don't have access to it";

@@ -65,7 +65,6 @@ Task<Page> list_page(Service& service, Caller caller, Listing listing) {
 
 // What lies directly in a folder: folders as entries without an id, and then objects.
 Task<> list_folder(Call& call) {
-  constexpr std::int64_t longest = 10'000;
   std::string folder = call.text("prefix");
   if (!folder.empty() && !folder.ends_with('/')) folder += '/';
   const Json sort = call.body["sortBy"];
@@ -86,10 +85,10 @@ Task<> list_folder(Call& call) {
   for (size_t at; (at = question.find("ORDER")) != question.npos;) question.replace(at, 5, order_by);
   Batch batch(call.caller);
   batch.while_there(call.caller).set("enable_seqscan", "off").set("enable_sort", "off");
-  batch.add(question,
-            {call.bucket, folder, call.text("search"), std::min(most, longest + 1), from, end, folder + end});
+  batch.add(question, {call.bucket, folder, call.text("search"), std::min(most, most_names + 1), from, end,
+                       folder + end});
   Rows rows = (co_await call.service.database.run(std::move(batch))).back();
-  if (!rows.failed() && whole_number(rows.text(0, 1)) > longest)
+  if (!rows.failed() && whole_number(rows.text(0, 1)) > most_names)
     co_return call.refuse(400, "InvalidRequest",
                           "There are more than 10000 entries: ask for them with limit and offset");
   call.answer(std::move(rows));
@@ -210,11 +209,9 @@ Task<> delete_one(Call& call) {
 }
 
 Task<> delete_many(Call& call) {
-  const Json names = call.body["prefixes"];
-  bool fine = names.is_array();
-  for (Json name : names) fine &= name.is_text();
-  if (!fine) co_return call.refuse(400, "InvalidRequest", "prefixes is a list of names");
-  call.answer(co_await delete_objects(call.service, call.caller, call.bucket, std::string(names.source())));
+  const auto names = call.names("prefixes");
+  if (!names) co_return;
+  call.answer(co_await delete_objects(call.service, call.caller, call.bucket, std::string(names->source())));
 }
 
 }  // namespace kivo::guests::storage
