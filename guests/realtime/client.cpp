@@ -31,8 +31,14 @@ Task<> take(Client& client, const Message& message) {
   }
   if (message.event == "access_token") {
     const std::string token = (*payload)["access_token"].text().value_or("");
-    const std::string why = read_caller(client.service, token, member->caller, member->end);
+    Caller caller = member->caller;
+    std::int64_t end = 0;
+    const std::string why = read_caller(client.service, token, caller, end);
     if (!why.empty()) co_return client.refuse(message, why);
+    if (!client.remember(*member, member->size - member->caller.claims.size() + caller.claims.size()))
+      co_return client.refuse(message, "This token is too long for so many topics");
+    member->caller = std::move(caller);
+    member->end = end;
     if (co_await set_permission(client.service, *member) || !member->socket) co_return;
     member->tell("phx_close", "{}");
     co_return leave(client, message.topic);

@@ -25,10 +25,17 @@ struct Client {
   void refuse(const Message& to, std::string_view reason) const {
     reply(to, false, json::object({{"reason", reason}}));
   }
-  size_t remembered() const {
-    size_t sum = 0;
-    for (const auto& [topic, member] : members) sum += member->size;
-    return sum;
+
+  // False, and as before, if it would have us remember too much in all, or more than its owner leaves to
+  // others.
+  bool remember(Member& one, size_t size) const {
+    constexpr size_t most = 256 << 10;
+    size_t sum = size;
+    for (const auto& [topic, member] : members)
+      if (member.get() != &one) sum += member->size;
+    if (sum > most || !one.memory.resize(size + one.shown_size())) return false;
+    one.size = size;
+    return true;
   }
   void count_wishes() const {
     size_t sum = 0;

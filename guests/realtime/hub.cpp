@@ -65,7 +65,10 @@ std::optional<size_t> Hub::show(const MemberPtr& member, std::string what) {
   if (found == topics_.end() || (what.empty() && member->shown.empty())) return 0;
   const size_t size = what.empty() ? 0 : member->key.size() + what.size();
   if (!member->memory.resize(member->size + size)) return {};
-  if (!member->place->resize(size)) return {};
+  if (!member->place->resize(size)) {
+    member->memory.resize(member->size + member->shown_size());
+    return {};
+  }
   const std::string before = member->shown.empty() ? "" : entry(member->key, shown_as(*member));
   member->shown = std::move(what);
   member->shown_reference = random_name().substr(0, 12);

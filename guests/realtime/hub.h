@@ -39,11 +39,13 @@ struct Member {
   Permission may = {true, true, true, true};  // but in private topics, what the policies allow
   std::string key;                            // under which it shows itself
   std::string shown, shown_reference;         // what it shows; JSON
-  size_t size = 0;                            // of what the client said to join
+  size_t size = 0;                            // of what is remembered of it besides
   Room::Part memory;                          // for this and what it shows
   std::optional<Room::Part> place;            // in the topic, for what it shows
   std::vector<Wish> wishes;
   bool counts_on_changes = false;  // for it has been told that they are followed
+
+  size_t shown_size() const { return shown.empty() ? 0 : key.size() + shown.size(); }
 
   void tell(std::string event, std::string payload) const;
 

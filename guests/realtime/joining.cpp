@@ -9,8 +9,7 @@
 namespace kivo::guests::realtime {
 namespace {
 
-// What one connection may have us remember.
-constexpr size_t most_remembered = 256 << 10, most_wishes = 100;
+constexpr size_t most_wishes = 100;  // in a topic
 
 // "column=operation.value"
 bool read_filter(const std::string& text, Wish& wish) {
@@ -128,9 +127,9 @@ Task<> join(Client& client, const Message& message, Json payload) {
   const auto member = std::make_shared<Member>(service.room, owner_of(caller, client.address));
   member->caller = std::move(caller);
   member->end = end;
-  member->size = 1024 + message.topic.size() + message.join.size() + message.payload.size() +
-                 member->caller.claims.size();
-  if (client.remembered() + member->size > most_remembered || !member->memory.resize(member->size))
+  const size_t size = 1024 + message.topic.size() + message.join.size() + payload["config"].source().size() +
+                      member->caller.claims.size();
+  if (!client.remember(*member, size))
     co_return client.refuse(message, "This connection is in too many topics");
   member->as_array = client.as_array;
   member->topic = message.topic;
