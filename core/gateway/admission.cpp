@@ -19,6 +19,9 @@ using http::Request;
 constexpr std::string_view render_prefix = "/storage/v1/render/image/",
                            signed_prefix = "/storage/v1/object/sign/", functions_prefix = "/functions/v1/";
 
+// S3's requests are signed, and need no key.
+bool is_s3(std::string_view path) { return path == "/storage/v1/s3" || path.starts_with("/storage/v1/s3/"); }
+
 // ------------------------------------------------------------------------- Images
 
 // Of a signed address the token alone says how the image is transformed.

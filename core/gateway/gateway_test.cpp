@@ -245,11 +245,12 @@ TEST_F(GatewayTest, OpensItsAnswersToAllowedPagesAlone) {
   EXPECT_EQ(
       ask("GET", "/x", {{"origin", "http://localhost:3001"}}).headers.count("access-control-allow-origin"),
       0u);
-  // What pages send for S3's clients has any name.
+  // What pages send for S3's clients and to functions has any name.
   const Fields upload = {{"origin", "http://localhost:3000"},
-                         {"access-control-request-headers", "content-md5,x-amz-meta-colour"}};
-  EXPECT_EQ(ask("OPTIONS", "/storage/v1/s3/b/x", upload).headers.get("access-control-allow-headers"),
-            "content-md5,x-amz-meta-colour");
+                         {"access-control-request-headers", "content-md5,x-colour"}};
+  const auto allowed = ask("OPTIONS", "/storage/v1/s3/b/x", upload).headers;
+  EXPECT_TRUE(
+      allowed.get("access-control-allow-headers").ends_with("if-unmodified-since, content-md5,x-colour"));
 }
 
 TEST_F(GatewayTest, RoutesFunctionsAndSignedStorageRequests) {

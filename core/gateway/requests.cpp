@@ -72,11 +72,6 @@ bool is_public(std::string_view method, std::string_view path) {
   return false;
 }
 
-bool is_s3(std::string_view path) {
-  constexpr std::string_view place = "/storage/v1/s3";
-  return path.starts_with(place) && (path.size() == place.size() || path[place.size()] == '/');
-}
-
 std::string client_address(const http::Request& request) {
   std::string_view last;
   for (const auto& [name, value] : request.headers)
@@ -103,11 +98,12 @@ void add_cors(http::Headers& response, std::string_view origin, const http::Requ
   response.set("access-control-allow-origin", origin);
   response.add("vary", "Origin");
   for (auto [name, value] : cors_headers) response.set(name, value);
-  if (origin == "null") response.remove("access-control-allow-credentials");  // an uploaded page
-  // Programs have pages send what they have signed, under names of which there is no end.
-  if (const auto wishes = request.headers.find("access-control-request-headers");
-      wishes && is_s3(request.path()))
-    response.set("access-control-allow-headers", *wishes);
+  if (origin == "null") return response.remove("access-control-allow-credentials");  // an uploaded page
+  // The project's own pages also send what S3's programs have signed, what its functions read, and what tells
+  // where a request comes from: there is no end of names.
+  if (const auto wishes = request.headers.find("access-control-request-headers"))
+    response.set("access-control-allow-headers",
+                 std::string(response.get("access-control-allow-headers")) + ", " + std::string(*wishes));
 }
 
 void remove_cors(http::Headers& headers) {

@@ -23,8 +23,6 @@ bool asks_about_uploads(const http::Request& request);
 // Whether anyone may ask for this, as a browser does that follows a link.
 bool is_public(std::string_view method, std::string_view path);
 
-bool is_s3(std::string_view path);  // whose requests are signed, and need no key
-
 // The address of who sent the request: what the last proxy before this machine saw, else the connection's
 // own. Of IPv6 it is the network's, as each client has 2^64 addresses there.
 std::string client_address(const http::Request& request);
