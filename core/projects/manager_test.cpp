@@ -4,6 +4,7 @@
 #include <signal.h>
 
 #include <atomic>
+#include <set>
 #include <thread>
 
 #include "common/crypto.h"
@@ -331,6 +332,48 @@ TEST_F(Managed, ChangesTakeTurnsUntilTheApplicationCloses) {
   EXPECT_EQ(refused, 3);
   open();
   EXPECT_EQ(manager->get(id).last_error, std::nullopt);
+}
+
+TEST_F(Managed, NobodyWaitsForAnotherProject) {
+  const std::string stuck = create(false).id, other = create(false).id;
+  misbehave(stuck, "never ready");
+  std::thread waits([&] { refusal(manager->start(stuck)); });
+  while (manager->get(stuck).state != State::starting) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(loop.run(manager->start(other)).state, State::running);
+  const std::string slug = loop.run(manager->create_organization("New")).slug;
+  loop.run(manager->transfer_project(stuck, slug));
+  loop.run(manager->remove(other));
+  EXPECT_EQ(manager->get(stuck).state, State::starting);
+  loop.run(manager->shutdown());
+  waits.join();
+  manager.reset();
+}
+
+TEST_F(Managed, WhatStartsAtTheSameTimeSharesNothing) {
+  std::vector<Project> projects;
+  for (int i = 0; i < 4; ++i) {
+    projects.push_back(manager->installation()->registry.get(create().id));
+    loop.run(manager->stop(projects.back().id));
+    projects.back().state = State::stopped;
+  }
+  std::vector<std::thread> threads;
+  std::atomic<int> named = 0;
+  for (Project& project : projects) {
+    project.sql_port = 20'000;
+    loop.run(manager->installation()->registry.save(project));
+    threads.emplace_back([&] {
+      refusal(manager->start(project.id));
+      named += refusal(manager->update(project.id, {.public_api_url = "https://shop.example"})).empty();
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  std::set<std::uint16_t> ports;
+  for (const Project& project : projects) {
+    EXPECT_EQ(manager->get(project.id).state, State::running);
+    ports.insert(manager->get(project.id).sql_port);
+  }
+  EXPECT_EQ(ports.size(), projects.size());
+  EXPECT_EQ(named, 1);
 }
 
 TEST_F(Managed, OneOfTwoChangesToTheSameRevisionHolds) {
