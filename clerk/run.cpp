@@ -3,6 +3,7 @@
 #include "clerk/asker.h"
 #include "clerk/leavings.h"
 #include "common/async/signal.h"
+#include "common/failures.h"
 
 namespace kivo::clerk {
 namespace {
@@ -72,8 +73,9 @@ Reply<SignIn> sign_in(const SignIn& question, const std::string& text) {
   std::unique_ptr<Session> session;
   try {
     session = wait_for(at_most(20s, open(question.database, patient)));
-  } catch (const Error&) {
-    throw Error::because("Database password verification failed");
+  } catch (const std::exception&) {
+    const bool says_why = !Error::current().code().empty();  // the database, or that it took too long
+    throw Error::because(sentence_of("no_sign_in"), says_why ? "" : "no_sign_in");
   }
   if (!text.empty()) wait_for(run_in(std::move(session), question.database, text, 15s));
   return {};

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "shell/app.h"
 
 namespace kivo::shell {
@@ -82,7 +82,7 @@ void App::call(const std::string& text, platform::Reply reply) {
     }
     const auto found = commands.find(call.command);
     if (found == commands.end()) throw Error("Command " + call.command + " not found");
-    if (quitting_.raised()) throw Error("Application is shutting down");
+    if (quitting_.raised()) throw named_error("shutting_down");
     run(call.command, answer(found->second([this] { return current_manager(); }, call), std::move(reply)));
   } catch (const std::exception& error) {
     reply({error.what(), true});

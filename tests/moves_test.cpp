@@ -62,6 +62,9 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
   Database changed = database;
   changed.host = "127.0.0.1";
   EXPECT_THAT(reached(changed), HasSubstr("connection or tool operation failed"));
+  changed.root_certificate.clear();  // one on this computer
+  changed.password = "another";
+  EXPECT_THAT(reached(changed), HasSubstr("failed on this computer"));
   changed = database;
   changed.root_certificate = folder / "other.crt";
   EXPECT_THAT(reached(changed), HasSubstr("connection or tool operation failed"));

@@ -171,9 +171,14 @@ test("a failure is told in plain words", async () => {
   await press("Stop Book shop");
   await see("Stopped");
   const [{ dataDirectory }] = await projects();
-  writeFileSync(dataDirectory + "/misbehave", "refuse");
-  await press("Start Book shop");
-  await see("A part of the project failed.");
+  for (const [how, words] of [
+    ["refuse", "A part of the project failed."],
+    ["password", "The project’s database doesn’t let Kivo Desktop in."],
+  ]) {
+    writeFileSync(dataDirectory + "/misbehave", how);
+    await press("Start Book shop");
+    await see(words);
+  }
   rmSync(dataDirectory + "/misbehave");
   await press("Start Book shop");
   await see("Running");

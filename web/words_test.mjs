@@ -6,14 +6,19 @@ import { test } from "node:test";
 
 const root = new URL("..", import.meta.url).pathname;
 const read = (file) => readFileSync(root + file, "utf8");
-const lists = read("web/src/parts/plain_words.ts").split("const meanings")[1];
+const [names, lists] = read("web/src/parts/plain_words.ts").split("const words")[1].split("const meanings");
+const told = [
+  ...read("web/src/parts/failures.ts")
+    .split("const pieces")[1]
+    .matchAll(/"([^"]+)"/g),
+].map(([, one]) => one);
 const pieces = [
-  ...lists.matchAll(/^  \[(?:\n    )?"((?:[^"\\]|\\.)*)"/gm),
-  ...read("web/src/parts/failures.ts").matchAll(/"([^"]+ [^"]*)"/g),
-].map(([, piece]) => piece);
+  ...[...lists.matchAll(/^  \[(?:\n    )?"((?:[^"\\]|\\.)*)"/gm)].map(([, piece]) => piece),
+  ...told.filter((one) => one.includes(" ")),
+];
 const ofOthers = ["database or disk is full", "update or delete on table", "contains null values"]; // SQLite's and PostgreSQL's own
 // Some are put together, of these.
-const parts = (piece) => (piece.startsWith("(SQLSTATE ") ? ["(SQLSTATE "] : piece.split(/(?<=^service )/));
+const parts = (piece) => piece.split(/(?<=^service )/);
 
 test("each failure that has plain words is told somewhere", () => {
   const files = execFileSync(
@@ -29,11 +34,24 @@ test("each failure that has plain words is told somewhere", () => {
     .filter((file) => /(?<!_test)\.(cpp|h|ts|sql)$/.test(file))
     .map((file) => read(file).replace(/"\s*\n\s*"/g, "")) // sentences of several lines
     .join("\n");
-  assert(pieces.length > 100);
+  assert(pieces.length > 50);
   assert.deepEqual(
     pieces.filter(
       (piece) => !ofOthers.includes(piece) && !parts(piece).every((part) => sources.includes(part)),
     ),
+    [],
+  );
+});
+
+test("the pages' names for failures are the application's", () => {
+  const list = read("common/failures.h");
+  const known = [
+    ...[...names.matchAll(/^  (\w+):/gm)].map(([, name]) => name),
+    ...told.filter((one) => !one.includes(" ")),
+  ];
+  assert(known.length > 10);
+  assert.deepEqual(
+    known.filter((name) => !list.includes(`{"${name}", "`)),
     [],
   );
 });

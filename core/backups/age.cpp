@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/mutex.h"
 
 namespace kivo::backups {
@@ -160,7 +160,7 @@ class Decryption : public Source {
     const std::string_view sealed = std::string_view(ahead_).substr(0, chunk_size + tag_size);
     const bool empty = sealed.size() == tag_size && number_ > 0;
     if (sealed.size() < tag_size || empty || !cipher_.run(nonce_of(number_++, last_), sealed, plain_))
-      throw Error("The backup is damaged or was cut off");
+      throw named_error("backup_damaged", " or was cut off");
     ahead_.erase(0, sealed.size());
     used_ = 0;
   }
@@ -264,15 +264,15 @@ std::unique_ptr<Sink> encrypt(const std::string& passphrase, Sink& next, int fac
 }
 
 std::unique_ptr<Source> decrypt(const std::string& passphrase, Source& file) {
-  const Header header = within("Invalid encrypted backup", [&] { return read_header(file); });
+  const Header header = within(sentence_of("no_backup"), [&] { return read_header(file); });
   if (header.stanzas.size() != 1 || header.stanzas.front().front() != "scrypt")
-    throw Error("A passphrase-encrypted backup is required");
-  const std::string key =
-      within("Cannot decrypt backup; check the passphrase", [&] { return open_key(header, passphrase); });
+    throw named_error("backup_unencrypted");
+  const std::string key = within(sentence_of("wrong_passphrase") + "; check the passphrase",
+                                 [&] { return open_key(header, passphrase); });
   std::string nonce(16, '\0');
   for (std::size_t got = 0; got < nonce.size();) {
     const std::size_t count = file.read(nonce.data() + got, nonce.size() - got);
-    if (!count) throw Error("The backup is damaged or was cut off");
+    if (!count) throw named_error("backup_damaged", " or was cut off");
     got += count;
   }
   return std::make_unique<Decryption>(key, nonce, file);

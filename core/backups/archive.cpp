@@ -11,7 +11,7 @@
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/desktop_protocol.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/text.h"
 #include "core/backups/age.h"
@@ -90,7 +90,7 @@ Manifest read_manifest(const std::string& text) {
   if (manifest.format != 1) throw Error("Unsupported backup format");
   if (manifest.runtime != desktop::runtime_build_tag ||
       manifest.project.runtime_build != desktop::runtime_build_tag)
-    throw Error("Backup requires a different runtime version");
+    throw named_error("backup_of_other_version");
   if (manifest.os != "macos" || manifest.arch != "aarch64")
     throw Error("Backup requires the same operating system and architecture");
   records::validate_site_url(manifest.project.site_url);

@@ -5,7 +5,7 @@
 #include "common/beneath.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/version.h"
 #include "core/backups/archive.h"
@@ -23,21 +23,19 @@ static fs::path settled_directory(Manager& manager, const projects::Project& pro
   if (manager.installation()->registry.pending(project.id))
     throw Error("Finish the pending settings update before exporting");
   const fs::path directory = manager.installation()->registry.project_directory(project.id);
-  if (!beneath::has_file(directory / "postgres", "PG_VERSION"))
-    throw Error("Start this project once before exporting a backup");
+  if (!beneath::has_file(directory / "postgres", "PG_VERSION")) throw named_error("nothing_to_back_up");
   return directory;
 }
 
 Check while_open(const Manager& manager) {
   return [&manager] {
-    if (manager.closing()) throw Error("Application is shutting down");
+    if (manager.closing()) throw named_error("shutting_down");
   };
 }
 
 Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::string passphrase, Fd file,
                       Progress progress, Running running) {
-  if (passphrase.size() < 12 || passphrase.size() > 256)
-    throw Error("Use a backup passphrase between 12 and 256 bytes");
+  if (passphrase.size() < 12 || passphrase.size() > 256) throw named_error("passphrase_length");
   progress("waiting_for_project");
   const auto turn = co_await manager->turn(id);
   const bool restarts = running == Running::restarted &&

@@ -6,13 +6,14 @@
 #include "common/async/outcome.h"
 #include "common/beneath.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
 #include "core/projects/password_check.h"
 #include "core/records/rules.h"
 #include "core/records/storage_settings.h"
+#include "core/supervision/failures.h"
 
 namespace kivo::backups {
 namespace fs = std::filesystem;
@@ -62,7 +63,7 @@ void check(RestoreRequest& request) {
   records::validate_name(request.name);
   request.database_password = records::validate_password(request.database_password);
   if (request.passphrase.size() < 12 || request.passphrase.size() > 256)
-    throw Error("Use a backup passphrase between 12 and 256 bytes");
+    throw named_error("passphrase_length");
 }
 
 // The project of the archive as a new one.
@@ -133,11 +134,7 @@ bool blames_database(const Error& failure) {
   const bool is_refusal =
       code.size() == 5 && code.find_first_not_of("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ") == code.npos;
   if (is_refusal) return !code.starts_with("53") && !code.starts_with("57");  // too little room, or a stop
-  return std::ranges::any_of(failure.chain(), [&](const std::string& message) {
-    return message.starts_with("The postgres service ") ||  // whose end was its own
-           (message.starts_with("Runtime ") && message.find(": postgres did not start: ") != message.npos) ||
-           (message == "Database password verification failed" && code != "timed_out");
-  });
+  return code == supervision::database_failed || code == "database_crashes" || code == "no_sign_in";
 }
 
 }  // namespace
@@ -173,7 +170,8 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
   if (const auto trouble = co_await outcome(manager->remove(turn)))
     within("Restore failed; cleanup is pending and will retry at startup", [&] { throw *trouble; });
   if (blames_database(*failure))
-    within("The backup is damaged or incomplete: its database doesn't work", [&] { throw *failure; });
+    within(sentence_of("backup_damaged") + " or incomplete: its database doesn't work",
+           [&] { throw *failure; });
   throw *failure;
 }
 

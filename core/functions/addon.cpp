@@ -2,7 +2,7 @@
 
 #include <sys/stat.h>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/print.h"
 
@@ -107,7 +107,7 @@ bool Addon::ready() const {
 std::shared_ptr<void> Addon::lease() {
   auto lock = std::make_shared<Fd>(files::private_file(store_ / lock_name));
   if (!files::try_lock(*lock, files::Lock::shared)) throw Error("Addon is being installed or removed");
-  if (!ready()) throw Error("addon_required: install the Edge Functions runtime");
+  if (!ready()) throw named_error("addon_required", ": install the Edge Functions runtime");
   try {
     verify_unpacked(folder());
   } catch (const std::exception&) {
@@ -115,7 +115,7 @@ std::shared_ptr<void> Addon::lease() {
       Lock guard(mutex_);
       damaged_ = mark();
     }
-    throw Error::because("addon_incompatible: runtime files are damaged; reinstall the addon");
+    throw Error::because(sentence_of("addon_damaged") + "; reinstall the addon", "addon_damaged");
   }
   return lock;
 }

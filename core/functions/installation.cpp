@@ -4,7 +4,7 @@
 #include <boost/asio/this_coro.hpp>
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/https/client.h"
 #include "common/ids.h"
@@ -125,7 +125,7 @@ Task<> Addon::run(std::string id, Fd lock, Checkpoint check, std::string source)
     cancelled = cancelled_;
   }
   const Checkpoint checked = [check, cancelled]() -> Task<> {
-    if (cancelled.raised()) throw Error("operation_cancelled");
+    if (cancelled.raised()) throw named_error("operation_cancelled");
     return check();
   };
   const auto failure = co_await outcome(bring(id, checked, std::move(source)));
@@ -167,7 +167,7 @@ Task<> Addon::bring(std::string id, Checkpoint check, std::string source) {
   const auto staging = co_await blocking([&] {
     auto staging = std::make_shared<Staging>(store_ / (".install-" + random_letters()));
     unpack(part, *archive_, staging->path, [&] {
-      if (cancelled.raised()) throw Error("operation_cancelled");
+      if (cancelled.raised()) throw named_error("operation_cancelled");
     });
     return staging;
   });
@@ -199,7 +199,8 @@ Task<> Addon::try_out(fs::path staged, Checkpoint check) {
     return [](Ask ask, Json expected) -> Task<> {
       const std::string answer =
           co_await at_most(90s, ask("/", 4095, "The Edge Functions runtime doesn't start here"));
-      if (json::parse(answer) != expected) throw Error("addon_incompatible: guest runtime identity mismatch");
+      if (json::parse(answer) != expected)
+        throw named_error("addon_incompatible", ": guest runtime identity mismatch");
     }(std::move(ask), expected);
   });
 }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/text.h"
 #include "common/utf8.h"
 
@@ -125,7 +125,7 @@ void validate_path(std::string_view path) {
       std::ranges::any_of(path, [](unsigned char byte) { return byte < 0x20 || byte == 0x7f; }) ||
       names.empty() ||
       std::ranges::any_of(names, [](const auto& part) { return part == ".." || part.size() > 255; }))
-    throw Error("Function paths must be relative regular files");
+    throw named_error("function_paths");
 }
 
 Source read_source(const Json& upload) {
@@ -155,7 +155,7 @@ Source read_source(const Json& upload) {
   source.files = upload.value("files", Json());
   if (!source.files.is_array()) throw Error("Missing function files");
   check_files(source.files);
-  if (!has_file(source.files, source.entrypoint)) throw Error("Entrypoint file is missing");
+  if (!has_file(source.files, source.entrypoint)) throw named_error("entrypoint_missing");
   if (const Json path = upload.value("import_map_path", Json()); !path.is_null()) {
     source.import_map = text(upload, "import_map_path", "import_map_path must be a file's name");
     validate_path(*source.import_map);

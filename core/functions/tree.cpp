@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/ids.h"
 #include "common/print.h"
@@ -158,7 +158,7 @@ Json Tree::list() const {
 
 Json Tree::get(const std::string& name) const {
   const Json manifest = settled_manifest();
-  if (!manifest.contains(name)) throw Error("Function not found");
+  if (!manifest.contains(name)) throw named_error("function_not_found");
   Json function = manifest[name];
   const auto generation = generation_of(function);
   if (!generation) throw Error("Invalid function generation");

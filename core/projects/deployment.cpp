@@ -4,7 +4,7 @@
 
 #include "common/async/blocking.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/http/client.h"
 #include "common/ids.h"
@@ -131,8 +131,8 @@ Task<> prepare(Manager& manager, std::string project, Source source, fs::path ro
       version, source.name, source.entrypoint, check);
 }
 
-void require_functions(const Manager& manager, const std::string& project, const char* otherwise) {
-  if (!manager.runs_functions(project)) throw Error(otherwise);
+void require_functions(const Manager& manager, const std::string& project, const char* advice) {
+  if (!manager.runs_functions(project)) throw named_error("addon_required", advice);
 }
 
 }  // namespace
@@ -142,8 +142,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   const Checkpoint check = while_open(manager, requester.check);
   co_await check();
   const Source source = co_await blocking([&] {
-    require_functions(*manager, project,
-                      "addon_required: install the runtime and enable functions for this project");
+    require_functions(*manager, project, ": install the runtime and enable functions for this project");
     return functions::read_source(upload);
   });
   const auto workplace = co_await blocking(
@@ -164,17 +163,16 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   if (state != State::running && state != State::stopped)
     throw Error("Project must be running or stopped to deploy a function");
   Json next = co_await blocking([&] {
-    require_functions(*manager, project, "addon_required: functions were disabled during preparation");
-    if (expected)
-      expect_version(tree, source.name, *expected, "Function changed concurrently; propagation aborted");
+    require_functions(*manager, project, ": functions were disabled during preparation");
+    if (expected) expect_version(tree, source.name, *expected, " concurrently; propagation aborted");
     Json manifest = tree.manifest();
     if (!manifest.contains(source.name) && manifest.size() >= functions::most_functions)
       throw Error("Project function limit reached");
     Json& entry = manifest[source.name];
     if (!manager->claims().functions(project, tree.served().functions.size() + entry.is_null()))
-      throw Error(
-          "functions_capacity: at most four functions across running projects; stop another project or "
-          "remove a function");
+      throw named_error("functions_capacity",
+                        ": at most four functions across running projects; stop another project or "
+                        "remove a function");
     entry = entry_of(source, entry, generation, token);
     entry["digest"] = functions::digest_of(version);
     return manifest;
@@ -193,9 +191,8 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   if (const auto failure = co_await outcome(activate())) {
     if (const auto trouble = co_await outcome(blocking([&] { tree.recover(); }))) throw *trouble;
     const bool restored = manager->installation()->registry.get(project).state == state;
-    const std::string end = restored
-                                ? "Function deployment failed; previous deployment restored: "
-                                : "Function deployment failed and previous runtime could not be restored: ";
+    const std::string end = restored ? sentence_of("deployment_taken_back") + ": "
+                                     : sentence_of("project_ended_by_deployment") + ": ";
     within(end + failure->message(), [&] { throw *failure; });
   }
   Json function = co_await blocking([&] { return tree.get(source.name); });

@@ -1,7 +1,7 @@
 #include "core/projects/function_change.h"
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/functions/source.h"
 #include "core/records/rules.h"
 
@@ -13,16 +13,16 @@ Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check) {
   return [manager, check]() -> Task<> {
     // A coroutine's captures go with its closure, so it gets its own.
     return [](std::shared_ptr<Manager> manager, Checkpoint check) -> Task<> {
-      if (manager->closing()) throw Error("Application is shutting down");
+      if (manager->closing()) throw named_error("shutting_down");
       co_await check();
     }(manager, check);
   };
 }
 
-void expect_version(const Tree& tree, const std::string& name, const std::string& hash,
-                    const char* otherwise) {
+void expect_version(const Tree& tree, const std::string& name, const std::string& hash, const char* how) {
   const bool there = tree.settled_manifest().contains(name);
-  if ((there ? functions::source_hash(tree.get(name)) : no_function) != hash) throw Error(otherwise);
+  if ((there ? functions::source_hash(tree.get(name)) : no_function) != hash)
+    throw named_error("function_changed", how);
 }
 
 static Task<> make(Manager& manager, const Manager::Turn& turn, FunctionChange& change, bool was_running,

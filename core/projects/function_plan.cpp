@@ -1,7 +1,7 @@
 // What of its functions a project's start brings along.
 #include <utility>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/functions/preparation.h"
 #include "core/projects/function_change.h"
 
@@ -57,7 +57,7 @@ Manager::FunctionPlan Manager::plan_functions(const Project& project, Purpose pu
   const bool wanted = purpose != Purpose::without_functions;
   const bool fit = claims_->functions(project.id, wanted ? plan.served.functions.size() : 0);
   if (!fit)
-    plan.missing = "functions_capacity: the project runs without its functions, as others have their places";
+    plan.missing = sentence_of("functions_left_out") + " without its functions, as others have their places";
   if (!fit || !wanted)
     for (const auto& function : std::exchange(plan.served.functions, {}))
       plan.served.troubles[function.name] = resting;

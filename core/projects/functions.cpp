@@ -1,7 +1,7 @@
 #include "core/projects/functions.h"
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/projects/function_change.h"
 
 namespace kivo::projects {
@@ -16,8 +16,8 @@ Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, st
   const Tree tree = manager->functions(project);
   Json next = co_await blocking([&] {
     Json manifest = tree.manifest();
-    if (!manifest.contains(name)) throw Error("Function not found");
-    expect_version(tree, name, expected, "Function changed; reload before deleting");
+    if (!manifest.contains(name)) throw named_error("function_not_found");
+    expect_version(tree, name, expected, "; reload before deleting");
     manifest.erase(name);
     return manifest;
   });
@@ -30,9 +30,10 @@ Task<Settings> save_function_settings(std::shared_ptr<Manager> manager, std::str
   const auto turn = co_await manager->turn(project);
   co_await check();
   const Tree tree = manager->functions(project);
-  if (tree.settings().revision != revision) throw Error("Function settings changed; reload before saving");
+  if (tree.settings().revision != revision)
+    throw named_error("function_settings_changed", "; reload before saving");
   if (enabled && !(manager->can_run_functions() && manager->addon().ready()))
-    throw Error("addon_required: install the Edge Functions runtime first");
+    throw named_error("addon_required", ": install the Edge Functions runtime first");
   const Settings next = {enabled, revision + 1, manager->addon().artifact()};
   co_await apply(*manager, turn, {tree, Tree::Part::settings, record::to_json(next)}, requester, check);
   co_return next;

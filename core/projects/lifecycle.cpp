@@ -7,7 +7,7 @@
 #include "common/beneath.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "core/projects/manager.h"
 #include "core/projects/password_check.h"
@@ -18,7 +18,7 @@ namespace kivo::projects {
 namespace fs = std::filesystem;
 namespace {
 
-Error shutting_down() { return Error("Application is shutting down"); }
+Error shutting_down() { return named_error("shutting_down"); }
 
 // What the request says of the new project, as far as it can be judged alone.
 Project described_by(const CreateProject& request) {
@@ -43,7 +43,7 @@ void remove_project_directory(const fs::path& directory) {
   Fd lock;
   if (fs::is_directory(fs::symlink_status(directory))) {
     lock = files::private_file(directory / "postgres.lock");
-    if (!files::try_lock(lock)) throw Error("Cannot delete: a runtime still owns this project's database");
+    if (!files::try_lock(lock)) throw named_error("delete_too_early");
   }
   beneath::remove(directory);
   files::flush_directory(directory.parent_path());

@@ -9,7 +9,7 @@
 #include "common/async/signal.h"
 #include "common/beneath.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/numbers.h"
 #include "common/print.h"
@@ -273,7 +273,7 @@ Task<ConnectionDetails> Manager::connection_details(Project project, std::string
 
 Task<ReadWriteLock::Guard> Manager::change_organizations() {
   auto guard = co_await organizations_lock_.write();
-  if (closing()) throw Error("Application is shutting down");
+  if (closing()) throw named_error("shutting_down");
   co_return guard;
 }
 

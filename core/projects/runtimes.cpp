@@ -2,6 +2,7 @@
 
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
+#include "common/failures.h"
 #include "common/mutex.h"
 
 namespace kivo::projects {
@@ -38,7 +39,7 @@ struct Runtimes::Table {
 
   static std::string reason(const Watched& watched) {
     if (watched.failure) return watched.failure->message();
-    return watched.runtime.last_failure().value_or("The runtime ended unexpectedly");
+    return watched.runtime.last_failure().value_or(sentence_of("sudden_end"));
   }
 };
 

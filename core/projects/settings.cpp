@@ -4,7 +4,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/record.h"
 #include "core/projects/manager.h"
 #include "core/records/rules.h"
@@ -27,7 +27,7 @@ void apply_function_secrets(const UpdateProject& request, std::map<std::string, 
 
 void refuse_outdated(const UpdateProject& request, const Project& project) {
   if (request.expected_revision.value_or(project.configuration_revision) != project.configuration_revision)
-    throw Error("Settings changed in another tab. Refresh this page before saving again.");
+    throw named_error("settings_changed", ". Refresh this page before saving again.");
   if (project.state == State::deleting)
     throw Error("Project deletion is pending; retry deleting the project");
 }
@@ -121,9 +121,8 @@ Task<> Manager::apply_through_runtime(const Turn& turn, Project previous, Projec
   if (!registry_.pending(next.id) || closing()) throw *failure;
   previous.state = State::stopped;
   co_await restore_settings(turn, std::move(previous), std::move(next), was_running);
-  within(
-      "Settings update failed; previous settings were restored or queued for recovery: " + failure->message(),
-      [&] { throw *failure; });
+  within(sentence_of("settings_taken_back") + " or queued for recovery: " + failure->message(),
+         [&] { throw *failure; });
 }
 
 Task<> Manager::restart_with(const Turn& turn, Project next, bool stays) {

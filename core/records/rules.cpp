@@ -4,7 +4,7 @@
 #include <boost/url.hpp>
 #include <charconv>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/ids.h"
 #include "common/password.h"
 #include "common/text.h"
@@ -89,8 +89,7 @@ std::string validate_organization_name(std::string_view name) {
 }
 
 std::string validate_password(const std::string& password) {
-  if (password.size() < 12 || password.size() > 256)
-    throw Error("Use a database password between 12 and 256 bytes");
+  if (password.size() < 12 || password.size() > 256) throw named_error("password_length");
   if (has_control_characters(password)) throw Error("Database passwords cannot contain control characters");
   return prepared_password(password);
 }

@@ -32,10 +32,17 @@ bool explains_end(std::string_view line, bool serves) {
 
 // Of the runtime itself: others may quote anything.
 bool tells_failed_start(std::string_view line) {
-  constexpr std::string_view words[] = {" failed", " did not start", "cannot ", " before it was ready",
-                                        " was not ready"};
+  constexpr std::string_view words[] = {" failed",         " did not start", " did not come up", "cannot ",
+                                        " before it was ", " was not ready", " keeps crashing"};
   return line.starts_with("kivo-wasm: ") && !line.ends_with(" during shutdown") &&
          std::ranges::any_of(words, [&](std::string_view word) { return line.find(word) != line.npos; });
+}
+
+// And of its database, whatever came of it.
+bool tells_of_database(std::string_view line) {
+  constexpr std::string_view starts[] = {"kivo-wasm: postgres ",
+                                         "kivo-wasm: postgres: ", "kivo-wasm: restarting postgres failed: "};
+  return std::ranges::any_of(starts, [&](std::string_view start) { return line.starts_with(start); });
 }
 
 // What earlier lines have to do with later ones.
@@ -58,10 +65,10 @@ void hear_database(const std::string& line, Heard& heard) {
 void hear_failed_start(const std::string& line, const Capture& capture, Heard& heard) {
   hear_database(line, heard);
   if (!tells_failed_start(line)) return;
-  const bool of_database =
-      line.starts_with("kivo-wasm: postgres: ") || line.starts_with("kivo-wasm: postgres did not start: ");
+  const bool of_database = tells_of_database(line);
   const std::string whole = of_database && !heard.end.empty() ? line + ": " + heard.end : line;
-  capture.last_failure->set_own_words(redact_token(capture.secrets.apply(whole, 0, {})));
+  capture.last_failure->set_own_words(
+      Error(redact_token(capture.secrets.apply(whole, 0, {})), of_database ? database_failed : ""));
 }
 
 void record_function(const std::string& line, const Capture& capture, std::set<std::string>& parted) {
@@ -85,7 +92,8 @@ void record_line(const std::string& line, const Capture& capture, Heard& heard) 
   installation::Logs& logs = capture.telemetry->logs();
   if (line.starts_with(app_mark)) record_function(line, capture, heard.parted);
   if (auto failure = failure_category(line)) {
-    logs.record(capture.project, "runtime", *failure, {{"source", "runtime_stderr"}, {"sanitized", true}});
+    logs.record(capture.project, "runtime", failure->message(),
+                {{"source", "runtime_stderr"}, {"sanitized", true}});
     if (!explains_end(line, capture.last_failure->serves)) return;
     const auto known = capture.last_failure->get();
     if (!known || !names_cause(*known) || names_cause(*failure)) capture.last_failure->set(*failure);

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "common/async/task.h"
+#include "common/error.h"
 #include "common/fd.h"
 #include "common/mutex.h"
 #include "core/installation/telemetry.h"
@@ -20,23 +21,23 @@ namespace kivo::supervision {
 // service doesn't take the place of its cause.
 class LastFailure {
  public:
-  std::optional<std::string> get() const {
+  std::optional<Error> get() const {
     Lock lock(mutex_);
     if (Clock::now() - said_ > memory) return std::nullopt;
-    return message_;
+    return failure_;
   }
-  void set(std::string message) {
+  void set(Error failure) {
     Lock lock(mutex_);
-    message_ = std::move(message);
+    failure_ = std::move(failure);
     said_ = Clock::now();
   }
 
   // Why the runtime itself says that it didn't start, without secrets.
-  std::string own_words() const {
+  std::optional<Error> own_words() const {
     Lock lock(mutex_);
     return own_words_;
   }
-  void set_own_words(std::string line) {
+  void set_own_words(Error line) {
     Lock lock(mutex_);
     own_words_ = std::move(line);
   }
@@ -50,8 +51,7 @@ class LastFailure {
   static constexpr auto memory = std::chrono::minutes(6);  // longer than a start may take
 
   mutable Mutex mutex_;
-  std::optional<std::string> message_ GUARDED_BY(mutex_);
-  std::string own_words_ GUARDED_BY(mutex_);
+  std::optional<Error> failure_ GUARDED_BY(mutex_), own_words_ GUARDED_BY(mutex_);
   Clock::time_point said_ GUARDED_BY(mutex_);
 };
 

@@ -2,16 +2,20 @@
 #pragma once
 
 #include <optional>
-#include <string>
 #include <string_view>
+
+#include "common/error.h"
 
 namespace kivo::supervision {
 
-// The sentence for a line of a runtime's standard error that tells of a known kind of
-// failure. It quotes no more of the line than a service's name and exit code.
-std::optional<std::string> failure_category(std::string_view line);
+// The code of all that the database itself is to blame for.
+inline constexpr const char* database_failed = "database_failed";
 
-// Whether such a sentence says what went wrong, and not just that a service ended of it.
-bool names_cause(std::string_view failure);
+// What to say for a line of a runtime's standard error that tells of a known kind of
+// failure. It quotes no more of the line than a service's name and exit code.
+std::optional<Error> failure_category(std::string_view line);
+
+// Whether that says what went wrong, and not just that a service ended of it.
+bool names_cause(const Error& failure);
 
 }  // namespace kivo::supervision

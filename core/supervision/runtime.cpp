@@ -20,7 +20,7 @@
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/process.h"
 #include "common/utf8.h"
@@ -120,7 +120,7 @@ Task<std::string> read_readiness(asio::posix::stream_descriptor& channel) {
     if (error) throw Error::system("Cannot read runtime readiness", error.value());
     line.append(buffer.data(), size);
   }
-  if (line.empty()) throw Error("Runtime exited before it was ready (readiness pipe closed)");
+  if (line.empty()) throw named_error("failed_start", " (readiness pipe closed)");
   line.resize(std::min(line.size(), line.find('\n')));
   if (line.ends_with('\r')) line.pop_back();
   if (line.size() > desktop::largest_readiness)
@@ -168,9 +168,7 @@ Task<> wait_for_earlier_runtime(std::filesystem::path directory, Duration limit)
   const auto deadline = AwakeClock::now() + limit;
   while (!files::try_lock(lock)) {
     if (AwakeClock::now() >= deadline)
-      throw Error(
-          "The previous database process still owns this project's data; wait for it to stop before "
-          "restarting");
+      throw named_error("database_stopping", "; wait for it to stop before restarting");
     co_await sleep_for(100ms);
   }
   co_await blocking([&] { std::filesystem::remove_all(directory / "compute-cache"); });
@@ -194,16 +192,18 @@ struct Runtime::State {
   Task<std::exception_ptr> explain(std::exception_ptr error) {
     co_await capture.stop(1s);
     const auto failure = last_failure->get();
-    const std::string said = last_failure->serves ? "" : last_failure->own_words();
+    const auto said = last_failure->serves ? std::nullopt : last_failure->own_words();
     try {
       std::rethrow_exception(error);
     } catch (...) {
       const Error told = Error::current();
-      if (!said.empty())
-        co_return std::make_exception_ptr(
-            Error((failure && names_cause(*failure) ? *failure + ": " : "") + told.what() + ": " + said,
-                  told.code()));
-      if (failure) co_return std::make_exception_ptr(Error::because(*failure));
+      if (said) {
+        const std::string all = told.what() + (": " + said->message());
+        co_return std::make_exception_ptr(failure && names_cause(*failure)
+                                              ? Error(failure->message() + ": " + all, failure->code())
+                                              : Error(all, said->code()));
+      }
+      if (failure) co_return std::make_exception_ptr(Error::because(failure->message(), failure->code()));
       co_return error;
     }
   }
@@ -214,14 +214,12 @@ struct Runtime::State {
     try {
       const ExitStatus status = co_await at_most(shutdown_time, child.ended());
       if (!status.success())
-        throw Error("Runtime did not shut down cleanly (" + status.text() +
-                    "); recovery will run at next start");
+        throw named_error("unclean_end", " (" + status.text() + "); recovery will run at next start");
     } catch (const Error& reason) {
       error = std::current_exception();
       if (reason.code() == "timed_out")
-        error = std::make_exception_ptr(Error("Runtime exceeded its shutdown deadline of " +
-                                              time_span(shutdown_time) +
-                                              "; it was force-stopped and needs recovery"));
+        error = std::make_exception_ptr(named_error(
+            "slow_end", " of " + time_span(shutdown_time) + "; it was force-stopped and needs recovery"));
     }
     child.kill();  // whatever is left of its group
     co_await child.ended();
@@ -251,8 +249,9 @@ struct Runtime::State {
     asio::posix::stream_descriptor channel(co_await asio::this_coro::executor, channel_end.release());
     const auto first = co_await (receive(channel) || child.ended());
     if (const ExitStatus* status = std::get_if<ExitStatus>(&first))
-      throw Error("Runtime exited before it was ready (" +
-                  (status->signal ? "None" : "Some(" + std::to_string(status->code) + ")") + ")");
+      throw named_error(
+          "failed_start",
+          " (" + (status->signal ? "None" : "Some(" + std::to_string(status->code) + ")") + ")");
     if (const std::exception_ptr failure = std::get<std::exception_ptr>(first))
       std::rethrow_exception(failure);
   }
@@ -267,7 +266,10 @@ const Ready& Runtime::ready() const { return state_->ready; }
 int Runtime::process_id() const { return state_->child.id(); }
 Task<> Runtime::ended() const { co_await state_->child.ended(); }
 Task<> Runtime::stop() { co_await state_->stop(); }
-std::optional<std::string> Runtime::last_failure() const { return state_->last_failure->get(); }
+std::optional<std::string> Runtime::last_failure() const {
+  const auto failure = state_->last_failure->get();
+  return failure ? std::optional(failure->message()) : std::nullopt;
+}
 
 Task<Runtime> launch(Launch launch) {
   files::private_dir(launch.project_directory);
@@ -315,8 +317,7 @@ Task<Runtime> launch(Launch launch) {
     co_return Runtime(state);
   } catch (const Error& reason) {
     error = std::current_exception();
-    if (reason.code() == "timed_out")
-      error = std::make_exception_ptr(Error("Runtime did not become ready within five minutes"));
+    if (reason.code() == "timed_out") error = std::make_exception_ptr(named_error("slow_start"));
   } catch (...) {
     error = std::current_exception();
   }

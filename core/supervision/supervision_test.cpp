@@ -58,15 +58,16 @@ class Supervision : public testing::Test {
   }
 
   // What the launch, or else the stop, failed with.
-  std::string outcome(Launch launch) {
+  std::string outcome(Launch launch) { return failure(std::move(launch)).what(); }
+  Error failure(Launch launch) {
     try {
       loop.run([](Launch launch) -> Task<> {
         Runtime runtime = co_await supervision::launch(std::move(launch));
         co_await runtime.stop();
       }(std::move(launch)));
-      return "stopped";
+      return Error("stopped");
     } catch (const Error& error) {
-      return error.what();
+      return error;
     }
   }
 
@@ -153,6 +154,20 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
   EXPECT_EQ(outcome(frozen), "Runtime did not become ready within five minutes");
   frozen.runtime_program = temporary / "none";
   EXPECT_EQ(outcome(frozen).rfind("Cannot start the Voveraze runtime", 0), 0u);
+}
+
+TEST_F(Supervision, TellsWhetherTheDatabaseIsToBlame) {
+  const std::pair<const char*, std::string> cases[] = {
+      {"kivo-wasm: postgres did not start: exit(1)", database_failed},
+      {"kivo-wasm: postgres exited with code 1 before it was up", database_failed},
+      {"kivo-wasm: restarting postgres failed: postgres did not start: exit(1)", database_failed},
+      {"kivo-wasm: postgres keeps crashing (3 times in 60s)", "database_crashes"},
+      {"kivo-wasm: postgres exited with code 1 during shutdown", database_failed},
+      {"kivo-wasm: postgres did not start: No space left on device", "disk_full"},
+      {"kivo-wasm: auth failed: x", ""}};
+  for (const auto& [line, code] : cases)
+    EXPECT_EQ(failure(request("read -r line; echo '" + std::string(line) + "' >&2; exit 1")).code(), code)
+        << line;
 }
 
 TEST_F(Supervision, LeavesNoProcessBehind) {
@@ -254,7 +269,8 @@ TEST(Failures, AreRecognisedInOutput) {
       {"kivo-wasm: postgres exited with code  during shutdown", ""},
       {" kivo-wasm: auth exited with code 1 during shutdown", ""},
       {"kivo-wasm: compute exited with code 1 during shutdown", ""}};
-  for (auto [line, message] : cases) EXPECT_EQ(failure_category(line).value_or(""), message) << line;
+  for (auto [line, message] : cases)
+    EXPECT_EQ(failure_category(line).value_or(Error("")).message(), message) << line;
 }
 
 TEST(Redaction, MasksWordsThatLookLikeTokens) {

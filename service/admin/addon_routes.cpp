@@ -1,6 +1,7 @@
 // What edge functions run on, which a person installs and removes.
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/failures.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
 
@@ -29,7 +30,7 @@ Task<Response> install(App& app, Request& request) {
   if (!app.manager->can_run_functions())
     throw ApiError(400, "This application requires the Compute-enabled runtime");
   const auto check = [is_signed_in = session_of(app, request)]() -> Task<> {
-    if (!is_signed_in()) throw Error("administration_session_expired");
+    if (!is_signed_in()) throw named_error("administration_session_expired");
     co_return;
   };
   std::optional<std::string> operation;

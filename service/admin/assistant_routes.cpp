@@ -1,6 +1,7 @@
 // Assistants: the server that they connect to, their connections and credentials, and the questions that they
 // have for a person.
 #include "common/async/blocking.h"
+#include "common/failures.h"
 #include "core/records/rules.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
@@ -200,7 +201,7 @@ Task<Response> answer_secret_request(App& app, Request& request) {
   records::validate_function_secret(asked.name, input.value);
 
   const auto turn = co_await app.manager->turn(asked.project);
-  if (!app.auth.csrf(session)) throw Error("administration_session_expired");
+  if (!app.auth.csrf(session)) throw named_error("administration_session_expired");
   co_await blocking(open_request);
   records::UpdateProject update;
   update.function_secrets.emplace()[asked.name] = input.value;

@@ -1,5 +1,6 @@
 // A project's edge functions: their source, their switch, their secrets and what they print.
 #include "common/async/blocking.h"
+#include "common/failures.h"
 #include "common/ids.h"
 #include "common/numbers.h"
 #include "core/functions/source.h"
@@ -104,8 +105,8 @@ Task<Response> begin(App& app, Request& request, std::string kind, Json body, Fu
   const Action action = [&app, is_signed_in, change, cancellable, id](Reporter report) {
     const Signal cancelled = cancellable ? app.runner.cancelled(id) : Signal();
     const auto check = [is_signed_in, cancelled]() -> Task<> {
-      if (cancelled.raised()) throw Error("operation_cancelled");
-      if (!is_signed_in()) throw Error("administration_session_expired");
+      if (cancelled.raised()) throw named_error("operation_cancelled");
+      if (!is_signed_in()) throw named_error("administration_session_expired");
       co_return;
     };
     return change(app.manager, {check, report});

@@ -2,6 +2,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
+#include "common/failures.h"
 #include "service/admin/gateway.h"
 #include "service/admin/studio.h"
 
@@ -10,7 +11,7 @@ namespace kivo::admin {
 using http::Request, http::Response;
 
 Task<Reach> reach(App& app, std::string project) {
-  if (app.manager->closing()) throw Error("Application is shutting down");
+  if (app.manager->closing()) throw named_error("shutting_down");
   const auto view = co_await blocking([&] { return app.manager->get(project); });
   const auto route = app.manager->routes().find(view.hostname);
   if (!route || !route->runtime) throw Error("Start the project before opening Studio");
@@ -38,8 +39,8 @@ http::Headers chosen(const http::Headers& headers, std::initializer_list<std::st
   return kept;
 }
 
-// What a project answers is shown, never followed: a browser would go where a redirection leads with the session
-// of whoever looks at it, and do there what he didn't ask for.
+// What a project answers is shown, never followed: a browser would go where a redirection leads with the
+// session of whoever looks at it, and do there what he didn't ask for.
 http::Headers shown(const Response& response) {
   http::Headers headers =
       chosen(response.headers, {"etag", "location", "content-type", "content-range", "accept-ranges",
@@ -60,7 +61,7 @@ Task<Response> pass_through(App& app, Request& request) {
   try {
     to = co_await reach(app, project);
   } catch (const Error&) {
-    throw ApiError(409, "A running project is required");
+    throw ApiError(409, sentence_of("not_running"));
   }
   const std::string target = request.path_and_query();  // as it came, which the gateway judges
   request.body.limit(UINT64_MAX);

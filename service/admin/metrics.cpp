@@ -4,7 +4,7 @@
 
 #include "common/async/blocking.h"
 #include "common/async/signal.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/print.h"
 #include "common/version.h"
 #include "service/admin/metrics_text.h"
@@ -88,7 +88,7 @@ Task<> Metrics::apply(MetricsSettings settings) { co_await follow(settings, true
 Task<> Metrics::follow(MetricsSettings settings, bool keep) {
   if (settings.port == 0) throw Error("Metrics port must be between 1 and 65535");
   auto guard = co_await lock_.write();
-  if (stopped_) throw Error("Application is shutting down");
+  if (stopped_) throw named_error("shutting_down");
   const bool runs_already = listener_ && settings_.port == settings.port;
   std::optional<http::Listener> socket;
   if (settings.enabled && !runs_already)

@@ -7,7 +7,7 @@
 
 #include "common/async/signal.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/ids.h"
 
 namespace kivo::admin {
@@ -67,9 +67,8 @@ bool Transfers::has_room() {
 Transfers::Permit Transfers::begin() {
   const Lock guard(mutex_);
   prune();
-  if (!has_room())
-    throw Error("Download or restore your existing transfers first; temporary files expire after one hour");
-  if (writing_.use_count() > most_active) throw Error("Two backup transfers are already active");
+  if (!has_room()) throw named_error("transfers_waiting", "; temporary files expire after one hour");
+  if (writing_.use_count() > most_active) throw named_error("transfers_active");
   return writing_;
 }
 

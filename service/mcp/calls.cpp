@@ -116,8 +116,7 @@ Task<Json> Calls::call(Connection connection, std::string name, Json arguments, 
   if (!running->failure)
     co_return co_await blocking([&] { return structured(*running->value, entry->tool.foreign); });
   Json error = {{"operation_id", id}, {"error", running->failure->message()}};
-  if (entry->tool.group == "functions")
-    error["error_code"] = operations::error_code(running->failure->what());
+  if (entry->tool.group == "functions") error["error_code"] = operations::error_code(*running->failure);
   co_return failed(error);
 }
 

@@ -1,7 +1,7 @@
 #include "service/mcp/server.h"
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/http/owner.h"
 #include "core/records/rules.h"
 #include "service/oauth/profiles.h"
@@ -99,7 +99,7 @@ Task<> Server::apply(Settings settings) { co_await follow(std::move(settings), t
 Task<> Server::follow(Settings settings, bool keep) {
   validate(settings, *services_.manager);
   const auto guard = co_await lock_.write();
-  if (stopped_) throw Error("Application is shutting down");
+  if (stopped_) throw named_error("shutting_down");
   const std::string origin = local_origin(settings.port);
   const bool runs_already = listener_ && status().url == origin + "/mcp";
   std::optional<http::Listener> socket;

@@ -2,7 +2,7 @@
 
 #include "common/clock.h"
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/ids.h"
 #include "common/print.h"
@@ -48,18 +48,21 @@ void prune(SQLite::Database& store, const std::string& kind) {
 
 }  // namespace
 
-std::string_view error_code(std::string_view text) {
-  constexpr std::pair<std::string_view, std::string_view> codes[] = {
-      {"SyntaxError: ", "deployment_failed"},  // it quotes the function
-      {"operation_cancelled", "operation_cancelled"},
-      {"administration_session_expired", "authorization_expired"},
-      {"authorization_expired", "authorization_expired"},
-      {"addon_incompatible", "addon_incompatible"},
-      {"addon_required", "addon_required"},
-      {"changed", "revision_conflict"},
-      {"revision", "revision_conflict"}};
-  for (auto [part, code] : codes)
-    if (text.find(part) != text.npos) return code;
+std::string_view error_code(const Error& failure) {
+  constexpr struct {
+    FailureName failure;
+    std::string_view code;
+  } codes[] = {{"operation_cancelled", "operation_cancelled"},
+               {"administration_session_expired", "authorization_expired"},
+               {"mcp_authorization_expired", "authorization_expired"},
+               {"addon_incompatible", "addon_incompatible"},
+               {"addon_damaged", "addon_incompatible"},
+               {"addon_required", "addon_required"},
+               {"function_changed", "revision_conflict"},
+               {"function_settings_changed", "revision_conflict"},
+               {"settings_changed", "revision_conflict"}};
+  for (const auto& [known, code] : codes)
+    if (failure.code() == known->name) return code;
   return "deployment_failed";
 }
 
@@ -138,7 +141,7 @@ void Operations::fail(const std::string& id, std::exception_ptr error) {
     std::rethrow_exception(error);
   } catch (...) {
     const Error reason = Error::current();
-    finish(id, "failed", {}, reason.message(), error_code(reason.what()));
+    finish(id, "failed", {}, reason.message(), error_code(reason));
   }
 }
 

@@ -14,14 +14,14 @@
 #include <string_view>
 #include <vector>
 
+#include "common/error.h"
 #include "common/json.h"
 #include "common/mutex.h"
 
 namespace kivo::operations {
 
-// By which failures around functions are told apart: "addon_required", "revision_conflict" and the like.
-// `chain` is the error with all its causes.
-std::string_view error_code(std::string_view chain);
+// By which others tell failures around functions apart: "addon_required", "revision_conflict" and the like.
+std::string_view error_code(const Error& failure);
 
 // Each call waits for the disk: make them on the blocking pool.
 class Operations {

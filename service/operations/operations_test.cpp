@@ -6,7 +6,7 @@
 #include <sys/resource.h>
 
 #include "common/async/signal.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/ids.h"
 #include "common/temporary.h"
@@ -151,7 +151,7 @@ TEST_F(RunnerTest, RecordsHowActionsEnd) {
 
   auto fail = [](Reporter) -> Task<Json> {
     try {
-      throw Error("addon_required: x");
+      throw named_error("addon_required", ": x");
     } catch (...) {
       throw Error::because("Deployment failed");
     }

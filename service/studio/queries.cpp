@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "common/async/signal.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/json.h"
 #include "common/mutex.h"
 #include "common/utf8.h"
@@ -82,7 +82,7 @@ Task<clerks::Answer<Question>> Queries::State::run(std::shared_ptr<State> state,
                     "Administration query queue timed out: eight other texts ran for 5 seconds"));
 
   const auto runtime = state->manager->runtimes().find(project);
-  if (!runtime) throw Error("A running project is required", "not_running");
+  if (!runtime) throw named_error("not_running");
   question.database = {runtime->database_port, runtime->database_password};
   clerks::Clerk clerk = co_await state->manager->installation()->clerks->take(project, places);
   try {
@@ -112,7 +112,7 @@ Task<clerks::Answer<Question>> Queries::run(std::string project, std::string sql
   } catch (const Error& error) {
     if (error.code() != "cancelled") throw;
   }
-  throw Error("Application is shutting down", "closing");
+  throw Error(sentence_of("shutting_down"), "closing");
 }
 template Task<clerks::Answer<Query>> Queries::run(std::string, std::string, Query);
 template Task<clerks::Answer<clerk::Tables>> Queries::run(std::string, std::string, clerk::Tables);

@@ -128,18 +128,18 @@ fs::path find_tools(const fs::path& runtime) {
 
 Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string program,
                 std::vector<std::string> arguments, const Fd* output) {
-  const Ended ended = co_await run(std::move(tools), std::move(stage), std::move(database), program,
-                                   std::move(arguments), output);
+  const Ended ended =
+      co_await run(std::move(tools), std::move(stage), database, program, std::move(arguments), output);
   if (ended.said_too_much) throw Error("Migration diagnostic output exceeds limit");
-  if (!ended.well) throw database_error(find_code(ended.said));
+  if (!ended.well) throw database_error(database, find_code(ended.said));
 }
 
 Task<std::string> try_scripts(fs::path tools, fs::path stage, Database database,
                               std::vector<std::string> arguments) {
   arguments.insert(arguments.begin(), {"-v", "ON_ERROR_STOP=0"});
-  Ended ended = co_await run(std::move(tools), std::move(stage), std::move(database), "psql",
-                             std::move(arguments), nullptr);
-  if (!ended.well && !ended.said_too_much) throw database_error(find_code(ended.said));
+  Ended ended =
+      co_await run(std::move(tools), std::move(stage), database, "psql", std::move(arguments), nullptr);
+  if (!ended.well && !ended.said_too_much) throw database_error(database, find_code(ended.said));
   co_return std::move(ended.said);
 }
 

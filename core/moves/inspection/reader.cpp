@@ -15,7 +15,7 @@
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/print.h"
 #include "core/hosted/rules.h"
 #include "core/records/rules.h"
@@ -49,11 +49,11 @@ constexpr const char* preparation =
     "'10min'; SELECT set_config(name, '0', false) FROM pg_settings WHERE name IN "
     "('idle_in_transaction_session_timeout', 'idle_session_timeout', 'transaction_timeout')";
 
-void check(const Result& result) {
+void check(const Database& database, const Result& result) {
   const ExecStatusType status = PQresultStatus(result.get());
   if (status == PGRES_TUPLES_OK || status == PGRES_COMMAND_OK) return;
   const char* code = result ? PQresultErrorField(result.get(), PG_DIAG_SQLSTATE) : nullptr;
-  throw database_error(code ? code : "");
+  throw database_error(database, code ? code : "");
 }
 
 std::uint64_t received(PGconn* connection) {
@@ -115,8 +115,8 @@ Result send(PGconn* connection, const std::string& statements, Patience patience
   }
 }
 
-void run(PGconn* connection, const std::string& statements, Patience patience) {
-  check(send(connection, statements, patience));
+void run(const Database& database, PGconn* connection, const std::string& statements, Patience patience) {
+  check(database, send(connection, statements, patience));
 }
 
 std::shared_ptr<PGconn> connect(const Database& database, const std::atomic<bool>& unwanted) {
@@ -153,23 +153,23 @@ std::shared_ptr<PGconn> connect(const Database& database, const std::atomic<bool
   for (auto next = PGRES_POLLING_WRITING; next != PGRES_POLLING_OK; next = PQconnectPoll(connection.get())) {
     if (PQstatus(connection.get()) == CONNECTION_BAD) {
       print_reason(database, PQerrorMessage(connection.get()));
-      throw database_error("");
+      throw database_error(database, "");
     }
     patience.wait(connection.get(), next == PGRES_POLLING_READING ? POLLIN : POLLOUT);
   }
   PQsetnonblocking(connection.get(), 1);
-  run(connection.get(), preparation, Patience(unwanted));
+  run(database, connection.get(), preparation, Patience(unwanted));
   return connection;
 }
 
-Json read(PGconn* connection, const std::string& select, Patience patience) {
+Json read(const Database& database, PGconn* connection, const std::string& select, Patience patience) {
   // Measured over there, so that no answer can fill our memory.
   const std::string text =
       "WITH answer(value) AS MATERIALIZED (" + select +
       ") SELECT CASE WHEN octet_length(value::text) <= " + std::to_string(largest_answer) +
       " THEN value::text ELSE '' END FROM answer WHERE value IS NOT NULL";
   const Result result = send(connection, text, patience);
-  check(result);
+  check(database, result);
   if (PQntuples(result.get()) != 1) throw Error("Invalid migration inventory response");
   const std::string_view answer(PQgetvalue(result.get(), 0, 0), PQgetlength(result.get(), 0, 0));
   if (answer.empty()) throw Error("Migration tool output exceeds limit");
@@ -178,16 +178,19 @@ Json read(PGconn* connection, const std::string& select, Patience patience) {
 
 }  // namespace
 
-Error database_error(const std::string& sqlstate) {
-  if (sqlstate.empty())
-    return Error(
-        "Migration database connection or tool operation failed; credentials and SQL were not logged",
-        "unanswered");
-  // It ends, starts, or has no room just now.
-  const bool passes = sqlstate.starts_with("08") || sqlstate.starts_with("57P") || sqlstate == "53300";
-  return Error(
-      "Migration database operation failed (SQLSTATE " + sqlstate + "); SQL and row contents were not logged",
-      passes ? "unanswered" : "");
+Error database_error(const Database& database, const std::string& sqlstate) {
+  // It has gone, ends, starts, or has no room just now.
+  const bool passes =
+      sqlstate.empty() || sqlstate.starts_with("08") || sqlstate.starts_with("57P") || sqlstate == "53300";
+  std::string told;
+  if (database.root_certificate.empty())
+    told = sentence_of("own_database_failed") + (sqlstate.empty() ? "" : " (SQLSTATE " + sqlstate + ")");
+  else if (sqlstate.empty())
+    told = sentence_of("hosted_database_gone");
+  else
+    told = sentence_of("hosted_database_refused") + sqlstate + ")";
+  const char* withheld = sqlstate.empty() ? "credentials and SQL" : "SQL and row contents";
+  return Error(told + "; " + withheld + " were not logged", passes ? "unanswered" : "");
 }
 
 void print_reason(const Database& database, std::string_view said) {
@@ -221,7 +224,7 @@ Database hosted_database(installation::Installation& installation, const std::st
 Task<> change(Database database, std::string statements) {
   co_await abortable_blocking([&](const std::atomic<bool>& unwanted) {
     const std::shared_ptr<PGconn> connection = connect(database, unwanted);
-    run(connection.get(), "BEGIN; " + statements + "\nCOMMIT", Patience(unwanted, 600s));
+    run(database, connection.get(), "BEGIN; " + statements + "\nCOMMIT", Patience(unwanted, 600s));
   });
 }
 
@@ -235,7 +238,8 @@ Task<> Reader::connect() const {
   for (int attempt = 1;; attempt++) {
     const auto failure = co_await outcome(abortable_blocking([&](const std::atomic<bool>& unwanted) {
       connection_ = kivo::moves::connect(database_, unwanted);
-      run(connection_.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", Patience(unwanted));
+      run(database_, connection_.get(), "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY",
+          Patience(unwanted));
     }));
     if (!failure) co_return;
     if (attempt == 3) throw *failure;
@@ -246,11 +250,11 @@ Task<> Reader::connect() const {
 Task<Json> Reader::ask(std::string select, std::chrono::seconds patience) const {
   std::optional<Json> answer;
   for (int attempt = 1;; attempt++) {
-    const auto failure =
-        co_await outcome(store(abortable_blocking([&](const std::atomic<bool>& unwanted) {
-                                 return read(connection_.get(), select, Patience(unwanted, patience));
-                               }),
-                               answer));
+    const auto failure = co_await outcome(store(abortable_blocking([&](const std::atomic<bool>& unwanted) {
+                                                  return read(database_, connection_.get(), select,
+                                                              Patience(unwanted, patience));
+                                                }),
+                                                answer));
     if (!failure) co_return std::move(*answer);
     if (failure->code() != "unanswered" || attempt == 3) throw *failure;
     co_await connect();

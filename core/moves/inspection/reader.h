@@ -25,10 +25,10 @@ struct Database {
   std::filesystem::path root_certificate = {};
 };
 
-// What to say when a server has ended something with this code, or without one because it has gone. The
+// What to say when this server has ended something with this code, or without one because it has gone. The
 // error's code is "unanswered" where the same may succeed a moment later, and nobody knows whether it already
 // has.
-Error database_error(const std::string& sqlstate);
+Error database_error(const Database& database, const std::string& sqlstate);
 
 // Prints for the application's log what a program or the library gave as its reason: what it began with,
 // without the password.

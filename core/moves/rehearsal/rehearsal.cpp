@@ -169,7 +169,7 @@ Task<std::vector<std::string>> find_closed_tables(const Reader& source, Database
                                   : "CREATE TRIGGER kivo_trial BEFORE UPDATE ON " + place +
                                         " FOR EACH ROW EXECUTE FUNCTION suppress_redundant_updates_trigger()";
     const auto failure = co_await outcome(change(destination, trial + "; ROLLBACK;"));
-    if (failure && failure->message() == database_error("42501").message())
+    if (failure && failure->message() == database_error(destination, "42501").message())
       closed.push_back("The project's own " + kind + " on " + place +
                        " can't be made by a hosted project's owner. Drop them here, then the rest can move");
   }

@@ -46,7 +46,7 @@ std::string baseline(const std::string& project, const std::string& differences)
 }
 
 bool is_full(const std::optional<Error>& failure) {
-  return failure && failure->message().starts_with("functions_capacity");
+  return failure && failure->code() == "functions_capacity";
 }
 
 // Gives a new branch its parent's functions, and returns why some didn't come; "" if all did.

@@ -117,9 +117,7 @@ Task<std::string> last_words(const Services& services, std::string project, std:
   const std::string text = co_await answer.text.text();
   if (text.empty()) co_return "";
   const std::string where = " The reason is in the logs: get_logs with the service edge-function.";
-  // By some words the journal tells failures apart, and nobody else's may count there.
-  co_return operations::error_code(text) == operations::error_code("") ? where + " " + untrusted_reason(text)
-                                                                       : where;
+  co_return where + " " + untrusted_reason(text);
 }
 
 std::vector<Tool> debugging_tools() {

@@ -2,7 +2,7 @@
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/functions/source.h"
 #include "core/projects/functions.h"
 #include "service/mcp/tools/debugging_tools.h"
@@ -23,11 +23,11 @@ Requester requester_of(Call& call) {
   const Signal cancelled = call.operation.runner->cancelled(call.operation.id);
   const auto check = [&services = call.services, caller = call.caller, project = call.project,
                       cancelled]() -> Task<> {
-    if (cancelled.raised()) throw Error("operation_cancelled");
+    if (cancelled.raised()) throw named_error("operation_cancelled");
     try {
       co_await caller.authorize(services, project, Scope::functions_write);
     } catch (const std::exception&) {
-      throw Error::because("mcp_authorization_expired");
+      throw Error::because(sentence_of("mcp_authorization_expired"), "mcp_authorization_expired");
     }
   };
   return {check, call.operation.report};
@@ -63,16 +63,17 @@ std::string expected_version(const Call& call) {
 
 void require_addon(const Call& call) {
   if (!call.services.manager->addon().ready())
-    throw Error(
-        "addon_required: the runtime of edge functions isn't installed; ask the user to switch them on in "
-        "the project's Studio, under Edge Functions");
+    throw named_error("addon_required",
+                      ": the runtime of edge functions isn't installed; ask the user to switch them on in "
+                      "the project's Studio, under Edge Functions");
 }
 
 Task<Json> deploy_edge_function(Call& call) {
   const std::string expected = co_await blocking([&] {
     require_addon(call);
     if (!call.services.manager->runs_functions(call.project))
-      throw Error("addon_required: enable functions for this project first, by configure_edge_functions");
+      throw named_error("addon_required",
+                        ": enable functions for this project first, by configure_edge_functions");
     return expected_version(call);
   });
   Json upload = call.arguments;
@@ -85,11 +86,12 @@ Task<Json> deploy_edge_function(Call& call) {
                                                        expected, requester_of(call)),
                              function));
   if (failure) {
-    if (failure->message().starts_with("Function changed"))
-      throw Error("Function changed: its source_hash isn't the expected one; see get_edge_function");
-    if (failure->message().starts_with("Function paths"))
-      throw Error(failure->message() +
-                  ": files that functions share lie beside the entrypoint, too, such as _shared/cors.ts");
+    if (failure->code() == "function_changed")
+      throw named_error("function_changed", "; its source_hash isn't the expected one");
+    if (failure->code() == "function_paths")
+      throw named_error(
+          "function_paths",
+          ": files that functions share lie beside the entrypoint, too, such as _shared/cors.ts");
     const bool says_all = failure->chain().size() == 1 && !failure->message().ends_with("logs");
     const std::string reason =
         says_all ? "" : co_await last_words(call.services, call.project, call.text("name"), start);
@@ -188,18 +190,19 @@ Task<Json> cancel_edge_function_operation(Call& call) {
 
 // With the way on where a call has failed for want of something that another tool tells.
 Task<Json> run_with_advice(std::function<Task<Json>(Call&)> run, Call& call) {
-  constexpr std::pair<std::string_view, const char*> advice[] = {
-      {"Function not found", "list_edge_functions shows those that there are"},
-      {"Function changed; reload", "get_edge_function gives the current source_hash"},
-      {"Function settings changed", "get_edge_function_status gives the current settings_revision"},
-      {"Entrypoint file is missing",
-       "entrypoint_path is the name of one of the files, and index.ts where it's left out"}};
+  constexpr struct {
+    FailureName failure;
+    const char* way;
+  } advice[] = {{"function_not_found", "list_edge_functions shows those that there are"},
+                {"function_changed", "get_edge_function gives the current source_hash"},
+                {"function_settings_changed", "get_edge_function_status gives the current settings_revision"},
+                {"entrypoint_missing",
+                 "entrypoint_path is the name of one of the files, and index.ts where it's left out"}};
   std::optional<Json> value;
   const auto failure = co_await outcome(store(run(call), value));
   if (!failure) co_return std::move(*value);
-  for (const auto& [start, way] : advice)
-    if (failure->message().starts_with(start))
-      within(failure->message() + ": " + way, [&] { throw *failure; });
+  for (const auto& [known, way] : advice)
+    if (failure->code() == known->name) within(failure->message() + ": " + way, [&] { throw *failure; });
   throw *failure;
 }
 

@@ -1,5 +1,12 @@
-// By what the pages tell one failure from another: pieces of the application's sentences. plain_words.ts has what
-// they mean to people, and words_test.mjs finds all of them where they are told.
+import list from "../../../common/failures.h?raw";
+
+// The application's own sentences, by the failures' names
+export const failures = new Map(
+  [...list.matchAll(/^ +\{"(\w+)", "(.+)"\},$/gm)].map((row) => [row[1]!, row[2]!]),
+);
+
+// By what the pages tell one failure from another: names, or pieces of the application's sentences. plain_words.ts
+// has what they mean to people, and words_test.mjs finds all of them where they are told.
 const pieces = {
   access: [
     "access token",
@@ -8,7 +15,7 @@ const pieces = {
     "Voveraze account sign-in",
     "refresh Voveraze account",
   ],
-  databaseAddress: ["database connection"],
+  databaseAddress: ["hosted_database_gone", "database connection"],
   exists: ["already exists"],
   lostSecrets: [
     "Project credentials missing",
@@ -17,8 +24,8 @@ const pieces = {
     "Vault key must contain",
     "secrets that need it",
   ],
-  otherTab: ["Settings changed in another tab"],
-  quit: ["application was quitting", "Application is shutting down"],
+  otherTab: ["settings_changed"],
+  quit: ["application was quitting", "shutting_down"],
   review: ["prepare a new", "already exists", "connection not found"],
   signInOver: ["Sign-in expired", "Account sign-in not found", "Invalid "],
   starting: ["Starting the local runtime"],
@@ -27,5 +34,5 @@ const pieces = {
 
 export const isAbout = (failure: string | Error | null | undefined, what: keyof typeof pieces) => {
   const text = failure instanceof Error ? failure.message : failure;
-  return pieces[what].some((piece) => text?.includes(piece));
+  return pieces[what].some((piece) => text?.includes(failures.get(piece) ?? piece));
 };

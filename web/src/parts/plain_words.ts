@@ -1,6 +1,7 @@
 // What failures mean to people who don't know how Kivo Desktop works inside.
 import type { Project } from "../backend/records";
 import { Quoted } from "../backend/request";
+import { failures } from "./failures";
 
 const again = "Try again in a moment.";
 const broken = "A part of Kivo Desktop is missing or belongs to another version. Install Kivo Desktop again.";
@@ -16,28 +17,74 @@ const disturbed = "Somebody has changed the hosted project during the move, so d
 const damaged = ({ dataDirectory }: Project) =>
   `A part of the project failed. Start it again. If that doesn’t help, its files in ${dataDirectory} may be damaged.`;
 
-const meanings: [part: string, meaning: string | ((project: Project) => string)][] = [
-  [
-    "configured local port is already in use",
-    ({ sqlPort }) =>
-      `Another program is using port ${sqlPort}, which this project’s database needs. Close that program, then start the project again.`,
-  ],
-  ["run out of disk space", "The disk is full. Free up some space, then try again."],
+type Meaning = string | ((project: Project) => string);
+
+// By their names in common/failures.h
+const words: Record<string, Meaning> = {
+  not_running: "The project isn’t running.",
+  port_in_use: ({ sqlPort }) =>
+    `Another program is using port ${sqlPort}, which this project’s database needs. Close that program, then start the project again.`,
+  database_locked: closing,
+  disk_full: "The disk is full. Free up some space, then try again.",
+  files_closed: ({ dataDirectory }) =>
+    `Kivo Desktop isn’t allowed to read or write some of the project’s files in ${dataDirectory}.`,
+  no_sign_in: ({ dataDirectory }) =>
+    `The project’s database doesn’t let Kivo Desktop in. Who can sign in stands in ${dataDirectory}/postgres/pg_hba.conf, which SQL can change, too.`,
+  database_stopping: closing,
+  delete_too_early: closing,
+  unclean_end: "The project ended unexpectedly. " + repairs,
+  slow_end: "The project didn’t stop by itself, so Kivo Desktop ended it. " + repairs,
+  failed_start: damaged,
+  slow_start: "The project didn’t start within five minutes. Start it again.",
+  sudden_end: "The project ended unexpectedly. Start it again.",
+  shutting_down: "Kivo Desktop is quitting.",
+  settings_taken_back: "The project didn’t start with the new settings, so the old ones were restored.",
+
+  operation_cancelled: "You cancelled it. Everything is as it was.",
+  functions_left_out:
+    "Only four functions can run at a time, in all projects together. Stop another project, then start this one anew.",
+  functions_capacity:
+    "Only four functions can run at a time, in all projects together. Stop another project, or delete a function.",
+  function_changed:
+    "This function was changed elsewhere since you opened it. Copy what you need, then discard your changes to see the new version.",
+  addon_damaged: "Files of the functions’ runtime are damaged. Turn edge functions on again to replace them.",
+  addon_incompatible: "The functions’ runtime doesn’t work on this computer.",
+  deployment_taken_back:
+    "The new version didn’t start. The log says why. If there was a previous version, it’s running again.",
+  project_ended_by_deployment:
+    "The new version didn’t start, and then the project didn’t either. Start it again.",
+  settings_changed: "The project’s settings were changed elsewhere. Reload the page, then try again.",
+
+  passphrase_length: "A passphrase needs at least 12 characters, and 256 at most.",
+  password_length:
+    "The database password must have 12 to 256 characters. Accented letters count as two or more.",
+  wrong_passphrase: "This passphrase doesn’t open the backup. Check it and try again.",
+  no_backup: "This file isn’t a backup of a project, or it’s damaged.",
+  backup_unencrypted: "This file isn’t a backup of a project.",
+  backup_damaged: "The backup’s file is damaged, or a part of it is missing.",
+  backup_of_other_version:
+    "This backup was made by another version of Kivo Desktop, and only that version can restore it.",
+  nothing_to_back_up: "This project has never run, so there is nothing to back up yet. Start it first.",
+  transfers_active: "Two backups are already on their way. Try again when they have arrived.",
+  transfers_waiting: "Four backups are waiting to be downloaded or restored. Each is removed after an hour.",
+
+  own_database_failed:
+    "This project’s database, or its copy on this computer, didn’t answer or refused a step. The details name PostgreSQL’s code for the reason, if it gave one.",
+  hosted_database_gone:
+    "The hosted project’s database can’t be reached, or doesn’t accept the password any more.",
+  hosted_database_refused:
+    "The hosted project’s database refused a step of the move. The details name PostgreSQL’s code for the reason.",
+  hosted_disk_full: "The hosted project’s disk is full. Give it a larger one.",
+  hosted_database_busy: "The hosted project’s database has too much to do. " + again,
+  hosted_database_ended: "The hosted project’s database has ended the connection. " + again,
+  hosted_database_forbids:
+    "The hosted project doesn’t allow something that this project’s database contains.",
+};
+
+// And by a piece of their sentences, where they have no name yet
+const meanings: [part: string, meaning: Meaning][] = [
   ["No space left on device", "The disk is full. Free up some space, then try again."],
   ["database or disk is full", "The disk is full. Free up some space, then try again."],
-  [
-    "cannot access a required file",
-    ({ dataDirectory }) =>
-      `Kivo Desktop isn’t allowed to read or write some of the project’s files in ${dataDirectory}.`,
-  ],
-  ["still holds this project's database lock", closing],
-  ["still owns this project's data", closing],
-  ["did not shut down cleanly", "The project ended unexpectedly. " + repairs],
-  [
-    "exceeded its shutdown deadline",
-    "The project didn’t stop by itself, so Kivo Desktop ended it. " + repairs,
-  ],
-  ["exited before it was ready", damaged],
   ["service exited with code", damaged],
   ["service failed during shutdown", damaged],
   [
@@ -56,8 +103,6 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Invalid encrypted credential record", sealed],
   ["Vault key must contain", sealed],
   ["secrets that need it", sealed],
-  ["did not become ready within", "The project didn’t start within five minutes. Start it again."],
-  ["runtime ended unexpectedly", "The project ended unexpectedly. Start it again."],
   ["Runtime binary not found", broken],
   ["runtime missing", broken],
   ["Runtime is missing", broken],
@@ -69,10 +114,6 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   [
     "requires a different runtime",
     "This project was created by another version of Kivo Desktop, and only that version can start it.",
-  ],
-  [
-    "previous settings were restored",
-    "The project didn’t start with the new settings, so the old ones were restored.",
   ],
   [
     "service restarted before the outcome",
@@ -121,75 +162,21 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
     "It may already have been answered, or it took too long. Have your assistant ask again.",
   ],
   ["OAuth capacity reached", "Too many programs are asking for a connection. Try again in a few minutes."],
-  [
-    "previous deployment restored",
-    "The new version didn’t start. The log says why. If there was a previous version, it’s running again.",
-  ],
-  [
-    "previous runtime could not be restored",
-    "The new version didn’t start, and then the project didn’t either. Start it again.",
-  ],
   ["Dependency preparation failed", "What the function imports couldn’t be fetched. The log says why."],
   ["exceeded five minutes", "Fetching what the function imports took more than five minutes. " + again],
-  ["operation_cancelled", "You cancelled it. Everything is as it was."],
-  [
-    "functions_capacity: the project runs",
-    "Only four functions can run at a time, in all projects together. Stop another project, then start this one anew.",
-  ],
-  [
-    "functions_capacity",
-    "Only four functions can run at a time, in all projects together. Stop another project, or delete a function.",
-  ],
-  [
-    "Function changed",
-    "This function was changed elsewhere since you opened it. Copy what you need, then discard your changes to see the new version.",
-  ],
   ["Damaged prepared dependency", "Files of this function are damaged. Deploy it again."],
   ["never prepared", "This function can’t run yet. Deploy it again."],
-  [
-    "addon_incompatible: runtime files are damaged",
-    "Files of the functions’ runtime are damaged. Turn edge functions on again to replace them.",
-  ],
-  ["addon_incompatible", "The functions’ runtime doesn’t work on this computer."],
-  [
-    "Settings changed in another tab",
-    "The project’s settings were changed elsewhere. Reload the page, then try again.",
-  ],
   [
     "Invalid function name",
     "A function’s name can only have lowercase letters, digits and hyphens. It must begin with a letter, and can’t end with a hyphen.",
   ],
   ["reserved function secret name", "This name can’t be used for a secret. Choose a different one."],
   ["Too many pending operations", "Kivo Desktop is busy. " + again],
-  ["Application is shutting down", "Kivo Desktop is quitting."],
   ["Sign in to Kivo Desktop", "You were signed out. Try again."],
-  ["Use a backup passphrase", "A passphrase needs at least 12 characters, and 256 at most."],
-  ["Cannot decrypt backup", "This passphrase doesn’t open the backup. Check it and try again."],
-  ["Invalid encrypted backup", "This file isn’t a backup of a project, or it’s damaged."],
-  ["passphrase-encrypted backup is required", "This file isn’t a backup of a project."],
-  ["The backup is damaged", "The backup’s file is damaged, or a part of it is missing."],
-  [
-    "Backup requires a different runtime",
-    "This backup was made by another version of Kivo Desktop, and only that version can restore it.",
-  ],
-  [
-    "Start this project once",
-    "This project has never run, so there is nothing to back up yet. Start it first.",
-  ],
-  ["Two backup transfers", "Two backups are already on their way. Try again when they have arrived."],
-  [
-    "existing transfers first",
-    "Four backups are waiting to be downloaded or restored. Each is removed after an hour.",
-  ],
-  [
-    "between 12 and 256 bytes",
-    "The database password must have 12 to 256 characters. Accented letters count as two or more.",
-  ],
   [
     "Enabled SMTP requires",
     "To send email through an SMTP server, fill in the server, its port, and the sender’s address and name. A username needs a password, and a password a username.",
   ],
-  ["A running project is required", "The project isn’t running."],
   ["Content not found", "This query is no longer there. It may have been deleted."],
   // ------------------------------------------------------------- The hosted platform and its sign-in
   [
@@ -287,26 +274,14 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ["Application stopped during migration", "Kivo Desktop was closed before the move was finished."],
   ["Administration authorization expired", "You were signed out of these pages, which stopped the move."],
   ["interrupted capture already exists", "Kivo Desktop was closed while the project was copied. Start over."],
-  [
-    "database connection or tool operation failed",
-    "The hosted project’s database can’t be reached, or doesn’t accept the password any more.",
-  ],
-  ["(SQLSTATE 53100)", "The hosted project’s disk is full. Give it a larger one."],
-  ["(SQLSTATE 53", "The hosted project’s database has too much to do. " + again],
-  ["(SQLSTATE 57", "The hosted project’s database has ended the connection. " + again],
-  ["(SQLSTATE 42501)", "The hosted project doesn’t allow something that this project’s database contains."],
-  [
-    "SQL and row contents were not logged",
-    "One of the two databases refused a step of the move. The details name PostgreSQL’s code for the reason.",
-  ],
-  ["Migration database operation timed out", "The hosted database took too long. " + again],
+  ["Migration database operation timed out", "One of the two databases took too long. " + again],
   ["Too many selected tables", "Choose 1,000 tables at most, or all of them."],
   ["Hosted connection not found", "This computer no longer knows the hosted project. Start over."],
   ["differ after transfer", different],
   ["differ from the", different],
   ["privileges differ", different],
   ["hashes differ", different],
-  ["verification failed", different],
+  ["rights verification failed", different],
   ["Destination changed during transfer", disturbed],
   ["appeared after preflight", disturbed],
   ["appeared in the destination", disturbed],
@@ -324,6 +299,11 @@ const meanings: [part: string, meaning: string | ((project: Project) => string)]
   ],
   ["Migration history exceeds limit", "There are too many old moves. Remove some of their copies."],
 ];
+
+const named = Object.entries(words).map(([name, meaning]): [string, Meaning] => [
+  failures.get(name)!,
+  meaning,
+]);
 
 // What a project's database and services say. Nothing of that is about the application.
 const ofProjects: [part: string, meaning: string][] = [
@@ -359,7 +339,9 @@ export function inPlainWords(failure: string | Error, project?: Project): string
     return `${inPlainWords(outcome.slice(0, -2))} ${meaning ?? ""}`.trim();
   }
   const place = ([part]: [string, unknown]) => text.indexOf(part);
-  const meaning = meanings.filter((one) => place(one) >= 0).sort((a, b) => place(a) - place(b))[0]?.[1];
+  const meaning = [...named, ...meanings]
+    .filter((one) => place(one) >= 0)
+    .sort((a, b) => place(a) - place(b) || b[0].length - a[0].length)[0]?.[1];
   if (typeof meaning !== "function") return meaning;
   return project && meaning(project);
 }
