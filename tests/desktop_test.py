@@ -69,6 +69,7 @@ def setUpModule():
     os.makedirs(home + "/bin")
     os.makedirs(programs)
     shutil.copy2(os.environ["KIVO_DESKTOP"], program)
+    os.symlink(os.path.dirname(os.environ["KIVO_DESKTOP"]) + "/kivo-clerk", programs + "/kivo-clerk")
     shutil.copytree(os.path.dirname(os.environ["KIVO_DESKTOP"]) + "/admin-ui", programs + "/admin-ui")
     with open(programs + "/admin-ui/index.html", "r+") as page:  # and a script that uses the page
         text = page.read().replace("</head>", '<script type="module" src="/probe.js"></script></head>')
@@ -382,14 +383,15 @@ class Desktop(unittest.TestCase):
         self.assertTrue(os.path.exists(app.data + "/administration/vault.key"))
 
     def test_failed_start(self):
-        """Without a display it ends, with the reason in one line."""
+        """Without a display it ends, with the reason, and nothing more than what helps."""
         first = Application("first", DISPLAY="", **no_bus)
         taken = first.says(r"127.0.0.1:(\d+)/#launch=")[1]
         for setting, value, reason in (
             ("API_PORT", "0", "KIVO_DESKTOP_API_PORT must be a number from 1 to 65535"),
             ("DATA_DIR", first.data, "Another Kivo Desktop instance owns this data directory"),
             ("ADMIN_PORT", taken, f"Administration could not start: Cannot bind administration port: "
-             f"Cannot listen on 127.0.0.1:{taken}: Address already in use")):
+             f"Cannot listen on 127.0.0.1:{taken}: Address already in use\n"
+             "KIVO_DESKTOP_API_PORT and KIVO_DESKTOP_ADMIN_PORT choose other ports, see --help")):
             second = Application(setting, DISPLAY="", **no_bus, **{"KIVO_DESKTOP_" + setting: value})
             second.ends(1)
             self.assertEqual(second.said(), reason + "\n")
