@@ -74,6 +74,7 @@ class World:
 
     def __init__(self, application, projects):
         self.application, self.projects = application, projects
+        self.idle = []  # projects that never run
         self.admin = int(application.address.split(":")[1])
         self.gateway = int(application.environment["KIVO_DESKTOP_API_PORT"])
         self.assistants, self.metrics = free_port(), free_port()
@@ -95,6 +96,14 @@ def looks_at_pages(world):
         place + "projects/" + world.some()["id"], "/api/platform/pg-meta/%s/tables" % world.some()["id"]])
     exchange(world.admin, "GET", path, {"Host": world.application.address, "Origin": "http://" + world.application.address,
                                         **world.application.headers})
+
+
+def looks_all_day(world):
+    """As the tray and open pages do."""
+    page = http.client.HTTPConnection("127.0.0.1", world.admin, timeout=30)
+    for _ in range(300):
+        page.request("GET", "/api/admin/v1/projects", headers={"Host": world.application.address, **world.application.headers})
+        page.getresponse().read()
 
 
 def asks_the_api(world):
@@ -147,7 +156,7 @@ def starts_and_stops(world):
 
 def changes_projects(world):
     world.change("PATCH", "projects/" + world.some()["id"], {"name": "shop %d" % random.randrange(100), "autoStart": random.random() < 0.5})
-    time.sleep(random.random())
+    for project in world.idle: world.change("PATCH", "projects/" + project, {"name": "idle %d" % random.randrange(100)})
 
 
 def kills(world):
@@ -220,7 +229,7 @@ def signs_in(world):
     time.sleep(random.random())
 
 
-kinds = [looks_at_pages, looks_at_pages, asks_the_api, asks_the_api, crowds_the_gateway, listens, makes_and_deletes, starts_and_stops,
+kinds = [looks_at_pages, looks_at_pages, looks_all_day, looks_all_day, asks_the_api, asks_the_api, crowds_the_gateway, listens, makes_and_deletes, starts_and_stops,
          changes_projects, kills, backs_up, switches, assists, assists, measures, runs_sql, changes_functions, signs_in]
 
 
@@ -236,7 +245,8 @@ def go_on(kind, world, seed):
 # --------------------------------------------------------------------------------------------------- All at once
 
 def prepare(application):
-    """A few projects that stay, with something in them."""
+    """Projects that stay: a few with something in them, and many that nobody uses."""
+    for _ in range(30): application.do("POST", "projects", {"name": "idle", "databasePassword": password, "start": False})
     for name in "one", "two", "three":
         project = application.do("POST", "projects", {"name": name, "databasePassword": password, "autoStart": True})
         application.sql(project, "create table notes (id serial primary key, text text); insert into notes (text) values ('a')")
@@ -247,17 +257,15 @@ def meet(application):
     world = World(application, [])
     for project in application.ask("GET", "projects"):
         if project["name"] == "short": continue
+        if project["name"].startswith("idle"):
+            world.idle.append(project["id"])
+            continue
         details = application.ask("POST", "projects/%s/credentials/reveal" % project["id"])
         world.projects.append({"id": project["id"], "key": details["anonKey"], "host": urllib.parse.urlsplit(details["apiUrl"]).netloc})
     grant = {"projects": [each["id"] for each in world.projects], "installation": False, "organizations": [],
              "scopes": ["database_read", "database_write", "logs_read"]}
     world.token = application.ask("POST", "mcp/credentials", {"label": "stress", "expiresAt": int(time.time()) + 3600, "grant": grant})["token"]
     return world
-
-
-def findings(folder):
-    """What sanitizers have written."""
-    return "".join(open(name).read() for name in glob.glob(folder + "/found.*"))
 
 
 def live_through(application, until, seed):
@@ -271,15 +279,14 @@ def live_through(application, until, seed):
             begun = time.monotonic()
             try: application.ask("GET", "session")
             except OSError: pass
-            if application.process.poll() is not None: sys.exit("The application ended by itself, with %d" % application.process.poll())
-            waited = time.monotonic() - begun
-            if waited > longest_wait * patience: sys.exit("A small question took %.1f s" % waited)
+            status, waited = application.process.poll(), time.monotonic() - begun
+            assert status is None, "The application ended by itself, with %d" % status
+            assert waited < longest_wait * patience, "A small question took %.1f s" % waited
             time.sleep(0.1)
         begun = time.monotonic()
         application.process.send_signal(random.choice((signal.SIGTERM, signal.SIGINT)))
-        try: status = application.process.wait(longest_quit * patience)
-        except subprocess.TimeoutExpired: sys.exit("It doesn't quit; look at process %d" % application.process.pid)
-        if status: sys.exit("It quit with %d" % status)
+        status = application.process.wait(longest_quit * patience)
+        assert status == 0, "It quit with %d" % status
         return time.monotonic() - begun
     finally:
         for client in clients:
@@ -293,17 +300,23 @@ def main():
     random.seed(seed)
     print("The seed is", seed)
     application = Application()
-    for name in "ASAN", "TSAN", "UBSAN": application.environment[name + "_OPTIONS"] = (
-        os.environ.get(name + "_OPTIONS", "") + ":log_path=%sfound" % application.home)
     application.end()
+    for name in "ASAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS":
+        application.environment[name] = os.environ.get(name, "") + ":log_path=%sfound" % application.home
     application.start()
-    prepare(application)
-    quits = []
-    while True:
-        quits.append(live_through(application, until, seed + "." + str(len(quits))))
-        if found := findings(application.home): sys.exit(found)
-        if time.monotonic() >= until: break
-        application.start()
+    quits, trouble = [], ""
+    try:
+        prepare(application)
+        while time.monotonic() < until and not trouble:
+            if quits: application.start()
+            quits.append(live_through(application, until, "%s.%d" % (seed, len(quits))))
+    except (AssertionError, subprocess.TimeoutExpired) as error: trouble = str(error)
+    finally:
+        if application.process.poll() is None:
+            with contextlib.suppress(subprocess.TimeoutExpired): application.process.wait(1)
+            application.process.kill()
+    found = [open(name).read() for name in glob.glob(application.home + "found.*")]
+    if trouble or found: sys.exit("\n".join([*found, trouble]))
     print("%d times it quit in order, after %.1f s at most" % (len(quits), max(quits)))
     application.folder.cleanup()
 
