@@ -92,7 +92,9 @@ Telling::View Telling::make_view(const Member& member) {
   const bool found = !known_.key.empty() &&
                      std::ranges::all_of(known_.key, [&](size_t column) { return rights.may_read[column]; });
   const bool known = deleted ? !view.bound : !view.bound && is_whole(view.sight->row);
-  view.look = view.seen && !known && (deleted ? change_.whole && left_out_.empty() : found);
+  const bool judged =
+      change_.whole && std::ranges::none_of(left_out_, [&](size_t column) { return counts(column, rights); });
+  view.look = view.seen && !known && (deleted ? judged : found);
   if (view.bound && !view.look) view.seen = false;
   return view;
 }
@@ -116,12 +118,22 @@ Batch Telling::question(const View& view) const {
                             key));
 }
 
+// Whether the policies may go by a column: their text has its name, other than as a type's, or the whole row.
+bool Telling::counts(size_t column, const Rights& rights) const {
+  const std::string &name = known_.table->columns[column].name, &text = rights.policies;
+  if (text.find(".*") != text.npos || name.find('"') != name.npos) return true;
+  size_t at = text.find(name);
+  while (at != text.npos && at > 1 && text.compare(at - 2, 2, "::") == 0) at = text.find(name, at + 1);
+  return at != text.npos;
+}
+
 // Asks whether the policies showed what the row was, before the change took away what they go by.
 Batch Telling::question_about_deleted(const View& view) const {
   std::string row;  // as the database writes it: ("1","a text",)
   for (const size_t at : known_.order) {
     row += row.empty() ? "(" : ",";
     if (at == KnownTable::untold || change_.old[at].kind != Cell::text) continue;
+    if (change_.old[at].value.size() > long_value && !counts(at, view.rights)) continue;
     row += '"';
     for (const char one : change_.old[at].value)
       row += one == '"' || one == '\\' ? std::string(2, one) : std::string(1, one);

@@ -45,6 +45,7 @@ class Telling {
   View& view_of(const Member& member);
   View make_view(const Member& member);
   Sight* sight_of(const Rights& rights, Row row);
+  bool counts(size_t column, const Rights& rights) const;
   Batch question(const View& view) const;
   Batch question_about_deleted(const View& view) const;
   const std::string* value_for(const Wish& wish, const View& view) const;
