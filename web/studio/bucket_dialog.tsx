@@ -39,7 +39,7 @@ function Uploaders({ bucket }: { bucket: string }) {
   const { value } = useLoaded(() => readPolicies(bucket), [bucket]);
   return (
     <p className="hint">
-      <a href="#/tables/storage/objects/structure" target="_blank">
+      <a href="#/tables/storage/objects/structure/policies" target="_blank">
         Policies
       </a>{" "}
       say who can upload files here without the service key

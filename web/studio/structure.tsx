@@ -1,5 +1,5 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
-import { useState, type ReactNode } from "react";
+import { useEffect, useState, type ReactNode } from "react";
 import { Failure, Icon, Section, Switch } from "../src/parts/parts";
 import { useAction, useLoaded } from "../src/parts/tasks";
 import { Exposure } from "./access";
@@ -119,8 +119,13 @@ function Heard({ table, isHeard, onChange }: { table: Table; isHeard: boolean; o
   );
 }
 
-export function Structure({ table }: { table: Table }) {
+// Begins with a section, such as "policies", where the address names one.
+export function Structure({ table, section }: { table: Table; section?: string }) {
   const { value, failure, loading, reload } = useLoaded(() => readMore(table), [table]);
+  const isRead = Boolean(value);
+  useEffect(() => {
+    if (isRead && section) document.getElementById(section)?.scrollIntoView();
+  }, [isRead, section]);
   const [dialog, show] = useState<"column" | "deletion" | null>(null);
   const remove = async () => {
     await run(`drop table ${nameOf(table)}`);
@@ -203,7 +208,11 @@ export function Structure({ table }: { table: Table }) {
               <p className="hint">None.</p>
             )}
           </Section>
-          <Section title="Policies" hint={`Row-level security is ${table.rls_enabled ? "on" : "off"}.`}>
+          <Section
+            id="policies"
+            title="Policies"
+            hint={`Row-level security is ${table.rls_enabled ? "on" : "off"}.`}
+          >
             <Exposure table={table} onChange={reload} />
             {value.policies.length ? (
               <List

@@ -66,7 +66,7 @@ function TableList({ tables, table, schema }: { tables: Table[]; table?: string;
 function TablePage({ table: entry, path }: { table: Table; path: string[] }) {
   const { whole: table, failure } = useWhole(entry);
   if (!table) return failure ? <Failure text={failure} /> : <Loading />;
-  const [part] = path;
+  const [part, section] = path;
   const structure = part === "structure";
   const address = link("tables", table.schema, table.name);
   return (
@@ -80,7 +80,11 @@ function TablePage({ table: entry, path }: { table: Table; path: string[] }) {
           Structure
         </a>
       </nav>
-      {structure ? <Structure table={table} /> : <TableRows key={table.id} table={table} part={part} />}
+      {structure ? (
+        <Structure table={table} section={section} />
+      ) : (
+        <TableRows key={table.id} table={table} part={part} />
+      )}
     </>
   );
 }

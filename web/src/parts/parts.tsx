@@ -352,17 +352,19 @@ export function Choice({ label, options, onChange, hint, ...select }: ChoiceProp
 }
 
 export const Section = ({
+  id,
   title,
   hint,
   follows,
   children,
 }: {
+  id?: string;
   title: string;
   hint?: ReactNode;
   follows?: boolean; // in the place of another one
   children: ReactNode;
 }) => (
-  <section className="section">
+  <section id={id} className="section">
     <header>
       {follows ? <Subtitle>{title}</Subtitle> : <h2>{title}</h2>}
       {hint && <p className="hint">{hint}</p>}
