@@ -304,7 +304,7 @@ Task<> Database::make_missing(std::string_view script) {
       " where to_regclass(found[1]) is null and to_regproc(found[1]) is null",
       {script});
   if (missing.failed() || missing.text(0).empty()) co_return;
-  std::fprintf(stderr, "made again, as somebody has deleted it: %s\n", missing.text(0).c_str());
+  std::fprintf(stderr, "the migration runs again, as this is missing: %s\n", missing.text(0).c_str());
   co_await migrate(options_.login, script);
 }
 
