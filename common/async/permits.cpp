@@ -28,7 +28,7 @@ struct Permits::State : std::enable_shared_from_this<State> {
 
   bool has_room(const std::string& target) const REQUIRES(mutex) {
     const auto own = held.find(target);
-    return free > 0 && (own == held.end() || own->second < most_of_one);
+    return free > 0 && (target.empty() || own == held.end() || own->second < most_of_one);
   }
 
   bool grant(const std::string& target) REQUIRES(mutex) {
