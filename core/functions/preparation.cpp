@@ -7,7 +7,7 @@
 
 #include "common/async/blocking.h"
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "core/functions/prepared.h"
 #include "core/functions/texts.h"
@@ -92,7 +92,7 @@ Task<> prepare(Workbench bench, fs::path version, std::string name, std::string 
       try {
         co_await at_most(5min, fetch(std::move(ask), std::move(version)));
       } catch (const Error& error) {
-        if (error.code() == "timed_out") throw Error("Dependency preparation exceeded five minutes");
+        if (error.code() == "timed_out") throw named_error("slow_dependencies");
         throw;
       }
     }(std::move(ask), version);

@@ -113,9 +113,9 @@ void validate_name(std::string_view name) {
   };
   if (name.empty() || name.size() > 63 || name[0] < 'a' || name[0] > 'z' || name.ends_with('-') ||
       !std::ranges::all_of(name, fits))
-    throw Error(
-        "Invalid function name: it has lowercase letters, digits and hyphens, 63 at most, begins with a "
-        "letter and doesn't end with a hyphen");
+    throw named_error("function_name",
+                      ": it has lowercase letters, digits and hyphens, 63 at most, begins with a letter and "
+                      "doesn't end with a hyphen");
 }
 
 void validate_path(std::string_view path) {

@@ -192,7 +192,7 @@ Served Tree::served() const {
             {name, version(*generation),
              serving_program(entry.value("entrypoint_path", ""), entry.value("probe", ""))});
       else
-        served.troubles[name] = "This function was never prepared; redeploy it";
+        served.troubles[name] = sentence_of("never_prepared") + "; redeploy it";
     } catch (const std::exception&) {
       served.troubles[name] = Error::current().message();
     }

@@ -6,7 +6,7 @@
 #include "common/async/blocking.h"
 #include "common/clock.h"
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/https/client.h"
 #include "common/ids.h"
 #include "common/utf8.h"
@@ -55,7 +55,7 @@ void save_accounts(Installation& installation, const std::vector<Account>& accou
 }
 
 std::vector<Account>::iterator find(std::vector<Account>& accounts, const std::string& id,
-                                    const char* refusal) {
+                                    const std::string& refusal) {
   const auto found = std::ranges::find(accounts, id, &Account::id);
   if (found == accounts.end()) throw Error(refusal);
   return found;
@@ -64,7 +64,7 @@ std::vector<Account>::iterator find(std::vector<Account>& accounts, const std::s
 Credential read_credential(Installation& installation, const std::string& account) {
   records::validate_id(account);
   const std::string text = installation.secrets->get_migration_passphrase(account);
-  return within("Voveraze account credentials unavailable; reconnect the account", [&] {
+  return within(sentence_of("account_unreadable") + "; reconnect the account", [&] {
     auto credential = record::from_text<Credential>(text);
     const bool fits = credential.tokens ? credential.state == "connected"
                                         : credential.state == "pending" && !credential.proof.empty();
@@ -77,12 +77,12 @@ void save_credential(Installation& installation, const std::string& account, con
   installation.secrets->put_migration_passphrase(account, record::to_text(credential));
 }
 
-Tokens read_tokens(const Json& answer, const char* refusal) {
+Tokens read_tokens(const Json& answer, const std::string& refusal) {
   const auto tokens = within(refusal, [&] { return record::from_json<Tokens>(answer); });
   for (const std::string& token : {tokens.access_token, tokens.refresh_token})
     if (token.empty() || token.size() > 8192 || records::has_control_characters(token))
-      throw Error("Invalid Voveraze account credentials");
-  if (tokens.expires_at <= unix_seconds()) throw Error("Invalid Voveraze account credentials");
+      throw named_error("account_unusable");
+  if (tokens.expires_at <= unix_seconds()) throw named_error("account_unusable");
   return tokens;
 }
 
@@ -99,11 +99,11 @@ Task<Json> ask_service(std::string address, std::string operation, Json body) {
     answer = co_await https::send(std::move(request));
   } catch (const Error& error) {
     if (error.code() == "too_large") throw Error("Sign-in response exceeds limit");
-    if (error.code() == "interrupted") throw Error("Voveraze sign-in response interrupted");
-    throw Error("Voveraze sign-in service is unreachable");
+    if (error.code() == "interrupted") throw named_error("sign_in_interrupted");
+    throw named_error("sign_in_unreachable");
   }
   if (answer.status < 200 || answer.status > 299)
-    throw Error("Voveraze sign-in service could not complete the request. Try signing in again.");
+    throw named_error("sign_in_failed", " the request. Try signing in again.");
   co_return within("Invalid Voveraze sign-in response", [&] { return json::parse(answer.body); });
 }
 
@@ -141,13 +141,14 @@ std::string authorization_url(const Platform& platform, const Json& answer) {
 // The tokens once the user has signed in.
 Task<std::optional<Tokens>> collect_tokens(std::string address, Credential pending) {
   if (unix_seconds() >= pending.expires_at)
-    throw Error("Sign-in expired. Disconnect this pending account and start again.");
+    throw named_error("sign_in_expired", ". Disconnect this pending account and start again.");
   const Json proof = {{"id", pending.remote_id}, {"proof", pending.proof}};
   const Json answer = co_await ask_service(address, "poll", proof);
   const std::string status = text_of(answer, "status").value_or("");
   if (status == "pending" || status == "exchanging") co_return std::nullopt;
   if (status != "ready")
-    throw Error("Sign-in expired or was declined. Disconnect this pending account and start again.");
+    throw named_error("sign_in_expired",
+                      " or was declined. Disconnect this pending account and start again.");
   co_return read_tokens(answer.value("tokens", Json()), "Invalid sign-in credentials");
 }
 
@@ -157,7 +158,7 @@ Task<std::string> account_token(std::shared_ptr<Installation> installation, std:
   const auto guard = co_await installation->hosted.write();
   const Credential known = co_await blocking([&] {
     std::vector<Account> accounts = read_accounts(*installation);
-    if (find(accounts, id, "Voveraze account disconnected; connect it again")->status != "connected")
+    if (find(accounts, id, sentence_of("account_disconnected") + "; connect it again")->status != "connected")
       throw Error("Complete Voveraze account sign-in first");
     return read_credential(*installation, id);
   });
@@ -169,7 +170,7 @@ Task<std::string> account_token(std::shared_ptr<Installation> installation, std:
   const Json answer = co_await ask_service(platform.connect_url, "refresh", request);
   const bool has_member = answer.is_object() && answer.contains("tokens");  // as when a sign-in is polled
   const Tokens tokens = read_tokens(has_member ? answer.at("tokens") : answer,
-                                    "Cannot refresh Voveraze account; sign in again");
+                                    sentence_of("account_not_renewed") + "; sign in again");
   co_await blocking([&] { save_credential(*installation, id, {.state = "connected", .tokens = tokens}); });
   co_return tokens.access_token;
 }
@@ -184,8 +185,7 @@ Task<SignIn> start_sign_in(std::shared_ptr<Installation> installation) {
   const auto guard = co_await installation->hosted.write();
   const Platform platform = co_await blocking([&] { return read_platform(*installation); });
   std::vector<Account> accounts = co_await blocking([&] { return read_accounts(*installation); });
-  if (accounts.size() >= most_accounts)
-    throw Error("Disconnect an unused Voveraze account before adding another");
+  if (accounts.size() >= most_accounts) throw named_error("too_many_accounts", " before adding another");
   const std::string proof = crypto::to_base64url(crypto::random_bytes(32));
   const Json challenge = {{"challenge", crypto::to_hex(crypto::sha256(proof))}};
   const Json answer = co_await ask_service(platform.connect_url, "start", challenge);

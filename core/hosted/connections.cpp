@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/print.h"
 #include "core/hosted/accounts.h"
@@ -28,7 +28,7 @@ void save_connections(Installation& installation, const std::vector<Connection>&
 
 std::vector<Connection>::iterator find(std::vector<Connection>& connections, const std::string& id) {
   const auto found = std::ranges::find(connections, id, &Connection::id);
-  if (found == connections.end()) throw Error("Hosted connection not found");
+  if (found == connections.end()) throw named_error("connection_forgotten");
   return found;
 }
 
@@ -62,7 +62,7 @@ Connection save(Installation& installation, Connection connection,
   } else if (connections.size() < most_connections) {
     connections.push_back(connection);
   } else {
-    throw Error("Remove an unused hosted connection before adding another");
+    throw named_error("too_many_connections", " before adding another");
   }
   files::private_dir(folder(installation));
   files::atomic_write(note(installation), record::to_text(connection.id));
@@ -88,8 +88,8 @@ std::string required(const Json& project, const char* member, const char* refusa
 // What the platform says of the project, which has to be the one that was asked for, and ready.
 Connection described(const std::string& project_ref, const Json& project) {
   if (text_of(project, "ref") != project_ref && text_of(project, "id") != project_ref)
-    throw Error("Hosted project identity mismatch");
-  if (text_of(project, "status") != "ACTIVE_HEALTHY") throw Error("Hosted project is not ready");
+    throw named_error("other_hosted_project");
+  if (text_of(project, "status") != "ACTIVE_HEALTHY") throw named_error("hosted_project_stopped");
   return {.id = records::new_id(),
           .project_ref = project_ref,
           .name = required(project, "name", "Missing hosted project name"),
@@ -102,7 +102,7 @@ std::string primary_database(const Json& pools) {
   for (const Json& pool : pools)
     if (text_of(pool, "database_type") == "PRIMARY")
       return required(pool, "connection_string", "Pooler URI unavailable");
-  throw Error("Pooler is not ready yet; wait and try connecting again");
+  throw named_error("pooler_not_ready", "; wait and try connecting again");
 }
 
 }  // namespace

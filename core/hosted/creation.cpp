@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/utf8.h"
 #include "core/hosted/management.h"
 #include "core/hosted/rules.h"
@@ -50,24 +50,22 @@ Task<Json> create_project(Platform platform, std::string access_token, CreatePro
   const ManagementClient client(platform, std::move(access_token));
   validate(request);
   const Json organizations = co_await client.get("/organizations");
-  if (!has_organization(organizations, request.organization_slug))
-    throw Error("Selected organization is unavailable");
+  if (!has_organization(organizations, request.organization_slug)) throw named_error("organization_gone");
   const Json regions =
       co_await client.get("/projects/available-regions?organization_slug=" + request.organization_slug);
   if (!has_open_region(json::member(json::member(regions, "all"), "specific"), request.region))
-    throw Error("Selected region is not available; refresh the region list");
+    throw named_error("region_full", "; refresh the region list");
 
   Json created;
   try {
     created = co_await client.post("/projects", creation_body(request));
   } catch (const Error&) {
-    throw Error(
-        "Project creation did not return a confirmed result. Inspect your Voveraze organization before "
-        "trying "
-        "again; a project may have been created.");
+    throw named_error(
+        "creation_unconfirmed",
+        ". Inspect your Voveraze organization before trying again; a project may have been created.");
   }
   const auto project_ref = text_of(created, created.is_object() && created.contains("ref") ? "ref" : "id");
-  if (!project_ref) throw Error("Project creation returned no reference; inspect Voveraze before retrying");
+  if (!project_ref) throw named_error("creation_unnamed", "; inspect Voveraze before retrying");
   validate_project_ref(*project_ref);
   co_return Json{{"projectRef", *project_ref},
                  {"name", json::member(created, "name")},

@@ -1,7 +1,7 @@
 #include "core/hosted/management.h"
 
 #include "common/async/signal.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/https/client.h"
 #include "common/utf8.h"
 #include "core/records/rules.h"
@@ -16,16 +16,16 @@ bool may_pass(int status) { return status == 429 || status >= 500; }
 Json read(const https::Answer& answer) {
   switch (answer.status) {
     case 401:
-      throw Error("Voveraze access token expired or invalid", "refused");
+      throw Error(sentence_of("hosted_access_ended"), "refused");
     case 402:
-      throw Error("This action requires a different hosted plan", "refused");
+      throw Error(sentence_of("hosted_plan"), "refused");
     case 403:
-      throw Error("Voveraze access token lacks permission for this action", "refused");
+      throw Error(sentence_of("hosted_access_too_little") + " for this action", "refused");
     case 429:
-      throw Error("Voveraze rate limit reached; retry later", "refused");
+      throw Error(sentence_of("hosted_too_busy") + "; retry later", "refused");
   }
   if (answer.status < 200 || answer.status > 299)
-    throw Error("Hosted request was rejected; inspect the selected project in Voveraze",
+    throw Error(sentence_of("hosted_request_refused") + "; inspect the selected project in Voveraze",
                 answer.status >= 500 ? "unanswered" : "");
   if (answer.body.empty()) return nullptr;
   return within("Invalid hosted response", [&] { return json::parse(answer.body); });
@@ -37,7 +37,7 @@ ManagementClient::ManagementClient(const Platform& platform, std::string access_
     : url_(platform.management_url), access_token_(std::move(access_token)) {
   if (trim(access_token_).empty() || access_token_.size() > 8192 ||
       records::has_control_characters(access_token_))
-    throw Error("Invalid account access token");
+    throw named_error("wrong_access_token");
 }
 
 Task<Json> ManagementClient::get(std::string path) const { return send("GET", std::move(path), {}, 45s); }
@@ -69,13 +69,13 @@ Task<Json> ManagementClient::send(std::string method, std::string path, Body bod
       answer = co_await https::send(request);
     } catch (const Error& error) {
       if (error.code() == "too_large") throw Error("Hosted response exceeds limit");
-      if (error.code() == "interrupted") throw Error("Hosted response interrupted", "unanswered");
+      if (error.code() == "interrupted") throw Error(sentence_of("hosted_interrupted"), "unanswered");
     }
     if (method == "GET" && attempt < 3 && (!answer || may_pass(answer->status))) {
       co_await sleep_for(attempt * attempt * 500ms);
       continue;
     }
-    if (!answer) throw Error("Hosted request failed; check network connectivity", "unanswered");
+    if (!answer) throw Error(sentence_of("hosted_unreachable"), "unanswered");
     co_return read(*answer);
   }
 }

@@ -4,7 +4,7 @@
 #include <boost/url.hpp>
 
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/http/url.h"
 #include "common/text.h"
 #include "core/records/rules.h"
@@ -76,7 +76,7 @@ std::string validate_database_url(const Platform& platform, const std::string& p
   const std::string scheme(url.scheme()), user(url.encoded_user()), password(url.encoded_password()),
       host(url.encoded_host()), port(url.port()), path(url.encoded_path());
   if ((scheme != "postgresql" && scheme != "postgres") || password.empty())
-    throw Error("Provide a PostgreSQL URI including its database password");
+    throw named_error("address_without_password", " including its database password");
   if (host.empty()) throw Error("Database hostname required");
 
   const std::string pooler = ".pooler." + platform.domain;
@@ -84,13 +84,12 @@ std::string validate_database_url(const Platform& platform, const std::string& p
   // A comma would name a second host, of whoever wrote it.
   const bool pooled = host.size() > pooler.size() && host.ends_with(pooler) &&
                       consists_of(host, {digits, small, capital, "-."});
-  if (!direct && !pooled) throw Error("Database must belong to the selected hosted Voveraze project");
-  if (path != "/postgres" || url.has_fragment()) throw Error("Use the hosted postgres database");
+  if (!direct && !pooled) throw named_error("address_of_other_project", " hosted Voveraze project");
+  if (path != "/postgres" || url.has_fragment()) throw named_error("address_of_other_database");
   if (user != (direct ? "postgres" : "postgres." + project_ref))
-    throw Error("Database username does not match the selected project");
-  if (direct && port == "6543") throw Error("Direct database connections must use port 5432");
-  if (!port.empty() && port != "5432" && port != "6543")
-    throw Error("Use a direct or session-pooler connection");
+    throw named_error("user_of_other_project", " the selected project");
+  if (direct && port == "6543") throw named_error("direct_address_port");
+  if (!port.empty() && port != "5432" && port != "6543") throw named_error("address_port");
   url.set_port("5432");
   url.remove_query();
   return std::string(url.buffer());

@@ -9,7 +9,7 @@
 
 #include "common/async/writer.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/mutex.h"
 #include "common/print.h"
@@ -101,7 +101,7 @@ Fd take(const fs::path& data_directory) {
   take_data_directory(data_directory);
   for (const char* folder : folders) files::private_dir(data_directory / folder);
   Fd lock = files::private_file(data_directory / "locks" / "application.lock");
-  if (!files::try_lock(lock)) throw Error("Another Kivo Desktop instance owns this data directory");
+  if (!files::try_lock(lock)) throw named_error("second_instance");
   return lock;
 }
 

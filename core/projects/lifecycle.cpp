@@ -166,7 +166,7 @@ Task<> Manager::start(const Turn& turn, Purpose purpose) {
     throw Error("Project deletion is pending; retry deleting the project");
   if (runtimes_.find(id)) co_return;
   if (project.runtime_build != desktop::runtime_build_tag)
-    throw Error("This project requires a different runtime. Back up and migrate it explicitly.");
+    throw named_error("other_version", ". Back up and migrate it explicitly.");
 
   power_->forget(id);
   co_await registry_.set_state(id, State::starting);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <boost/asio/ip/address.hpp>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/records/rules.h"
 
 namespace kivo::records {
@@ -57,9 +57,8 @@ void validate_smtp(const SmtpConfig& smtp, const std::optional<std::string>& pas
   const bool half_a_login = smtp.username.empty() == password.has_value();
   if (smtp.enabled &&
       (smtp.host.empty() || smtp.sender_email.empty() || smtp.sender_name.empty() || half_a_login))
-    throw Error(
-        "Enabled SMTP requires host, port, sender email and sender name, and username and password or "
-        "neither");
+    throw named_error("smtp_settings",
+                      " host, port, sender email and sender name, and username and password or neither");
 }
 
 void validate_provider(const std::string& name, const Provider& provider, const std::string* secret) {

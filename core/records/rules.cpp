@@ -96,8 +96,8 @@ std::string validate_password(const std::string& password) {
 
 std::string validate_origin(std::string_view origin) {
   auto address = parse_address(origin);
-  if (!address) throw Error("Enter a valid HTTP or HTTPS origin");
-  if (address->origin.empty()) throw Error("An HTTP or HTTPS origin is required");
+  if (!address) throw named_error("wrong_origin");
+  if (address->origin.empty()) throw named_error("no_origin");
   if (!address->plain || (!address->rest.empty() && address->rest != "/"))
     throw Error("Use an origin without a path, credentials, query, or fragment");
   return address->origin;
@@ -118,7 +118,7 @@ std::optional<std::string> validate_public_api(std::string_view origin) {
   auto address = parse_address(origin);
   if (!address || !address->origin.starts_with("https:") || !address->plain ||
       (!address->rest.empty() && address->rest != "/"))
-    throw Error("The public API must use an exact HTTPS origin");
+    throw named_error("public_url");
   return address->origin;
 }
 
@@ -135,7 +135,7 @@ std::string validate_url(std::string_view url) {
 }
 
 std::string validate_site_url(std::string_view url) {
-  return within("Enter a valid site URL", [&] { return validate_url(url); });
+  return within(sentence_of("site_url"), [&] { return validate_url(url); });
 }
 
 void validate_function_secret(std::string_view name, std::string_view value) {
@@ -147,9 +147,9 @@ void validate_function_secret(std::string_view name, std::string_view value) {
       std::ranges::all_of(name, [](unsigned char c) { return c < 0x80 && (std::isalnum(c) || c == '_'); });
   if (name.empty() || name.size() > 256 || !letters || std::ranges::count(reserved, name) ||
       std::ranges::any_of(reserved_starts, starts))
-    throw Error(
-        "Invalid or reserved function secret name: it has letters, digits and underscores, and doesn't begin "
-        "with VOVERAZE_, DENO_, KIVO_DESKTOP_ or WORKERS_");
+    throw named_error("secret_name",
+                      ": it has letters, digits and underscores, and doesn't begin with VOVERAZE_, DENO_, "
+                      "KIVO_DESKTOP_ or WORKERS_");
   if (value.empty() || value.size() > 4096 || value.find('\0') != value.npos)
     throw Error("Secret value must contain 1–4096 bytes");
 }

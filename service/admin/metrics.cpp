@@ -92,7 +92,9 @@ Task<> Metrics::follow(MetricsSettings settings, bool keep) {
   const bool runs_already = listener_ && settings_.port == settings.port;
   std::optional<http::Listener> socket;
   if (settings.enabled && !runs_already)
-    within("Cannot bind metrics port", [&] { socket.emplace(http::Address{"127.0.0.1", settings.port}); });
+    within(sentence_of("metrics_port_in_use"), [&] {
+      socket.emplace(http::Address{"127.0.0.1", settings.port});
+    });
   if (keep) co_await manager_->installation()->registry.set_setting(setting, record::to_text(settings));
 
   std::unique_ptr<Listener> before;

@@ -1,7 +1,7 @@
 #include "service/admin/server.h"
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/http/owner.h"
 #include "common/print.h"
 #include "core/hosted/connections.h"
@@ -74,7 +74,7 @@ AdminServer::~AdminServer() = default;
 Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions options) {
   if (!std::filesystem::is_regular_file(options.assets / "index.html"))
     throw Error("Administration assets missing; run npm run build");
-  http::Listener socket = within("Cannot bind administration port", [&] {
+  http::Listener socket = within(sentence_of("administration_port_in_use"), [&] {
     return http::Listener({"127.0.0.1", options.port});
   });
   const Origin origin = origin_of(options.origin.value_or("http://" + socket.address().text()));

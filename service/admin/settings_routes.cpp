@@ -1,4 +1,5 @@
 #include "common/async/blocking.h"
+#include "common/failures.h"
 #include "service/admin/answers.h"
 #include "service/admin/app.h"
 
@@ -23,7 +24,7 @@ Task<> set_launch_at_login(App& app, Json value) {
 
 Task<> set_metrics(App& app, Json value) {
   if (value.is_object()) value.erase("managedByConfig");  // settings may come back as they were shown
-  const auto settings = within("Metrics requires enabled (boolean) and port (1–65535)",
+  const auto settings = within(sentence_of("metrics_settings") + " enabled (boolean) and port (1–65535)",
                                [&] { return record::from_json<MetricsSettings>(value); });
   co_await app.metrics.apply(settings);
 }

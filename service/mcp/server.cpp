@@ -22,9 +22,9 @@ std::string local_origin(std::uint16_t port) { return "http://" + http::authorit
 void validate(const Settings& settings, const projects::Manager& manager) {
   if (const auto& origin = settings.public_origin)
     if (!origin->starts_with("https://") || records::validate_origin(*origin) != *origin)
-      throw Error("Remote MCP origin requires a canonical HTTPS origin");
+      throw named_error("mcp_origin", " a canonical HTTPS origin");
   if (settings.enabled && (settings.port == 0 || settings.port == manager.api_port()))
-    throw Error("Choose an unused MCP port");
+    throw named_error("mcp_port_is_ours");
 }
 
 // Nothing when it is too large or too slow.
@@ -105,7 +105,9 @@ Task<> Server::follow(Settings settings, bool keep) {
   std::optional<http::Listener> socket;
   if (settings.enabled && !runs_already) co_await endings_.join();  // one of them may still have this port
   if (settings.enabled && !runs_already)
-    within("Cannot bind MCP port", [&] { socket.emplace(http::Address{"127.0.0.1", settings.port}); });
+    within(sentence_of("mcp_port_in_use"), [&] {
+      socket.emplace(http::Address{"127.0.0.1", settings.port});
+    });
   if (keep)
     co_await services_.manager->installation()->registry.set_setting(setting, record::to_text(settings));
 

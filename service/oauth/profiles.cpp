@@ -1,5 +1,6 @@
 #include "service/oauth/profiles.h"
 
+#include "common/failures.h"
 #include "core/records/rules.h"
 #include "service/oauth/credentials.h"
 #include "service/oauth/tables.h"
@@ -40,7 +41,7 @@ void cancel_profile(SQLite::Database& database, const std::string& id) {
 
 Profile find_profile(SQLite::Database& database, const std::string& id, const Origins& origins) {
   Profile profile = read_document<Profile>(database, "mcp_oauth_profiles", id);
-  if (!origins.contains(profile.origin)) throw Error("Endpoint changed; reconnect your agent");
+  if (!origins.contains(profile.origin)) throw named_error("endpoint_changed", "; reconnect your agent");
   return profile;
 }
 

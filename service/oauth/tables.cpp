@@ -1,5 +1,7 @@
 #include "service/oauth/tables.h"
 
+#include "common/failures.h"
+
 namespace kivo::oauth {
 
 void prune(SQLite::Database& database) {
@@ -25,7 +27,7 @@ void prune(SQLite::Database& database) {
 
 void require_room(SQLite::Database& database, const std::string& table) {
   if (database.execAndGet("SELECT count(*) FROM " + table).getInt() >= 1024)
-    throw Error("OAuth capacity reached");
+    throw named_error("too_many_clients");
 }
 
 }  // namespace kivo::oauth

@@ -80,8 +80,8 @@ Operations::Operations(const std::filesystem::path& folder)
         '$.status','interrupted','$.phase','interrupted','$.updatedAt',?1,'$.error',?2)
       WHERE json_extract(document,'$.status') IN ('pending','running'))",
       now(),
-      "The service restarted before the outcome was recorded. Inspect project state before starting a new "
-      "action; this request will not run again.");
+      sentence_of("outcome_unknown") +
+          ". Inspect project state before starting a new action; this request will not run again.");
 }
 
 bool Operations::accept(const std::string& key, const std::string& kind,
@@ -105,13 +105,13 @@ bool Operations::accept(const std::string& key, const std::string& kind,
   auto count = [&](const char* query) REQUIRES(mutex_) { return store_.execAndGet(query).getInt64(); };
   if (count("SELECT count(*) FROM operations WHERE json_extract(document,'$.status') IN "
             "('pending','running')") >= most_active)
-    throw Error("Too many pending operations");
+    throw named_error("too_many_operations");
   // One project may have stopped answering. It can still be stopped, and others can do whatever they like.
   const auto too_many =
       "SELECT id FROM operations WHERE json_extract(document,'$.status') IN ('pending','running') "
       "AND json_extract(document,'$.projectId')=?1 LIMIT 1 OFFSET 15";
   if (!frees && sqlite::find(store_, too_many, project.value_or("")))
-    throw Error("Too many pending operations");
+    throw named_error("too_many_operations");
   if (count("SELECT count(*) FROM operations") >= most_records)
     throw Error("Operation history is full; completed records are retained for seven days");
 

@@ -8,7 +8,7 @@
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/async/writer.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/mutex.h"
 #include "common/print.h"
 
@@ -47,7 +47,7 @@ Task<> run(std::shared_ptr<Operations> journal, std::shared_ptr<Writer> phases, 
     error = std::current_exception();
   } catch (const std::exception& unexpected) {
     print_line("Operation " + id + " failed unexpectedly: " + unexpected.what());
-    error = std::make_exception_ptr(Error("Operation failed unexpectedly; inspect project state"));
+    error = std::make_exception_ptr(named_error("unexpected_failure", "; inspect project state"));
   }
   co_await record(id, [&] { error ? journal->fail(id, error) : journal->complete(id, result); });
 }

@@ -9,11 +9,14 @@ export const failures = new Map(
 // has what they mean to people, and words_test.mjs finds all of them where they are told.
 const pieces = {
   access: [
-    "access token",
-    "Voveraze account disconnected",
-    "Voveraze account credentials",
+    "hosted_access_ended",
+    "hosted_access_too_little",
+    "wrong_access_token",
+    "account_disconnected",
+    "account_unreadable",
+    "account_unusable",
+    "account_not_renewed",
     "Voveraze account sign-in",
-    "refresh Voveraze account",
   ],
   databaseAddress: ["hosted_database_gone", "database connection"],
   exists: ["already exists"],
@@ -26,8 +29,8 @@ const pieces = {
   ],
   otherTab: ["settings_changed"],
   quit: ["application was quitting", "shutting_down"],
-  review: ["prepare a new", "already exists", "connection not found"],
-  signInOver: ["Sign-in expired", "Account sign-in not found", "Invalid "],
+  review: ["prepare a new", "already exists", "connection_forgotten"],
+  signInOver: ["sign_in_expired", "Account sign-in not found", "Invalid "],
   starting: ["Starting the local runtime"],
   uploadGone: ["Upload missing or expired"],
 };

@@ -39,6 +39,13 @@ const words: Record<string, Meaning> = {
   sudden_end: "The project ended unexpectedly. Start it again.",
   shutting_down: "Kivo Desktop is quitting.",
   settings_taken_back: "The project didn’t start with the new settings, so the old ones were restored.",
+  other_version:
+    "This project was created by another version of Kivo Desktop, and only that version can start it.",
+  second_instance: "Kivo Desktop is already running, perhaps for another user session on this computer.",
+  unexpected_failure: "Something went wrong in Kivo Desktop. Check the project, then try again.",
+  outcome_unknown:
+    "Kivo Desktop was closed before this was finished. Check the project, then try again if necessary.",
+  too_many_operations: "Kivo Desktop is busy. " + again,
 
   operation_cancelled: "You cancelled it. Everything is as it was.",
   functions_left_out:
@@ -53,6 +60,11 @@ const words: Record<string, Meaning> = {
     "The new version didn’t start. The log says why. If there was a previous version, it’s running again.",
   project_ended_by_deployment:
     "The new version didn’t start, and then the project didn’t either. Start it again.",
+  never_prepared: "This function can’t run yet. Deploy it again.",
+  slow_dependencies: "Fetching what the function imports took more than five minutes. " + again,
+  function_name:
+    "A function’s name can only have lowercase letters, digits and hyphens. It must begin with a letter, and can’t end with a hyphen.",
+  secret_name: "This name can’t be used for a secret. Choose a different one.",
   settings_changed: "The project’s settings were changed elsewhere. Reload the page, then try again.",
 
   passphrase_length: "A passphrase needs at least 12 characters, and 256 at most.",
@@ -67,6 +79,62 @@ const words: Record<string, Meaning> = {
   nothing_to_back_up: "This project has never run, so there is nothing to back up yet. Start it first.",
   transfers_active: "Two backups are already on their way. Try again when they have arrived.",
   transfers_waiting: "Four backups are waiting to be downloaded or restored. Each is removed after an hour.",
+
+  site_url: "The site URL must be complete, such as http://localhost:3000.",
+  wrong_origin: "Allowed origins must begin with http:// or https://, such as http://localhost:3000.",
+  no_origin: "Allowed origins must begin with http:// or https://, such as http://localhost:3000.",
+  public_url:
+    "The public URL must begin with https:// and have nothing after the host name, such as https://api.example.com.",
+  smtp_settings:
+    "To send email through an SMTP server, fill in the server, its port, and the sender’s address and name. A username needs a password, and a password a username.",
+  administration_port_in_use:
+    "Another program is using the port that these pages need in a browser. Everything works in this window, too.",
+  metrics_settings: "Choose a port between 1 and 65535.",
+  metrics_port_in_use: "Another program is using this port. Choose a different one.",
+  mcp_port_in_use: "Another program is using the port for assistants. Choose a different one below.",
+  mcp_port_is_ours: "Kivo Desktop itself is using this port. Choose a different one.",
+  mcp_origin:
+    "The public URL must begin with https:// and have nothing after the host name, such as https://kivo.example.com.",
+  endpoint_changed:
+    "The server’s address has changed since you connected this assistant. Connect it again under Assistants.",
+  too_many_clients: "Too many programs are asking for a connection. Try again in a few minutes.",
+
+  hosted_access_ended:
+    "Your access to Voveraze has ended, or the access token is wrong. Sign in again, or use a new token.",
+  wrong_access_token: "This isn’t an access token. Copy it again.",
+  hosted_access_too_little: "Voveraze doesn’t let this account or access token do that.",
+  account_disconnected: "You have signed out of the account that this needs. Sign in again.",
+  account_unreadable: "The account’s credentials can’t be read. Sign in again.",
+  account_unusable:
+    "What Voveraze answered can’t be used. Check that this computer’s date and time are right, then sign in again.",
+  account_not_renewed: "Your access to Voveraze has ended. Sign in again.",
+  too_many_accounts: "You have started too many sign-ins. Sign out of an account under Preferences first.",
+  sign_in_unreachable: "Voveraze can’t be reached. Check your internet connection.",
+  sign_in_interrupted: "The connection to Voveraze was lost. " + again,
+  sign_in_failed: "Voveraze couldn’t complete the sign-in. " + again,
+  sign_in_expired: "The sign-in was declined or took too long. Try again.",
+  hosted_unreachable: "Voveraze can’t be reached. Check your internet connection.",
+  hosted_interrupted: "The connection to Voveraze was lost. " + again,
+  hosted_too_busy: "Voveraze is getting too many requests. Try again in a few minutes.",
+  hosted_plan: "The organization’s plan on Voveraze doesn’t include this.",
+  hosted_request_refused: "Voveraze refused this, or has trouble itself. Try again in a moment.",
+  hosted_project_stopped:
+    "The hosted project isn’t running. Start it on Voveraze first, or wait until it has.",
+  pooler_not_ready: "The hosted project’s database isn’t ready yet. Try again in a few minutes.",
+  other_hosted_project: "Voveraze knows this project under another reference. Check the reference.",
+  too_many_connections: "Too many hosted projects are known here. Forget one under Preferences first.",
+  creation_unconfirmed:
+    "Voveraze didn’t confirm the new project, but may have created it. Look there before you try again.",
+  creation_unnamed: "Voveraze didn’t confirm the new project. Look there before you try again.",
+  region_full: "This region takes no new projects at the moment. Choose a different one.",
+  organization_gone: "This organization is no longer there. Reload the page.",
+  address_without_password: "The database URL must begin with postgresql:// and contain the password.",
+  address_of_other_project: "This database URL belongs to another project.",
+  user_of_other_project: "This database URL belongs to another project.",
+  address_of_other_database: "The database URL must end with /postgres.",
+  address_port: "The database URL must have port 5432 or 6543.",
+  direct_address_port: "The database URL must have port 5432.",
+  connection_forgotten: "This computer no longer knows the hosted project. Start over.",
 
   own_database_failed:
     "This project’s database, or its copy on this computer, didn’t answer or refused a step. The details name PostgreSQL’s code for the reason, if it gave one.",
@@ -112,131 +180,22 @@ const meanings: [part: string, meaning: Meaning][] = [
   ["Invalid runtime", broken],
   ["Migration tools are not installed", broken],
   [
-    "requires a different runtime",
-    "This project was created by another version of Kivo Desktop, and only that version can start it.",
-  ],
-  [
-    "service restarted before the outcome",
-    "Kivo Desktop was closed before this was finished. Check the project, then try again if necessary.",
-  ],
-  [
-    "Operation failed unexpectedly",
-    "Something went wrong in Kivo Desktop. Check the project, then try again.",
-  ],
-  ["Enter a valid site URL", "The site URL must be complete, such as http://localhost:3000."],
-  [
-    "HTTP or HTTPS origin",
-    "Allowed origins must begin with http:// or https://, such as http://localhost:3000.",
-  ],
-  [
-    "exact HTTPS origin",
-    "The public URL must begin with https:// and have nothing after the host name, such as https://api.example.com.",
-  ],
-  [
     "another application may be using it",
     "Another program is using the port that the projects’ APIs need. Close it, then start Kivo Desktop again.",
   ],
-  [
-    "instance owns this data directory",
-    "Kivo Desktop is already running, perhaps for another user session on this computer.",
-  ],
-  [
-    "Cannot bind administration port",
-    "Another program is using the port that these pages need in a browser. Everything works in this window, too.",
-  ],
   ["expected u16", "A port is a number between 1 and 65535."],
-  ["Metrics requires", "Choose a port between 1 and 65535."],
-  ["Cannot bind metrics port", "Another program is using this port. Choose a different one."],
-  ["Cannot bind MCP port", "Another program is using the port for assistants. Choose a different one below."],
-  ["Choose an unused MCP port", "Kivo Desktop itself is using this port. Choose a different one."],
-  [
-    "Remote MCP origin requires",
-    "The public URL must begin with https:// and have nothing after the host name, such as https://kivo.example.com.",
-  ],
-  [
-    "Endpoint changed",
-    "The server’s address has changed since you connected this assistant. Connect it again under Assistants.",
-  ],
   [
     "Request not found",
     "It may already have been answered, or it took too long. Have your assistant ask again.",
   ],
-  ["OAuth capacity reached", "Too many programs are asking for a connection. Try again in a few minutes."],
   ["Dependency preparation failed", "What the function imports couldn’t be fetched. The log says why."],
-  ["exceeded five minutes", "Fetching what the function imports took more than five minutes. " + again],
   ["Damaged prepared dependency", "Files of this function are damaged. Deploy it again."],
-  ["never prepared", "This function can’t run yet. Deploy it again."],
-  [
-    "Invalid function name",
-    "A function’s name can only have lowercase letters, digits and hyphens. It must begin with a letter, and can’t end with a hyphen.",
-  ],
-  ["reserved function secret name", "This name can’t be used for a secret. Choose a different one."],
-  ["Too many pending operations", "Kivo Desktop is busy. " + again],
   ["Sign in to Kivo Desktop", "You were signed out. Try again."],
-  [
-    "Enabled SMTP requires",
-    "To send email through an SMTP server, fill in the server, its port, and the sender’s address and name. A username needs a password, and a password a username.",
-  ],
   ["Content not found", "This query is no longer there. It may have been deleted."],
   // ------------------------------------------------------------- The hosted platform and its sign-in
-  [
-    "access token expired or invalid",
-    "Your access to Voveraze has ended, or the access token is wrong. Sign in again, or use a new token.",
-  ],
-  ["Invalid account access token", "This isn’t an access token. Copy it again."],
-  ["access token lacks permission", "Voveraze doesn’t let this account or access token do that."],
-  ["Voveraze account disconnected", "You have signed out of the account that this needs. Sign in again."],
-  ["Voveraze account credentials", "The account’s credentials can’t be read. Sign in again."],
-  [
-    "Invalid Voveraze account credentials",
-    "What Voveraze answered can’t be used. Check that this computer’s date and time are right, then sign in again.",
-  ],
-  ["Cannot refresh Voveraze account", "Your access to Voveraze has ended. Sign in again."],
-  [
-    "unused Voveraze account",
-    "You have started too many sign-ins. Sign out of an account under Preferences first.",
-  ],
-  ["sign-in service is unreachable", "Voveraze can’t be reached. Check your internet connection."],
-  ["sign-in response interrupted", "The connection to Voveraze was lost. " + again],
-  ["sign-in service could not complete", "Voveraze couldn’t complete the sign-in. " + again],
-  ["Sign-in expired", "The sign-in was declined or took too long. Try again."],
   ["Wait for active migrations before", "A project is being moved. Try again when that has ended."],
   ["Wait for the active migration", "A project is being moved. Try again when that has ended."],
-  ["check network connectivity", "Voveraze can’t be reached. Check your internet connection."],
-  ["Hosted response interrupted", "The connection to Voveraze was lost. " + again],
-  ["rate limit reached", "Voveraze is getting too many requests. Try again in a few minutes."],
-  ["requires a different hosted plan", "The organization’s plan on Voveraze doesn’t include this."],
-  ["Hosted request was rejected", "Voveraze refused this, or has trouble itself. Try again in a moment."],
-  [
-    "Hosted project is not ready",
-    "The hosted project isn’t running. Start it on Voveraze first, or wait until it has.",
-  ],
-  ["Pooler is not ready yet", "The hosted project’s database isn’t ready yet. Try again in a few minutes."],
-  [
-    "Hosted project identity mismatch",
-    "Voveraze knows this project under another reference. Check the reference.",
-  ],
-  [
-    "unused hosted connection",
-    "Too many hosted projects are known here. Forget one under Preferences first.",
-  ],
-  [
-    "did not return a confirmed result",
-    "Voveraze didn’t confirm the new project, but may have created it. Look there before you try again.",
-  ],
-  [
-    "creation returned no reference",
-    "Voveraze didn’t confirm the new project. Look there before you try again.",
-  ],
-  ["region is not available", "This region takes no new projects at the moment. Choose a different one."],
-  ["Selected organization is unavailable", "This organization is no longer there. Reload the page."],
   ["Invalid database connection URI", "This isn’t a database URL. Copy it again from the hosted project."],
-  ["PostgreSQL URI including", "The database URL must begin with postgresql:// and contain the password."],
-  ["Database must belong to", "This database URL belongs to another project."],
-  ["Database username does not match", "This database URL belongs to another project."],
-  ["Use the hosted postgres database", "The database URL must end with /postgres."],
-  ["session-pooler connection", "The database URL must have port 5432 or 6543."],
-  ["must use port 5432", "The database URL must have port 5432."],
   // ------------------------------------------------------------------------------------------ Moves
   [
     "Managed schema baseline is not",
@@ -276,7 +235,6 @@ const meanings: [part: string, meaning: Meaning][] = [
   ["interrupted capture already exists", "Kivo Desktop was closed while the project was copied. Start over."],
   ["Migration database operation timed out", "One of the two databases took too long. " + again],
   ["Too many selected tables", "Choose 1,000 tables at most, or all of them."],
-  ["Hosted connection not found", "This computer no longer knows the hosted project. Start over."],
   ["differ after transfer", different],
   ["differ from the", different],
   ["privileges differ", different],
