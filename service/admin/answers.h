@@ -28,8 +28,8 @@ class ApiError : public std::exception {
   Form form_;
 };
 
-// {"error":MESSAGE}. A 401 has `WWW-Authenticate: Kivo`, by which pages know it from a 401 of a project that this
-// server passes on.
+// {"error":MESSAGE}. A 401 has `WWW-Authenticate: Kivo`, by which pages know it from a 401 of a project that
+// this server passes on.
 http::Response refuse(int status, const std::string& message);
 
 http::Response answer(const Json& value, int status = 200);

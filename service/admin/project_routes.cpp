@@ -14,7 +14,8 @@ using projects::Manager, records::ProjectView;
 
 // ----------------------------------------------------------------------- Looking
 
-// With `branchOf` where an assistant has made the project as a branch of another one, whose name it may share.
+// With `branchOf` where an assistant has made the project as a branch of another one, whose name it may
+// share.
 Task<Response> list_projects(App& app, Request&) {
   co_return answer(co_await blocking([&] {
     Json projects = record::to_json(app.manager->list_all());
