@@ -109,6 +109,7 @@ Database::Turn* Database::next() {
     if (turn->pace != Pace::quick && doubtful >= most) continue;
     const auto served = served_.find(turn->address);
     const size_t sessions = served == served_.end() ? 0 : served->second;
+    if (turn->pace == Pace::unknown && sessions >= options_.most / 2) continue;  // for what others ask first
     const bool waits = !sessions && turn->since + patience <= now();
     if (turn->pace == Pace::slow && slow >= (waits ? (options_.most + 1) / 2 : few)) continue;
     if (sessions >= fewest) continue;

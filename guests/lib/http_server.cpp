@@ -17,7 +17,8 @@ namespace {
 constexpr size_t largest_head = 64 << 10, most_clients = 2000;
 constexpr Time idle_limit = 5 * minute, head_limit = 30 * second;
 
-Room room(256 << 20);  // for bodies
+Room room(256 << 20);             // for bodies
+Room busy(most_clients * 4 / 5);  // requests at a time: those who wait long keep nobody else out
 
 }  // namespace
 
@@ -114,6 +115,7 @@ Task<bool> Response::write(std::string_view piece) {
 Task<Stream*> Response::upgrade() {
   status = 101;
   upgraded_ = true;
+  place_.resize(0);
   const std::string text = head(0);
   co_return co_await stream_.write(text) ? &stream_ : nullptr;
 }
@@ -189,7 +191,9 @@ class Talk {
     int refusal = size ? read_head(stream_.received().substr(0, size), request) : 431;
     stream_.use_up(size);
     if (!refusal) refusal = request.body_.begin(request.headers);
-    Response response(stream_, request.method == "HEAD", presence_->upgraded_);
+    Room::Part place(busy, request.client());
+    if (!refusal && !place.resize(1)) refusal = 503;
+    Response response(stream_, request.method == "HEAD", presence_->upgraded_, place);
     if (refusal) {
       response.status = refusal;
       response.headers.add("Content-Type", "application/json");

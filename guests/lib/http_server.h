@@ -14,6 +14,7 @@
 #include <functional>
 
 #include "guests/lib/http_parse.h"
+#include "guests/lib/room.h"
 #include "guests/lib/stream.h"
 
 namespace kivo::guests {
@@ -67,8 +68,8 @@ class Request : public RequestHead {
 
 class Response {
  public:
-  Response(Stream& stream, bool head_only, bool& upgraded)
-      : stream_(stream), head_only_(head_only), upgraded_(upgraded) {}
+  Response(Stream& stream, bool head_only, bool& upgraded, Room::Part& place)
+      : stream_(stream), head_only_(head_only), upgraded_(upgraded), place_(place) {}
   Response(const Response&) = delete;
 
   int status = 200;
@@ -90,7 +91,8 @@ class Response {
 
   Stream& stream_;
   const bool head_only_;
-  bool& upgraded_;    // of the connection
+  bool& upgraded_;  // of the connection
+  Room::Part& place_;
   bool stay_ = true;  // connected afterwards
   bool begun_ = false;
   std::int64_t written_ = 0;
