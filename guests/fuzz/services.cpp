@@ -77,7 +77,7 @@ static void try_query(std::string_view bytes) {
                              .primary_keys = {}};
   const auto parameters = read_parameters(bytes);
   Query query;
-  if (!parameters || !read_query(*parameters, {}, query).empty()) return;
+  if (!parameters || read_query(*parameters, {}, query)) return;
   Statement statement(schema, "public");
   const std::string made = statement.rows(query, statement.table("films"));
   bool inside = false;
