@@ -1,6 +1,10 @@
 #include "clerk/database.h"
 
+#include <netinet/tcp.h>
+
 #include <algorithm>
+#include <boost/asio/read.hpp>
+#include <boost/asio/ssl.hpp>
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
@@ -8,6 +12,7 @@
 #include <cstring>
 
 #include "common/async/outcome.h"
+#include "common/async/signal.h"
 #include "common/crypto.h"
 #include "common/numbers.h"
 #include "common/scram.h"
@@ -49,6 +54,13 @@ const std::string& stretched(const std::string& password, const std::string& sal
   return key;
 }
 
+std::string md5(std::string_view text) {
+  std::string digest(16, '\0');
+  ::EVP_Digest(text.data(), text.size(), reinterpret_cast<unsigned char*>(digest.data()), nullptr,
+               ::EVP_md5(), nullptr);
+  return crypto::to_hex(digest);
+}
+
 // The first bytes, as far as they are whole characters.
 std::string_view beginning(std::string_view text, std::size_t size) {
   if (text.size() <= size) return text;
@@ -82,9 +94,52 @@ bool DatabaseError::ends_session() const {
 
 // ------------------------------------------------------------------------------------------ Signing in
 
+struct Session::Tls {
+  Tls(asio::ip::tcp::socket& socket, const Account& account) : stream(socket, context) {
+    context.load_verify_file(account.root_certificate);
+    stream.set_verify_mode(asio::ssl::verify_peer);
+    stream.set_verify_callback(asio::ssl::host_name_verification(account.host));
+    SSL_set_tlsext_host_name(stream.native_handle(), account.host.c_str());
+  }
+
+  asio::ssl::context context{asio::ssl::context::tls_client};
+  asio::ssl::stream<asio::ip::tcp::socket&> stream;
+};
+
+Session::Session(const Executor& executor) : socket_(executor) {}
+Session::~Session() = default;
+
+// Each of the server's addresses has its turn, and a network that has gone is noticed.
+Task<> Session::reach(const Account& account) {
+  using namespace std::chrono_literals;
+  asio::ip::tcp::resolver resolver(socket_.get_executor());
+  std::optional<Error> failure;
+  for (const auto& found :
+       co_await resolver.async_resolve(account.host, std::to_string(account.port), asio::use_awaitable)) {
+    socket_ = asio::ip::tcp::socket(socket_.get_executor());
+    const auto connect = [&]() -> Task<> { co_await socket_.async_connect(found, asio::use_awaitable); };
+    failure = co_await outcome(at_most(20s, connect()));
+    if (!failure) break;
+  }
+  if (failure) throw *failure;
+  socket_.set_option(asio::socket_base::keep_alive(true));
+  for (const auto& [option, value] :
+       {std::pair(TCP_KEEPIDLE, 10), {TCP_KEEPINTVL, 5}, {TCP_KEEPCNT, 3}, {TCP_USER_TIMEOUT, 20'000}})
+    ::setsockopt(socket_.native_handle(), IPPROTO_TCP, option, &value, sizeof value);
+
+  constexpr std::size_t wants_tls = 80'877'103;
+  co_await write(number(8) + number(wants_tls));
+  char answer = 0;
+  co_await asio::async_read(socket_, asio::buffer(&answer, 1), asio::use_awaitable);
+  if (answer != 'S') throw Error("The database doesn't speak TLS");
+  auto tls = std::make_unique<Tls>(socket_, account);
+  co_await tls->stream.async_handshake(asio::ssl::stream_base::client, asio::use_awaitable);
+  tls_ = std::move(tls);
+}
+
 Task<std::unique_ptr<Session>> Session::open(Account account) {
   std::optional<std::unique_ptr<Session>> session;
-  if (account.user == "postgres") {
+  if (account.user == "postgres" && account.host.empty()) {
     // A trigger that fails or takes its time at each sign-in, or a library that isn't there, must not shut
     // the owner out.
     Account owner = account;
@@ -98,8 +153,11 @@ Task<std::unique_ptr<Session>> Session::open(Account account) {
 
 Task<std::unique_ptr<Session>> Session::connect(Account account) {
   std::unique_ptr<Session> session(new Session(co_await asio::this_coro::executor));
-  co_await session->socket_.async_connect({asio::ip::address_v4::loopback(), account.port},
-                                          asio::use_awaitable);
+  if (account.host.empty())
+    co_await session->socket_.async_connect({asio::ip::address_v4::loopback(), account.port},
+                                            asio::use_awaitable);
+  else
+    co_await session->reach(account);
   session->socket_.set_option(asio::ip::tcp::no_delay(true));
   co_await session->sign_in(account);
   co_return session;
@@ -113,7 +171,7 @@ Task<> Session::sign_in(const Account& account) {
                                                                   {"application_name", account.program},
                                                                   {"client_encoding", "UTF8"},
                                                                   {"options", account.settings}})
-    wishes.append(name).append(1, '\0').append(value).append(1, '\0');
+    if (!value.empty()) wishes.append(name).append(1, '\0').append(value).append(1, '\0');
   wishes += '\0';
   co_await write(number(4 + wishes.size()) + wishes);
   while (true) {
@@ -122,10 +180,16 @@ Task<> Session::sign_in(const Account& account) {
     if (message.content.size() < 4) continue;
     if (message.type == 'K') process_id_ = int(number_at(message.content.data()));
     if (message.type != 'R') continue;
-    constexpr std::uint32_t accepted = 0, scram = 10;
+    constexpr std::uint32_t accepted = 0, plain = 3, hashed = 5, scram = 10;
     const std::uint32_t wish = number_at(message.content.data());
     if (wish == scram)
       co_await prove(account.password);
+    else if (wish == plain && tls_)
+      co_await write(kivo::clerk::message('p', {account.password, "\0"sv}));
+    else if (wish == hashed && tls_)
+      co_await write(kivo::clerk::message(
+          'p', {"md5", md5(md5(account.password + account.user) + std::string(message.content.substr(4))),
+                "\0"sv}));
     else if (wish != accepted)
       throw Error("The database asks for another way to sign in than scram-sha-256");
   }
@@ -182,7 +246,10 @@ Task<> Session::end_process(Account owner, int process_id) {
 // ---------------------------------------------------------------------------------- Texts and messages
 
 Task<> Session::write(std::string bytes) {
-  co_await asio::async_write(socket_, asio::buffer(bytes), asio::use_awaitable);
+  if (tls_)
+    co_await asio::async_write(tls_->stream, asio::buffer(bytes), asio::use_awaitable);
+  else
+    co_await asio::async_write(socket_, asio::buffer(bytes), asio::use_awaitable);
 }
 
 Task<> Session::begin(std::string_view text) { co_await write(message('Q', {text, "\0"sv})); }
@@ -215,7 +282,8 @@ Task<> Session::read(std::size_t limit) {
   if (buffer_.size() < size) buffer_.resize(size);
   const auto room = asio::buffer(&buffer_[end_], buffer_.size() - end_);
   try {
-    end_ += co_await socket_.async_read_some(room, asio::use_awaitable);
+    end_ += tls_ ? co_await tls_->stream.async_read_some(room, asio::use_awaitable)
+                 : co_await socket_.async_read_some(room, asio::use_awaitable);
   } catch (const boost::system::system_error& error) {
     if (error.code() == asio::error::operation_aborted) throw;
     throw Error::because("The database closed the connection; the project may have stopped");

@@ -1,4 +1,4 @@
-// Sessions in a project's database.
+// Sessions in a project's database, and in those of the hosted platform.
 //
 //   auto session = co_await Session::open({.port = port, .password = password});
 //   co_await session->execute("create role reader");
@@ -21,11 +21,15 @@
 namespace kivo::clerk {
 
 struct Account {
-  std::uint16_t port = 0;  // on this machine
+  std::uint16_t port = 0;
   std::string user = "postgres";
   std::string password;
   std::string settings = {};     // of the session: "-c statement_timeout=30000"
   std::string program = "kivo";  // by which the database's lists of sessions call it
+
+  // Of a server that isn't on this machine. It's asked over TLS only, and has to prove its name by a
+  // certificate that this file vouches for. Then it may also ask for the password itself.
+  std::string host = {}, root_certificate = {};
 };
 
 // What the database refused, in its own words.
@@ -51,8 +55,10 @@ class DatabaseError : public Error {
 
 class Session {
  public:
-  // The database has to know the password, too, and is never told it.
+  // A database on this machine has to know the password, too, and is never told it.
   static Task<std::unique_ptr<Session>> open(Account account);
+
+  ~Session();
 
   // The number of the server's process, for end_process().
   int process_id() const { return process_id_; }
@@ -86,8 +92,10 @@ class Session {
   static DatabaseError error(const Message& message);
 
  private:
-  explicit Session(const Executor& executor) : socket_(executor) {}
+  struct Tls;
+  explicit Session(const Executor& executor);
   static Task<std::unique_ptr<Session>> connect(Account account);
+  Task<> reach(const Account& account);
   Task<> sign_in(const Account& account);
   Task<> prove(const std::string& password);
   Task<Message> next();
@@ -95,6 +103,7 @@ class Session {
   std::size_t next_size() const;
 
   boost::asio::ip::tcp::socket socket_;
+  std::unique_ptr<Tls> tls_;
   int process_id_ = 0;
   std::vector<char> buffer_ = std::vector<char>(128 << 10);
   std::size_t begin_ = 0, end_ = 0;  // of what has arrived and wasn't taken

@@ -16,6 +16,7 @@
 #include "clerk/content.h"
 #include "clerk/leavings.h"
 #include "clerk/logs.h"
+#include "clerk/moves.h"
 #include "clerk/notebooks.h"
 #include "clerk/query.h"
 #include "clerk/run.h"
@@ -44,11 +45,11 @@ Answers::value_type to(Reply<Question> (*answer)(const Question&, const std::str
           }};
 }
 
-const Answers answers = {to(query_logs),      to(list_logs),      to(function_log),   to(last_words),
-                         to(sign_in),         to(query),          to(describe),       to(see_to),
-                         to(history),         to(replay),         to(fingerprint),    to(differences),
-                         to(describe_tables), to(advise),         to(generate_types), to(serve_content),
-                         to(export_content),  to(serve_notebooks)};
+const Answers answers = {to(query_logs),      to(list_logs),       to(function_log),   to(last_words),
+                         to(sign_in),         to(query),           to(describe),       to(see_to),
+                         to(history),         to(replay),          to(fingerprint),    to(differences),
+                         to(describe_tables), to(advise),          to(generate_types), to(serve_content),
+                         to(export_content),  to(serve_notebooks), to(look),           to(change)};
 
 // What is asked for can take any amount, and nobody else may notice. Nothing of it may stay in a file, as
 // questions hold passwords.

@@ -21,26 +21,6 @@ std::string first_value(std::string_view row) {
   return size == UINT32_MAX ? "" : std::string(row.substr(std::min<std::size_t>(6, row.size()), size));
 }
 
-Task<std::string> last_value(Session& session, const std::string& text) {
-  constexpr std::size_t largest_answer = 64 << 20;
-  co_await session.begin(text);
-  std::string value;
-  std::optional<DatabaseError> refusal;
-  while (true) {
-    const auto message = session.arrived();
-    if (!message) {
-      co_await session.read(largest_answer);
-      continue;
-    }
-    if (message->type == 'D') value = first_value(message->content);
-    if (message->type == 'G') throw Error("A migration can't copy data from a program; insert it instead");
-    if (message->type == 'E') refusal = Session::error(*message);
-    if (message->type == 'Z' || (refusal && refusal->ends_session())) break;
-  }
-  if (refusal) throw *refusal;
-  co_return value;
-}
-
 Task<std::unique_ptr<Session>> open(const Database& database, std::string settings) {
   return Session::open(
       {.port = database.port, .password = database.password, .settings = std::move(settings)});
@@ -63,6 +43,26 @@ Task<std::string> run_in(std::unique_ptr<Session> session, const Database& datab
 }
 
 }  // namespace
+
+Task<std::string> last_value(Session& session, const std::string& text) {
+  constexpr std::size_t largest_answer = 64 << 20;
+  co_await session.begin(text);
+  std::string value;
+  std::optional<DatabaseError> refusal;
+  while (true) {
+    const auto message = session.arrived();
+    if (!message) {
+      co_await session.read(largest_answer);
+      continue;
+    }
+    if (message->type == 'D') value = first_value(message->content);
+    if (message->type == 'G') throw Error("A migration can't copy data from a program; insert it instead");
+    if (message->type == 'E') refusal = Session::error(*message);
+    if (message->type == 'Z' || (refusal && refusal->ends_session())) break;
+  }
+  if (refusal) throw *refusal;
+  co_return value;
+}
 
 std::string run(const Database& database, std::string settings, std::string text, Duration limit) {
   return wait_for(run_in(wait_for(open(database, std::move(settings))), database, text, limit));

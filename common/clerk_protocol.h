@@ -286,6 +286,37 @@ struct Differences {
 };
 BOOST_DESCRIBE_STRUCT(Differences, (), (one, other))
 
+// One of the two databases of a move.
+struct MovedDatabase {
+  std::string user, password;
+  std::uint16_t port = 0;
+
+  // Where it isn't on this machine: it's asked over TLS, and proves who it is to whoever has this file.
+  std::string host, root_certificate;
+};
+BOOST_DESCRIBE_STRUCT(MovedDatabase, (), (user, password, port, host, root_certificate))
+
+// What a SELECT gives that has one JSON value. All answers of a clerk fit together, as they belong to one
+// moment, until one is a refusal. An empty text only begins that moment.
+struct Look {
+  static constexpr const char* name = "look";
+  MovedDatabase database;
+  std::uint64_t seconds = 0;  // until it's given up
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Look, (), (database, seconds))
+
+// Runs the text as one transaction.
+struct Change {
+  static constexpr const char* name = "change";
+  MovedDatabase database;
+  std::uint64_t seconds = 0;
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Change, (), (database, seconds))
+
 // ------------------------------------------------------------------------------------------ Messages
 
 struct Message {

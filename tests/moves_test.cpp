@@ -45,7 +45,8 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
                              .user = "postgres",
                              .password = password,
                              .port = port_in(server.wait_for("postgres listening on ")),
-                             .root_certificate = folder / "own.crt"};
+                             .root_certificate = folder / "own.crt",
+                             .clerks = std::make_shared<clerks::Clerks>()};
   Loops loop(2);
   const fs::path tools = find_tools(KIVO_WASM);
   const auto reached = [&](const Database& database) -> std::string {
@@ -174,7 +175,8 @@ class Reviews : public testing::Test {
   }
 
   static Database database(const std::string& id) {
-    return local_database(app->loop.run(app->manager->internal_connections(id)));
+    return local_database(*app->manager->installation(),
+                          app->loop.run(app->manager->internal_connections(id)));
   }
   static Reader reader(const std::string& id) { return app->loop.run(Reader::open(database(id))); }
   static void sql(const std::string& text) { app->write(app->id, text); }
@@ -446,7 +448,7 @@ class WholeMoves : public Reviews {
                      {{200, {{"jwt_secret", installation->secrets->get(credentials).jwt_secret}}}});
     destination = Destination{.connection = {.project_ref = ref, .name = "Target"},
                               .client = {platform->platform(), "token"},
-                              .database = local_database(there),
+                              .database = local_database(*installation, there),
                               .storage = local_storage(there)};
   }
 

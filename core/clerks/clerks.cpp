@@ -159,7 +159,7 @@ struct Clerks::State {
 
 struct Clerk::Work {
   ~Work() {
-    if (process && !busy && can_wait(*process))
+    if (process && !busy && !reserved && can_wait(*process))
       Clerks::State::keep(clerks, project, where, std::move(*process));
     else if (process)
       abandon();
@@ -177,6 +177,7 @@ struct Clerk::Work {
   std::shared_ptr<void> place;
   Executor where;
   std::optional<Process> process;
+  bool reserved = false;
   bool busy = false;          // with a question
   std::string leavings = {};  // of that, as it has told
 };
@@ -184,6 +185,8 @@ struct Clerk::Work {
 Clerk::Clerk(std::unique_ptr<Work> work) : work_(std::move(work)) {}
 Clerk::Clerk(Clerk&&) noexcept = default;
 Clerk::~Clerk() = default;
+
+void Clerk::reserve() { work_->reserved = true; }
 
 // What comes back in the end.
 Task<clerk::Message> Clerk::answer(Work& work) {

@@ -31,6 +31,9 @@ class Clerk {
   Clerk(Clerk&&) noexcept;
   ~Clerk();
 
+  // Nobody else gets it afterwards: what its answers have left open ends with it.
+  void reserve();
+
   // Throws what the clerk refuses, with its code, and "too_much" where it took more memory or time than it
   // may: then it's gone, and nobody knows whether a change has happened.
   template <class Question>

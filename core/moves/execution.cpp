@@ -43,8 +43,8 @@ Task<> check_both_sides(Move& move) {
   });
   if (project.state != records::State::running) throw Error("Start the source before capturing it");
   co_await move.begin("source_revalidation");
-  const Reader reader =
-      co_await Reader::open(local_database(co_await move.manager->internal_connections(project.id)));
+  const Reader reader = co_await Reader::open(
+      local_database(*move.manager->installation(), co_await move.manager->internal_connections(project.id)));
   const Inventory inventory = co_await move.promptly(take_inventory(reader));
   co_await move.begin("destination_revalidation");
   const Destination destination = co_await move.reach();

@@ -60,7 +60,7 @@ struct Transfer {
 
 Task<> Transfer::inspect_capture() {
   const records::ConnectionDetails details = co_await worker->internal_connections(captured);
-  import.source = local_database(details);
+  import.source = local_database(*worker->installation(), details);
   storage = local_storage(details);
   const Reader reader = co_await Reader::open(import.source);
   const Inventory inventory = co_await take_inventory(reader);

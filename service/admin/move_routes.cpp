@@ -32,7 +32,8 @@ Task<Response> show_options(App& app, Request& request) {
   Json tables = Json::array(), buckets = Json::array();
   if (project.state == records::State::running) {
     const auto details = co_await app.manager->internal_connections(id);
-    const auto reader = co_await moves::Reader::open(moves::local_database(details));
+    const auto reader =
+        co_await moves::Reader::open(moves::local_database(*app.manager->installation(), details));
     tables = record::to_json(co_await moves::list_tables(reader));
     buckets = co_await moves::read_buckets(reader);
   }

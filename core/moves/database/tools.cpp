@@ -17,6 +17,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// In place of what the programs would look for in the user's home, and may not be allowed to.
+constexpr const char* no_file = "/dev/null/none";
+
 constexpr std::uintmax_t spared = 128 << 20;  // of the disk, for all projects that run
 
 std::string escaped(const std::string& text) {

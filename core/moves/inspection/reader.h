@@ -13,7 +13,10 @@
 #include "core/hosted/platform.h"
 #include "core/records/project.h"
 
-struct pg_conn;
+namespace kivo::clerks {
+class Clerk;
+class Clerks;
+}  // namespace kivo::clerks
 
 namespace kivo::moves {
 
@@ -23,6 +26,8 @@ struct Database {
 
   // Who has to vouch for the server, which is then asked over TLS only. Empty for one on this machine.
   std::filesystem::path root_certificate = {};
+
+  std::shared_ptr<clerks::Clerks> clerks = {};  // who ask it
 };
 
 // What to say when this server has ended something with this code, or without one because it has gone. The
@@ -30,14 +35,11 @@ struct Database {
 // has.
 Error database_error(const Database& database, const std::string& sqlstate);
 
-// Prints for the application's log what a program or the library gave as its reason: what it began with,
-// without the password.
+// Prints for the application's log what a program or a clerk gave as its reason: what it began with, without
+// the password.
 void print_reason(const Database& database, std::string_view said);
 
-// In place of files that both would look for in the user's home, and may not be allowed to.
-inline constexpr const char* no_file = "/dev/null/none";
-
-Database local_database(const records::ConnectionDetails& details);
+Database local_database(installation::Installation& installation, const records::ConnectionDetails& details);
 
 // That of a hosted project, by the address of its connection. The platform's root certificate lies beside its
 // addresses, as root.crt.
@@ -53,16 +55,16 @@ class Reader {
   static Task<Reader> open(Database database);
 
   // What a SELECT gives that has one JSON value. One that reads whole tables needs more patience. If the
-  // connection breaks, another one is made, and with it begins a later moment. After any error, the reader
-  // can't be used any more. No error holds SQL, contents or credentials.
+  // connection breaks, another one is made, and with it begins a later moment. No error holds SQL, contents
+  // or credentials.
   Task<Json> ask(std::string select, std::chrono::seconds patience = std::chrono::seconds(70)) const;
 
  private:
-  explicit Reader(Database database) : database_(std::move(database)) {}
-  Task<> connect() const;
+  Reader(Database database, std::shared_ptr<clerks::Clerk> clerk)
+      : database_(std::move(database)), clerk_(std::move(clerk)) {}
 
   Database database_;
-  mutable std::shared_ptr<pg_conn> connection_;
+  std::shared_ptr<clerks::Clerk> clerk_;  // has the session
 };
 
 // Runs statements as one transaction. They are only ever SQL, whatever stands in them: no client program

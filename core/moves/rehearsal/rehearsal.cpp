@@ -104,7 +104,7 @@ Task<Stage> set_stage(projects::Manager& manager, const Import& import, Surround
   stage.project = (co_await manager.create({.name = "Rehearsal", .database_password = password})).id;
   const records::ConnectionDetails details = co_await manager.internal_connections(stage.project);
   co_await wake_services(details);
-  stage.database = stage.above = local_database(details);
+  stage.database = stage.above = local_database(*manager.installation(), details);
   stage.above.user = "kivo_platform";
   co_await change(stage.database,
                   "CREATE ROLE kivo_platform SUPERUSER LOGIN PASSWORD " + sql::literal(password) + ";");

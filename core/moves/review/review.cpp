@@ -169,7 +169,7 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
   const HostedSettings hosted = co_await read_settings(to, request.selection);
   const Target target = co_await inspect(to, hosted);
 
-  const Database local = local_database(co_await manager->internal_connections(id));
+  const Database local = local_database(*manager->installation(), co_await manager->internal_connections(id));
   const Reader source = co_await Reader::open(local);
   Plan plan = {.source_id = id,
                .source_revision = project.configuration_revision,
