@@ -38,12 +38,12 @@ bool write_all(int file, std::string_view bytes) {
 }
 
 // Gives a whole file its place, and makes sure that it stays there. Until its row is there, too, it's in
-// doubt. `moves` is link() or rename().
-bool settle(const std::string& from, const std::string& version, int (*moves)(const char*, const char*)) {
+// doubt.
+bool settle(const std::string& from, const std::string& version) {
   const std::string to = place(version), folder = root + version.substr(0, 2);
   if (to.empty() || (mkdir(folder.c_str(), 0700) && errno != EEXIST)) return false;
   doubt_version(version);
-  if (moves(from.c_str(), to.c_str())) return false;
+  if (rename(from.c_str(), to.c_str())) return false;
   const int directory = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
   if (directory >= 0) {
     fsync(directory);  // where the machine can
@@ -99,7 +99,7 @@ bool prepare_files(std::int64_t alone_since) {
 std::set<std::string> undecided_versions() { return std::exchange(undecided, {}); }
 
 void decide_version(const std::string& version, bool has_row, bool goes_on_growing) {
-  if (!has_row) remove_version(version);
+  if (!has_row) goes_on_growing ? Growing::go_on(version) : remove_version(version);
   if (has_row || !goes_on_growing) Growing::remove(version);
   unlink(incoming(version).c_str());  // a second name, which earlier versions gave
   trust_version(version);
@@ -138,9 +138,7 @@ bool NewFile::write(std::string_view bytes) {
   return !fdatasync(file_);
 }
 
-bool NewFile::keep() {
-  return kept_ = file_ >= 0 && !fsync(file_) && settle(incoming(version), version, rename);
-}
+bool NewFile::keep() { return kept_ = file_ >= 0 && !fsync(file_) && settle(incoming(version), version); }
 
 std::int64_t Growing::size(const std::string& id) {
   struct stat about;
@@ -167,12 +165,18 @@ bool Growing::add(const std::string& id, std::string_view bytes) {
   return fine;
 }
 
-bool Growing::keep(const std::string& id) {
+bool Growing::save(const std::string& id) {
   const int file = open(growing(id).c_str(), O_WRONLY);
   const bool fine = file >= 0 && !fsync(file);
   if (file >= 0) close(file);
-  // Its first name stays, too, where the disk knows files with two.
-  return fine && (settle(growing(id), id, link) || settle(growing(id), id, rename));
+  return fine;
+}
+
+bool Growing::keep(const std::string& id) { return settle(growing(id), id); }
+
+void Growing::go_on(const std::string& id) {
+  if (const std::string path = place(id); !path.empty()) rename(path.c_str(), growing(id).c_str());
+  remove_version(id);  // earlier versions gave it two names
 }
 
 void Growing::remove(const std::string& id) { unlink(growing(id).c_str()); }

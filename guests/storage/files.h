@@ -55,14 +55,15 @@ class NewFile {
 // S3's clients take a tag without a dash for the file's MD5 sum.
 inline std::string tag_without_sum(const std::string& version) { return version + "-1"; }
 
-// A file that grows over several requests, and becomes a version when it is whole: with two names, as the
-// database may refuse it.
+// A file that grows over several requests, and becomes a version when it is whole.
 struct Growing {
   static std::int64_t size(const std::string& id);  // -1 if there is none
   static bool begin(const std::string& id);
   static bool cut(const std::string& id, std::int64_t size);
   static bool add(const std::string& id, std::string_view bytes);
-  static bool keep(const std::string& id);    // as the version of that name; it can go on growing
+  static bool save(const std::string& id);    // what has come lasts from now on
+  static bool keep(const std::string& id);    // as the version of that name, which is in doubt
+  static void go_on(const std::string& id);   // as it did, where the database doesn't take the version
   static void remove(const std::string& id);  // the version stays
 };
 

@@ -147,6 +147,8 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
     Trial trial{.refusal = upload.refusal};
     if (!trial.refusal) trial = co_await write_row(change, service, caller, draft);
     if (came_late(trial, draft) && tries) continue;
+    if (!trial.refusal && draft.grows && !Growing::keep(draft.version))
+      trial.refusal = {503, "InternalError", "The disk refuses the file"};
     if (!trial.refusal) {
       std::vector<std::string> replaced = std::move(upload.versions);
       replaced.push_back(trial.old_version);
@@ -158,7 +160,7 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
       trial.refusal = refusal_of(done);
       if (is_unknown(done)) co_return Stored{trial.refusal, ""};
     }
-    remove_version(draft.version);
+    draft.grows ? Growing::go_on(draft.version) : remove_version(draft.version);
     co_return Stored{trial.refusal, ""};
   }
 }

@@ -22,6 +22,7 @@ struct Draft {
   std::int64_t size = 0;
   std::string version = {}, etag = {};
   std::string upload = {};  // in parts, of which it is made: it goes in the same step
+  bool grows = false;       // the file, until the row can be stored, and on where it can't
 };
 
 // Whether the caller may store it and the bucket takes it, as far as the draft tells. Changes nothing: for

@@ -82,7 +82,10 @@ Task<std::optional<Upload>> find_upload(Call& call) {
                             .size = whole_number(row.text(0, 2)).value_or(0)},
                   .expires = row.text(0, 7),
                   .complete = row.text(0, 8) == "t"};
-    const std::int64_t size = upload.draft.size, here = Growing::size(call.name);
+    const std::int64_t size = upload.draft.size;
+    const auto writer = busy.find(call.name);
+    const bool here_whole = writer != busy.end() && writer->second->complete;
+    const std::int64_t here = here_whole ? size : Growing::size(call.name);
     upload.offset = upload.complete ? size : std::min(here, std::max<std::int64_t>(size - 1, 0));
     if (upload.offset >= 0) co_return upload;
   }
@@ -124,12 +127,12 @@ Task<> take_more(Call& call, std::string id, Upload upload) {
   // What came before the line broke is kept: the client goes on from there.
   if (size == upload.draft.size && !call.request.trouble()) {
     writing.complete = true;
-    if (!Growing::keep(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+    if (!Growing::save(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+    upload.draft.grows = true;
     upload.draft.version = id;
     upload.draft.etag = tag_without_sum(id);
     const Stored stored = co_await store_object(call.service, call.caller, upload.draft);
     if (stored.refusal) co_return call.refuse(stored.refusal);
-    Growing::remove(id);
   }
   call.response.headers.set("Upload-Offset", std::to_string(size));
   call.response.headers.set("Upload-Expires", upload.expires);
