@@ -95,7 +95,8 @@ const texts = (page) => page.getByRole("listitem").allInnerTexts();
 test("people share pictures at once, and keep secrets", async () => {
   const ann = await arrive("ann@example.com", "Sign up"),
     ben = await arrive("ben@example.com", "Sign up");
-  await post(ann, "My garden", () => ann.getByLabel("Picture").setInputFiles(file("../../web/picture.png")));
+  const garden = { name: "garden.png", mimeType: "image/png", buffer: readFileSync(file("../../web/picture.png")) };
+  await post(ann, "My garden", () => ann.getByLabel("Picture").setInputFiles(garden));
   const picture = ben.getByRole("img", { name: "My garden" });
   await picture.waitFor();
   await ben.waitForFunction(() => document.querySelector("img").naturalWidth > 0);
