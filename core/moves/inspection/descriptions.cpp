@@ -1,5 +1,6 @@
 #include "core/moves/inspection/descriptions.h"
 
+#include "common/async/blocking.h"
 #include "common/error.h"
 #include "common/file_metadata.h"
 #include "common/sql.h"
@@ -323,7 +324,7 @@ Task<Json> digest_managed_schemas(const Reader& reader) {
 
 // Servers sort texts as their language does. To compare lists, these are sorted by their bytes.
 Task<std::vector<Object>> read_objects(const Reader& reader) {
-  const Json answer = co_await reader.ask(
+  Json answer = co_await reader.ask(
       "SELECT coalesce(json_agg(json_build_object('bucket',bucket_id,'name',name,'size',coalesce(" +
       std::string(file_size) +
       ",0),'ownerId',coalesce(nullif(owner_id,''),owner::text),'contentType',coalesce(nullif(metadata->>'"
@@ -333,8 +334,10 @@ Task<std::vector<Object>> read_objects(const Reader& reader) {
       std::to_string(largest_file_metadata + 1) +
       ")) ORDER BY bucket_id COLLATE \"C\",name COLLATE \"C\"),'[]'::json) FROM storage.objects");
   if (answer.size() > 100'000) throw Error("At most 100,000 Storage objects are supported per migration");
-  co_return within("Invalid object inventory",
-                   [&] { return record::from_json<std::vector<Object>>(answer); });
+  co_return co_await blocking([&] {  // so many take their time
+    const Json list = std::move(answer);
+    return within("Invalid object inventory", [&] { return record::from_json<std::vector<Object>>(list); });
+  });
 }
 
 Task<Json> read_buckets(const Reader& reader) {

@@ -38,10 +38,11 @@ std::string document() {
          " AND rn.nspname IN ('auth','storage')),'[]'::json),'extensions',(SELECT "
          "json_agg(json_build_object('name',extname,'version',extversion) ORDER BY extname) FROM "
          "pg_extension),'authTables',(SELECT json_agg(tablename ORDER BY tablename) FROM pg_tables WHERE "
-         "schemaname='auth'),'columns',(SELECT json_agg(row_to_json(a) ORDER BY "
-         "table_schema,table_name,ordinal_position) FROM information_schema.columns a WHERE " +
+         "schemaname='auth'),'columns',(SELECT md5(string_agg(md5(row_to_json(a)::text),'' ORDER "
+         "BY table_schema,table_name,ordinal_position)) FROM information_schema.columns a WHERE " +
          is_application("a.table_schema") +
-         "),'policies',(SELECT json_agg(row_to_json(p) ORDER BY schemaname,tablename,policyname) FROM "
+         "),'policies',(SELECT md5(string_agg(md5(row_to_json(p)::text),'' ORDER BY "
+         "schemaname,tablename,policyname)) FROM "
          "pg_policies p),'grants',(SELECT "
          "json_agg(json_build_object('schema',n.nspname,'table',c.relname,'acl',c.relacl,'owner',pg_get_"
          "userbyid(c.relowner),'rls',c.relrowsecurity,'forceRls',c.relforcerowsecurity) ORDER BY "
