@@ -9,7 +9,7 @@
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/print.h"
 #include "core/backups/backups.h"
@@ -41,7 +41,7 @@ Task<> check_both_sides(Move& move) {
     check_function_sources(*move.manager, project.id, move.run,
                            "Function source changed; prepare a new review");
   });
-  if (project.state != records::State::running) throw Error("Start the source before capturing it");
+  if (project.state != records::State::running) throw named_error("start_to_capture");
   co_await move.begin("source_revalidation");
   const Reader reader = co_await Reader::open(
       local_database(*move.manager->installation(), co_await move.manager->internal_connections(project.id)));
@@ -67,7 +67,7 @@ Task<> capture(Move& move, fs::path file) {
         return needed_space(*move.manager->installation(), move.run.plan.source_id) >=
                free_space(*move.manager->installation());
       }))
-    throw Error("Insufficient local staging space; free disk space before resuming");
+    throw named_error("staging_space", "; free disk space before resuming");
   co_await check_both_sides(move);
   const std::string passphrase = crypto::to_base64url(crypto::random_bytes(32)),
                     source = move.run.plan.source_id;
@@ -101,8 +101,7 @@ Task<> capture(Move& move, fs::path file) {
   const auto trouble = co_await outcome(restart_source(move));
   if (failure) throw *failure;
   if (trouble)
-    within("Capture saved, but the local source could not restart. Restart it before resuming",
-           [&] { throw *trouble; });
+    within(sentence_of("captured_but_stopped") + ". Restart it before resuming", [&] { throw *trouble; });
 }
 
 // -------------------------------------------------------------------------------------------- Snapshot
@@ -146,14 +145,14 @@ Task<> attempt(Loops& loops, Move& move) {
   });
   if (!move.run.captured_at) {
     if (fs::exists(file))
-      throw Error(
-          "An interrupted capture already exists. Preserve or remove it through migration history and "
-          "prepare a new review; its key will not be replaced.");
+      throw named_error("capture_interrupted",
+                        ". Preserve or remove it through migration history and prepare a new review; its key "
+                        "will not be replaced.");
     co_await capture(move, file);
   } else if (move.run.source_was_running && !move.run.source_resumed &&
              !move.run.plan.selection.keep_source_stopped) {
     if (const auto trouble = co_await outcome(restart_source(move)))
-      within("Restart the local source before resuming migration", [&] { throw *trouble; });
+      within(sentence_of("start_to_resume") + " migration", [&] { throw *trouble; });
   }
   co_await move.begin("opening_capture");
   co_await with_worker(loops, *move.manager, [&](std::shared_ptr<Manager> worker) {
@@ -181,8 +180,7 @@ Task<Run> execute(Loops& loops, Move move) {
   const std::string reviewed = run.review_hash;
   run = co_await blocking(
       [&] { return read_run(*move.manager->installation(), run.id); });  // another attempt may have ended
-  if (run.review_hash != reviewed || run.review_hash != hash_review(run))
-    throw Error("Migration review changed");
+  if (run.review_hash != reviewed || run.review_hash != hash_review(run)) throw named_error("review_changed");
   if (run.status != "prepared" && !run.can_resume())
     throw Error(
         "This phase cannot be replayed safely. Inspect the partial destination and prepare a new run with an "

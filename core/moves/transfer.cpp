@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/async/blocking.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/moves/belongings/files.h"
 #include "core/moves/belongings/functions.h"
 #include "core/moves/belongings/settings.h"
@@ -65,9 +65,8 @@ Task<> Transfer::inspect_capture() {
   const Reader reader = co_await Reader::open(import.source);
   const Inventory inventory = co_await take_inventory(reader);
   if (inventory.fingerprint != run().plan.inventory.fingerprint)
-    throw Error(
-        "Source changed during capture. Prepare a new review; the hosted destination has not been modified "
-        "by this run.");
+    throw named_error("changed_during_capture",
+                      ". Prepare a new review; the hosted destination has not been modified by this run.");
   co_await blocking([&] {
     check_function_sources(*worker, captured, run(),
                            "Function source changed during capture; prepare a new review");
@@ -103,7 +102,7 @@ Task<> Transfer::check_destination() {
   const HostedSettings settings = co_await move.promptly(read_settings(destination, selection()));
   const Target target = co_await move.promptly(inspect(destination, settings));
   if (target.fingerprint != run().plan.target.fingerprint || !target.empty)
-    throw Error("Destination changed since review; prepare a new plan");
+    throw named_error("destination_changed_since", "; prepare a new plan");
 }
 
 Task<> Transfer::import_database(const Database& target) {
@@ -144,12 +143,10 @@ Task<> Transfer::verify_database(const Database& target) {
   co_await move.begin("database_verification");
   const Reader theirs = co_await Reader::open(target);
   if (!are_equal(co_await read_permissions(theirs), permissions))
-    throw Error("Destination client privileges differ from the source");
-  if (!co_await is_complete(theirs))
-    throw Error("Destination schema or table contents differ from the captured source");
+    throw named_error("rights_differ", " from the source");
+  if (!co_await is_complete(theirs)) throw named_error("contents_differ", " from the captured source");
   const Json arrived = co_await digest_accounts(theirs);
-  if (selection().users && arrived != accounts)
-    throw Error("Destination account IDs, identities or password hashes differ");
+  if (selection().users && arrived != accounts) throw named_error("accounts_differ");
   if (!selection().users && arrived.at("users").at(0) != 0)
     throw Error("Unexpected destination accounts appeared during migration");
   run().note_verified("Application schema and selected table contents");
@@ -177,8 +174,7 @@ Task<> Transfer::customize(const Database& target) {
     co_await move.save();
   }
   const Reader reader = co_await move.promptly(Reader::open(target));
-  if (!co_await move.promptly(is_customized(reader)))
-    throw Error("Managed-table policy, trigger or rights verification failed");
+  if (!co_await move.promptly(is_customized(reader))) throw named_error("policies_differ");
 }
 
 Task<> Transfer::compare_all(const Database& target) {
@@ -186,17 +182,15 @@ Task<> Transfer::compare_all(const Database& target) {
   const Json arrived = co_await read_buckets(theirs);
   if (!selection().buckets && !arrived.empty())
     throw Error("Unexpected destination buckets appeared during transfer");
-  if (arrived != Json(buckets)) throw Error("Bucket definitions differ after transfer");
+  if (arrived != Json(buckets)) throw named_error("buckets_differ");
   std::vector<Object> expected;
   if (selection().files)
     for (Object& object : co_await read_objects(ours))
       if (selection().includes_bucket(object.bucket)) expected.push_back(std::move(object));
   if (record::to_text(co_await read_objects(theirs)) != record::to_text(expected))
-    throw Error(
-        "Destination file names, sizes, ownership, MIME types or cache settings differ from the selected "
-        "capture");
+    throw named_error("files_differ", " from the selected capture");
   if (!co_await is_complete(theirs))
-    throw Error("Destination changed during transfer; inspect it before cutover");
+    throw named_error("destination_disturbed", "; inspect it before cutover");
 }
 
 }  // namespace

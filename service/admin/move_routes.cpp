@@ -1,6 +1,7 @@
 // Moves to the hosted platform: what there is to take along, reviews, and how they are carried out.
 #include "common/async/blocking.h"
 #include "common/clock.h"
+#include "common/failures.h"
 #include "core/moves/review/review.h"
 #include "core/moves/review/selection.h"
 #include "service/admin/answers.h"
@@ -86,7 +87,7 @@ Task<Response> start_review(App& app, Request& request) {
   const std::string project = request.parameter("id");
   const Json body = co_await read_json(request);
   const auto asked =
-      within("Invalid migration selections", [&] { return record::from_json<moves::Prepare>(body); });
+      within(sentence_of("migration_selections"), [&] { return record::from_json<moves::Prepare>(body); });
   co_return co_await begin_operation(
       app, request, "migration.plan", project, body,
       [&loops = app.moves.loops(), manager = app.manager, project, asked](Reporter report) {
@@ -127,7 +128,7 @@ Task<Response> execute(App& app, Request& request) {
   const auto hash = hosted::text_of(co_await read_json(request), "reviewHash");
   if (!hash) throw Error("Reviewed plan hash required");
   const Run run = co_await blocking([&] { return moves::read_run(*app.manager->installation(), id); });
-  if (*hash != run.review_hash) throw Error("Migration review changed");
+  if (*hash != run.review_hash) throw named_error("review_changed");
   const auto is_signed_in = session_of(app, request);
   const bool runs = app.moves.current() == id;
   if (!runs && run.status != "prepared" && !run.can_resume())

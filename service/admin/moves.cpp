@@ -1,6 +1,6 @@
 #include "service/admin/moves.h"
 
-#include "common/error.h"
+#include "common/failures.h"
 
 namespace kivo::admin {
 
@@ -8,7 +8,7 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, moves::Run run,
                   std::function<bool()> is_allowed) {
   const Lock lock(mutex_);
   if (current_ == run.id) return false;
-  if (current_ || held_.contains("") || held_.contains(run.id)) throw Error("Another migration is running");
+  if (current_ || held_.contains("") || held_.contains(run.id)) throw named_error("other_move_runs");
   const std::string connection = run.connection_id, id = run.id;
   cancelled_ = Signal();
   moves::Move move = {
@@ -21,8 +21,7 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, moves::Run run,
             if (cancelled.raised()) throw Error("Migration cancelled at a safe boundary", "cancelled");
             if (manager->closing())
               throw Error("Migration cancelled, as the application was quitting", "cancelled");
-            if (!is_allowed())
-              throw Error("Administration authorization expired. Sign in and resume the migration.");
+            if (!is_allowed()) throw named_error("move_signed_out", ". Sign in and resume the migration.");
           }};
   current_ = id;
   tasks_.start(loops_.next(), "moving to the hosted platform", carry_out(std::move(move)));

@@ -6,7 +6,7 @@
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/ids.h"
 #include "core/functions/source.h"
 #include "core/moves/run/steps.h"
@@ -119,7 +119,7 @@ Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::s
   const Destination destination = co_await move.reach();
   const HostedSettings before = co_await move.promptly(read_settings(destination, run.plan.selection));
   if (hash_baseline(before.function_secrets) != run.function_secret_baseline_hash)
-    throw Error("Selected hosted function secrets changed since review");
+    throw named_error("hosted_secrets_changed");
   const secrets::Secrets secrets = co_await blocking([&] {
     return worker->installation()->secrets->get(
         worker->installation()->registry.get(captured).credential_ref);
@@ -170,8 +170,7 @@ Task<> copy_functions(Move& move, std::shared_ptr<Manager> worker, std::string c
         throw Error("Deployed function changed since its checkpoint");
       continue;
     }
-    if (there != listed.end())
-      throw Error("A function with this name appeared in the destination; it will not be replaced");
+    if (there != listed.end()) throw named_error("function_appeared", "; it will not be replaced");
     const Json function = co_await blocking([&] { return worker->functions(captured).get(name); });
     check_function(name, function);
     run.function_intent = name;

@@ -3,7 +3,7 @@
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/moves/belongings/auth_patch.h"
 #include "core/moves/run/steps.h"
 
@@ -34,8 +34,7 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
     for (const auto& [name, value] : patch.items()) selected[name] = before.at(name);
     if (!json::identical(selected, patch)) {
       if (hash_baseline(selected) != run.settings_baseline_hash)
-        throw Error(
-            "Selected hosted Auth settings changed since review; inspect the target before applying them");
+        throw named_error("hosted_auth_changed", "; inspect the target before applying them");
       run.settings_started = true;
       co_await move.save();
       const auto change = [&]() -> Task<> { co_await destination.client.patch(path, patch); };

@@ -7,7 +7,7 @@
 #include "common/async/blocking.h"
 #include "common/clock.h"
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/file_metadata.h"
 #include "common/files.h"
 #include "common/http/url.h"
@@ -73,7 +73,7 @@ Task<https::Answer> send(const Storage& storage, https::Request request, std::st
 
 void check(const https::Answer& answer) {
   if (answer.status < 200 || answer.status > 299)
-    throw Error("Storage request failed (" + std::to_string(answer.status) + ")",
+    throw Error(sentence_of("hosted_storage_refused") + " (" + std::to_string(answer.status) + ")",
                 answer.status >= 500 || answer.status == 429 || answer.status == 423 ? "unanswered" : "");
 }
 

@@ -6,7 +6,7 @@
 
 #include "common/async/blocking.h"
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/text.h"
 #include "core/moves/database/refusals.h"
@@ -126,7 +126,7 @@ Task<> Import::copy_accounts(Database target) const {
   {
     const Reader ours = co_await Reader::open(source), theirs = co_await Reader::open(target);
     if (co_await theirs.ask("SELECT to_json(count(*)) FROM auth.users") != 0)
-      throw Error("Hosted Auth accounts appeared after preflight; start with an empty destination");
+      throw named_error("accounts_appeared", "; start with an empty destination");
     const Fd file = co_await blocking([&] {
       fs::remove(script);  // of an attempt that failed
       return files::private_file(script);

@@ -7,7 +7,7 @@
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/async/watched.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/process.h"
 
@@ -106,8 +106,7 @@ Task<Ended> run(fs::path tools, fs::path stage, Database database, std::string p
   const auto failure = co_await outcome(at_most(1h, watched(may_go_on, store(child.ended(), status))));
   child.kill();
   fs::remove(password);
-  if (failure && failure->code() == "timed_out")
-    throw Error("Migration database operation timed out after an hour");
+  if (failure && failure->code() == "timed_out") throw named_error("move_timed_out", " after an hour");
   if (failure && failure->code() != "too_large") throw *failure;
   Ended ended = {.well = !failure && status->success(), .said_too_much = failure.has_value(), .said = {}};
   if (ended.well && fs::file_size(said) == 0) co_return ended;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/moves/inspection/names.h"
 
 namespace kivo::moves {
@@ -30,9 +30,9 @@ void check_unchanged(const Plan& plan, std::uint64_t source_revision, const std:
   if (plan.format != 1) throw Error("Unsupported migration plan format");
   if (!plan.blockers.empty()) throw Error("Resolve migration blockers before starting");
   if (plan.source_revision != source_revision || plan.inventory.fingerprint != source_fingerprint)
-    throw Error("Source changed; prepare a new plan");
+    throw named_error("source_changed");
   if (plan.target.fingerprint != target.fingerprint || !target.empty)
-    throw Error("Destination changed; prepare a new plan");
+    throw named_error("destination_changed");
 }
 
 }  // namespace kivo::moves

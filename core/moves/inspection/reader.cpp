@@ -30,8 +30,7 @@ bool is_sqlstate(const std::string& code) { return !code.empty() && (code[0] < '
 // What a clerk's failure means here.
 Error meaning(const Error& failure, const Database& database, std::chrono::seconds patience) {
   const std::string& code = failure.code();
-  if (code == "timed_out")
-    return Error("Migration database operation timed out after " + time_span(patience));
+  if (code == "timed_out") return named_error("move_timed_out", " after " + time_span(patience));
   if (code == "too_large") return Error("The database sends more than a move can take in");
   if (code == "too_much" || code == "cancelled") return failure;
   if (is_sqlstate(code)) return database_error(database, code);
@@ -100,7 +99,7 @@ Database hosted_database(installation::Installation& installation, const std::st
   const boost::urls::url url(boost::urls::parse_uri(checked).value());
   const std::filesystem::path certificate = hosted::folder(installation) / "root.crt";
   if (!std::filesystem::is_regular_file(certificate))
-    throw Error("The hosted platform's root certificate is missing; write it to " + certificate.string());
+    throw named_error("root_certificate_missing", "; write it to " + certificate.string());
   Database database = {.host = std::string(url.encoded_host()),
                        .user = url.user(),
                        .password = url.password(),

@@ -6,7 +6,7 @@
 #include "common/async/outcome.h"
 #include "common/async/watched.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/utf8.h"
 #include "core/functions/source.h"
@@ -74,7 +74,7 @@ Json read_baseline(Installation& installation) {
   const auto text = files::read_if_present(file, 4 << 20);
   const Json baseline = text ? json::parse(*text) : Json();
   if (!baseline.is_object() || baseline.empty())
-    throw Error("Managed schema baseline is not qualified; write it to " + file.string());
+    throw named_error("baseline_missing", "; write it to " + file.string());
   return baseline;
 }
 
@@ -161,7 +161,7 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
                          Prepare request, Reach reach) {
   const Project project = manager->installation()->registry.get(id);
   if (project.state != records::State::running)
-    throw Error("Start the local project to inspect its migration compatibility");
+    throw named_error("start_to_review", " its migration compatibility");
   find_tools(manager->installation()->runtime.path);  // which the move will need
   check_request(request);
   const Json baseline = co_await blocking([&] { return read_baseline(*manager->installation()); });

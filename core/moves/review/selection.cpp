@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "common/error.h"
+#include "common/failures.h"
 #include "core/moves/inspection/names.h"
 
 namespace kivo::moves {
@@ -24,10 +24,9 @@ Task<> add_partitions(const Reader& source, std::vector<Table>& tables) {
 }
 
 Task<> check_tables(const Reader& source, const std::vector<Table>& known, std::vector<Table>& chosen) {
-  if (chosen.size() > 1000) throw Error("Too many selected tables");
+  if (chosen.size() > 1000) throw named_error("too_many_tables");
   for (const Table& table : chosen)
-    if (!std::ranges::count(known, table))
-      throw Error("A selected table no longer exists; refresh the contents list");
+    if (!std::ranges::count(known, table)) throw named_error("table_gone", "; refresh the contents list");
   co_await add_partitions(source, chosen);
 }
 
@@ -36,7 +35,7 @@ void check_buckets(const Json& known, std::vector<std::string>& chosen) {
     return std::ranges::any_of(known, [&](const Json& bucket) { return bucket.at("id") == id; });
   };
   if (chosen.size() > 1000 || !std::ranges::all_of(chosen, exists))
-    throw Error("A selected bucket no longer exists; refresh the contents list");
+    throw named_error("bucket_gone", "; refresh the contents list");
   const std::set<std::string> sorted(chosen.begin(), chosen.end());
   chosen.assign(sorted.begin(), sorted.end());
 }

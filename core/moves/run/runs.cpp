@@ -9,7 +9,7 @@
 #include "common/beneath.h"
 #include "common/clock.h"
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/print.h"
 #include "core/records/rules.h"
@@ -149,7 +149,7 @@ std::vector<Run> list_runs(Installation& installation, const std::string& projec
     Run run = read_somehow(installation, id);
     if (!fs::exists(entry.path())) continue;  // it was removed just now
     if (project.empty() || run.plan.source_id == project) runs.push_back(std::move(run));
-    if (runs.size() > 1000) throw Error("Migration history exceeds limit; remove old reports");
+    if (runs.size() > 1000) throw named_error("too_many_moves", "; remove old reports");
   }
   std::ranges::sort(runs, std::greater(), &Run::created_at);
   return runs;
@@ -202,9 +202,8 @@ void recover_runs(Installation& installation) {
       run.status = "interrupted";
       if (!run.captured_at && fs::exists(entry.path() / "capture.age"))
         run.captured_at = unix_seconds();  // it gets that name when it is whole
-      run.error =
-          "Application stopped during migration. Review the saved phase before resuming; the local source "
-          "may need restarting.";
+      run.error = sentence_of("move_interrupted") +
+                  ". Review the saved phase before resuming; the local source may need restarting.";
       run.updated_at = unix_seconds();
       save_run(installation, run);
     } catch (const std::exception& error) {  // the others can still be seen to

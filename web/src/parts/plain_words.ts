@@ -147,6 +147,45 @@ const words: Record<string, Meaning> = {
   hosted_database_ended: "The hosted project’s database has ended the connection. " + again,
   hosted_database_forbids:
     "The hosted project doesn’t allow something that this project’s database contains.",
+
+  baseline_missing:
+    "Kivo Desktop needs to know what a new project on Voveraze contains. Its README explains how to set that up.",
+  root_certificate_missing:
+    "Kivo Desktop needs the certificate of Voveraze’s databases. Its README explains how to set that up.",
+  migration_selections: "Something you entered can’t be used, such as a port above 65535.",
+  start_to_review: "Start the project first.",
+  start_to_capture: "The project has been stopped. Start it, then resume the move.",
+  start_to_resume: "The project didn’t start again after it was copied. Start it, then resume the move.",
+  captured_but_stopped: "The project was copied, but didn’t start again. Start it, then resume the move.",
+  changed_during_capture: "This project changed while it was copied. Review the move again.",
+  source_changed: "This project has changed since the review. Review the move again.",
+  destination_changed: "The hosted project has changed since the review. Review the move again.",
+  destination_changed_since: "The hosted project has changed since the review. Review the move again.",
+  other_move_runs: "Another project is being moved. Try again when that has ended.",
+  review_changed: "This move was reviewed again elsewhere. Reload the page.",
+  table_gone: "A table or bucket that was chosen is no longer there. Choose again.",
+  bucket_gone: "A table or bucket that was chosen is no longer there. Choose again.",
+  too_many_tables: "Choose 1,000 tables at most, or all of them.",
+  staging_space: "There isn’t enough disk space for the copy. Free up some space, then resume the move.",
+  move_interrupted: "Kivo Desktop was closed before the move was finished.",
+  move_signed_out: "You were signed out of these pages, which stopped the move.",
+  capture_interrupted: "Kivo Desktop was closed while the project was copied. Start over.",
+  move_timed_out: "One of the two databases took too long. " + again,
+  rights_differ: different,
+  contents_differ: different,
+  accounts_differ: different,
+  policies_differ: different,
+  buckets_differ: different,
+  files_differ: different,
+  destination_disturbed: disturbed,
+  accounts_appeared: disturbed,
+  function_appeared: disturbed,
+  hosted_auth_changed:
+    "Somebody has changed the hosted project’s sign-in settings since the review. Set them back there, then resume the move.",
+  hosted_secrets_changed:
+    "Somebody has changed the hosted project’s secrets since the review. Set them back there, then resume the move.",
+  hosted_storage_refused: "The hosted project’s file storage refused a file, or has trouble itself. " + again,
+  too_many_moves: "There are too many old moves. Remove some of their copies.",
 };
 
 // And by a piece of their sentences, where they have no name yet
@@ -197,65 +236,6 @@ const meanings: [part: string, meaning: Meaning][] = [
   ["Wait for the active migration", "A project is being moved. Try again when that has ended."],
   ["Invalid database connection URI", "This isn’t a database URL. Copy it again from the hosted project."],
   // ------------------------------------------------------------------------------------------ Moves
-  [
-    "Managed schema baseline is not",
-    "Kivo Desktop needs to know what a new project on Voveraze contains. Its README explains how to set that up.",
-  ],
-  [
-    "root certificate is missing",
-    "Kivo Desktop needs the certificate of Voveraze’s databases. Its README explains how to set that up.",
-  ],
-  ["Invalid migration selections", "Something you entered can’t be used, such as a port above 65535."],
-  ["Start the local project to inspect", "Start the project first."],
-  ["Start the source before", "The project has been stopped. Start it, then resume the move."],
-  [
-    "Restart the local source",
-    "The project didn’t start again after it was copied. Start it, then resume the move.",
-  ],
-  [
-    "local source could not restart",
-    "The project was copied, but didn’t start again. Start it, then resume the move.",
-  ],
-  ["Source changed during capture", "This project changed while it was copied. Review the move again."],
-  ["Source changed", "This project has changed since the review. Review the move again."],
-  [
-    "Destination changed since review",
-    "The hosted project has changed since the review. Review the move again.",
-  ],
-  ["Destination changed;", "The hosted project has changed since the review. Review the move again."],
-  ["Another migration is running", "Another project is being moved. Try again when that has ended."],
-  ["Migration review changed", "This move was reviewed again elsewhere. Reload the page."],
-  ["no longer exists; refresh", "A table or bucket that was chosen is no longer there. Choose again."],
-  [
-    "Insufficient local staging space",
-    "There isn’t enough disk space for the copy. Free up some space, then resume the move.",
-  ],
-  ["Application stopped during migration", "Kivo Desktop was closed before the move was finished."],
-  ["Administration authorization expired", "You were signed out of these pages, which stopped the move."],
-  ["interrupted capture already exists", "Kivo Desktop was closed while the project was copied. Start over."],
-  ["Migration database operation timed out", "One of the two databases took too long. " + again],
-  ["Too many selected tables", "Choose 1,000 tables at most, or all of them."],
-  ["differ after transfer", different],
-  ["differ from the", different],
-  ["privileges differ", different],
-  ["hashes differ", different],
-  ["rights verification failed", different],
-  ["Destination changed during transfer", disturbed],
-  ["appeared after preflight", disturbed],
-  ["appeared in the destination", disturbed],
-  [
-    "Auth settings changed since review",
-    "Somebody has changed the hosted project’s sign-in settings since the review. Set them back there, then resume the move.",
-  ],
-  [
-    "secrets changed since review",
-    "Somebody has changed the hosted project’s secrets since the review. Set them back there, then resume the move.",
-  ],
-  [
-    "Storage request failed",
-    "The hosted project’s file storage refused a file, or has trouble itself. " + again,
-  ],
-  ["Migration history exceeds limit", "There are too many old moves. Remove some of their copies."],
 ];
 
 const named = Object.entries(words).map(([name, meaning]): [string, Meaning] => [
