@@ -392,17 +392,14 @@ test("what the READMEs show works", async () => {
   await press("New query");
   await run(exampleIn("guests/README.md", "sql"), "1 row inserted in");
 
-  const administration = await page.context().newPage();
-  await administration.goto(page.url().replace(/project\/(\w+).*/, "#/project/$1"));
-  const copied = async (what, begins) => {
-    await administration.evaluate(() => navigator.clipboard.writeText(""));
-    await administration.getByRole("button", { name: `Copy API ${what}` }).click();
-    const text = (begins) => navigator.clipboard.readText().then((text) => text.startsWith(begins) && text);
-    return (await administration.waitForFunction(text, begins)).jsonValue();
-  };
-  const [address, key] = [await copied("URL", "http"), await copied("Anonymous key", "ey")];
-  await administration.close();
-  const withKey = (text) => text.replace("http://p-….localhost:54321", address).replace("ANONYMOUS KEY", key);
+  const { apiUrl, anonKey } = await page.evaluate(async () => {
+    const [project] = /\w{32}/.exec(location.pathname);
+    const headers = { "x-kivo-csrf": /kivo_csrf=([^;]*)/.exec(document.cookie)[1] };
+    const address = `/api/admin/v1/projects/${project}/credentials/reveal`;
+    return (await fetch(address, { method: "POST", headers })).json();
+  });
+  const withKey = (text) =>
+    text.replace("http://p-….localhost:54321", apiUrl).replace("ANONYMOUS KEY", anonKey);
 
   const program = withKey(exampleIn("guests/README.md", "js"));
   const said = execFileSync("node", ["--input-type=module"], { input: program, encoding: "utf8" });
