@@ -71,9 +71,11 @@ Task<https::Answer> send(const Storage& storage, https::Request request, std::st
   }
 }
 
-void check(const https::Answer& answer) {
+void check(const Storage& storage, const https::Answer& answer) {
+  const std::string refusal = storage.host.empty() ? sentence_of("hosted_storage_refused")
+                                                   : "This project's own file storage refused a request";
   if (answer.status < 200 || answer.status > 299)
-    throw Error(sentence_of("hosted_storage_refused") + " (" + std::to_string(answer.status) + ")",
+    throw Error(refusal + " (" + std::to_string(answer.status) + ")",
                 answer.status >= 500 || answer.status == 429 || answer.status == 423 ? "unanswered" : "");
 }
 
@@ -89,7 +91,7 @@ Task<> send_bucket(const Storage& storage, std::string method, std::string path,
   https::Request request = {
       .method = method, .url = storage.address + "/storage/v1/bucket" + path, .body = json::to_text(body)};
   request.headers.set("content-type", "application/json");
-  check(co_await send(storage, std::move(request), storage.key, interrupted));
+  check(storage, co_await send(storage, std::move(request), storage.key, interrupted));
 }
 
 // Gets a file piece by piece. Nothing where it doesn't exist.
@@ -107,7 +109,7 @@ Task<std::optional<Receipt>> read(const Storage& storage, const Object& object,
   };
   const https::Answer answer = co_await send(storage, std::move(request), storage.key, interrupted);
   if (answer.status == 404) co_return std::nullopt;
-  check(answer);
+  check(storage, answer);
   co_return Receipt{object.bucket, object.name, bytes, crypto::to_hex(digest.finish())};
 }
 
@@ -128,7 +130,7 @@ Task<https::Answer> send_content(const Storage& storage, https::Request request,
                                  const char* interrupted) {
   https::Answer answer = co_await send(storage, std::move(request), std::move(token), interrupted);
   if (answer.status == 409) throw Error(interrupted, "unanswered");
-  check(answer);
+  check(storage, answer);
   co_return answer;
 }
 
@@ -195,7 +197,7 @@ Task<std::optional<std::uint64_t>> find_offset(const Storage& storage, const Obj
   const https::Answer answer = co_await send(storage, upload_request("HEAD", url), token,
                                              "Cannot inspect resumable upload; retry later");
   if (answer.status == 404 || answer.status == 410) co_return std::nullopt;
-  check(answer);
+  check(storage, answer);
   if (number(answer, "upload-length") != object.size)
     throw Error("Resumable upload length differs from source");
   co_return number(answer, "upload-offset");
@@ -208,7 +210,7 @@ Task<std::string> begin_upload(const Storage& storage, const Object& object, std
   const https::Answer answer =
       co_await send(storage, std::move(request), token,
                     "Resumable upload allocation interrupted; resume to reconcile the destination");
-  check(answer);
+  check(storage, answer);
   co_return checked_location(storage, std::string(answer.headers.get("location")));
 }
 
@@ -294,7 +296,8 @@ void check_object(const Object& object) {
 }
 
 Task<> check_owner(const Storage& storage, std::string owner) {
-  check(co_await send(storage, {.url = storage.address + "/storage/v1/bucket"}, token_for(storage, owner),
+  check(storage,
+        co_await send(storage, {.url = storage.address + "/storage/v1/bucket"}, token_for(storage, owner),
                       "Cannot verify destination file-ownership support"));
 }
 

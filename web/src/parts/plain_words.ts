@@ -231,11 +231,9 @@ const meanings: [part: string, meaning: Meaning][] = [
   ["Damaged prepared dependency", "Files of this function are damaged. Deploy it again."],
   ["Sign in to Kivo Desktop", "You were signed out. Try again."],
   ["Content not found", "This query is no longer there. It may have been deleted."],
-  // ------------------------------------------------------------- The hosted platform and its sign-in
   ["Wait for active migrations before", "A project is being moved. Try again when that has ended."],
   ["Wait for the active migration", "A project is being moved. Try again when that has ended."],
   ["Invalid database connection URI", "This isn’t a database URL. Copy it again from the hosted project."],
-  // ------------------------------------------------------------------------------------------ Moves
 ];
 
 const named = Object.entries(words).map(([name, meaning]): [string, Meaning] => [
