@@ -323,12 +323,16 @@ class Live(unittest.TestCase):
         one, two, anyone = Socket(self.project.port, user(1)), Socket(self.project.port, user(2)), token({"role": "anon"})
         one.join("loud")
         show = lambda client, size: client.ask("realtime:loud", "presence", {"event": "track", "payload": {"x": "y" * size}})["status"]
-        strangers, shown = [], []
-        while "error" not in shown and len(shown) < 60:  # all of them are the same one's
-            strangers.append(Socket(self.project.port, anyone))
-            strangers[-1].join("loud")
-            shown.append(show(strangers[-1], 15_000))
-        self.assertEqual((shown[0], shown[-1], show(one, 15_000)), ("ok", "error", "ok"))
+        self.assertEqual(show(one, 10_000), "ok")
+        strangers = [Socket(self.project.port, anyone) for _ in range(80)]  # all of them are the same one's
+        for stranger in strangers:
+            stranger.join("loud")
+            self.assertEqual(show(stranger, 15_000), "ok")
+        self.assertIn("others need the room", strangers[0].hear("system")["message"])
+        two.join("loud")
+        people = two.hear("presence_state").values()
+        self.assertIn(10_000, [len(person["metas"][0]["x"]) for person in people])
+        self.assertLess(len(people), 75)
 
         two.join("talk")
         one.join("talk")

@@ -35,8 +35,11 @@ Task<> take(Client& client, const Message& message) {
     std::int64_t end = 0;
     const std::string why = read_caller(client.service, token, caller, end);
     if (!why.empty()) co_return client.refuse(message, why);
-    if (!client.remember(*member, member->size - member->caller.claims.size() + caller.claims.size()))
+    const size_t size = member->size - member->caller.claims.size() + caller.claims.size();
+    if (!client.may_remember(*member, size))
       co_return client.refuse(message, "This token is too long for so many topics");
+    member->size = size;
+    client.count();
     member->caller = std::move(caller);
     member->end = end;
     if (co_await set_permission(client.service, *member) || !member->socket) co_return;
@@ -61,11 +64,11 @@ Task<> take(Client& client, const Message& message) {
       co_return client.refuse(message, "presence is track, with an object, or untrack");
     if (shown.source().size() + member->key.size() > most_shown)
       co_return client.refuse(message, "What a client shows has at most 16 KiB");
-    const auto listeners =
+    const size_t listeners =
         client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
-    if (!listeners) co_return client.refuse(message, "There is no room for more that you show");
+    client.count();
     client.reply(message, true, "{}");
-    co_return co_await client.service.pace.after(member->owner, shown.source().size(), *listeners);
+    co_return co_await client.service.pace.after(member->owner, shown.source().size(), listeners);
   }
   client.refuse(message, "Unknown event: " + message.event);
 }

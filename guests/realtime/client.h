@@ -26,21 +26,21 @@ struct Client {
     reply(to, false, json::object({{"reason", reason}}));
   }
 
-  // False, and as before, if it would have us remember too much in all, or more than its owner leaves to
-  // others.
-  bool remember(Member& one, size_t size) const {
-    constexpr size_t most = 256 << 10;
-    size_t sum = size;
-    for (const auto& [topic, member] : members)
-      if (member.get() != &one) sum += member->size;
-    if (sum > most || !one.memory.resize(size + one.shown_size())) return false;
-    one.size = size;
-    return true;
+  // Tells how much it has of what all share.
+  void count() const {
+    size_t wishes = 0, bytes = 0;
+    for (const auto& [topic, member] : members) {
+      wishes += member->wishes.size();
+      bytes += member->size + member->shown_size();
+    }
+    place.has(Places::wishes, wishes);
+    place.has(Places::bytes, bytes);
   }
-  void count_wishes() const {
-    size_t sum = 0;
-    for (const auto& [topic, member] : members) sum += member->wishes.size();
-    place.wish(sum);
+  // False if that would be too much in all, besides what it shows.
+  bool may_remember(const Member& one, size_t size) const {
+    for (const auto& [topic, member] : members)
+      if (member.get() != &one) size += member->size;
+    return size <= 256 << 10;
   }
 };
 

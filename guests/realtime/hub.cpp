@@ -4,6 +4,7 @@
 #include <map>
 
 #include "guests/lib/crypto.h"
+#include "guests/realtime/rights.h"
 
 namespace kivo::guests::realtime {
 
@@ -19,9 +20,7 @@ void Member::tell(std::string event, const SharedTextPtr& payload, std::string_v
 }
 
 void Hub::join(const MemberPtr& member) {
-  Topic& topic = topics_[place(member->topic, member->closed_topic)];
-  topic.members.push_back(member);
-  member->place.emplace(topic.shown, member->owner);
+  topics_[place(member->topic, member->closed_topic)].members.push_back(member);
   changed.raise();
 }
 
@@ -30,7 +29,6 @@ void Hub::leave(const MemberPtr& member) {
   if (topic == topics_.end() || !std::erase(topic->second.members, member)) return;
   member->socket = nullptr;
   show(member, "");
-  member->place.reset();
   if (topic->second.members.empty()) topics_.erase(topic);
 }
 
@@ -60,15 +58,24 @@ std::string entry(const std::string& key, const std::string& shown) {
 
 }  // namespace
 
-std::optional<size_t> Hub::show(const MemberPtr& member, std::string what) {
+void Hub::hide_most(const Topic& topic) {
+  std::map<std::string_view, size_t> owned;
+  for (const MemberPtr& member : topic.members) owned[member->owner] += member->shown_size();
+  const MemberPtr most = *std::ranges::max_element(topic.members, {}, [&](const MemberPtr& member) {
+    return member->shown.empty() ? 0 : owned[member->owner];
+  });
+  show(most, "");
+  most->tell("system", json::object({{"extension", "presence"},
+                                     {"status", "error"},
+                                     {"message", "You aren't shown any longer: others need the room"},
+                                     {"channel", plain_topic(most->topic)}}));
+}
+
+size_t Hub::show(const MemberPtr& member, std::string what) {
+  constexpr size_t most = 1 << 20;
   const auto found = topics_.find(place(member->topic, member->closed_topic));
   if (found == topics_.end() || (what.empty() && member->shown.empty())) return 0;
-  const size_t size = what.empty() ? 0 : member->key.size() + what.size();
-  if (!member->memory.resize(member->size + size)) return {};
-  if (!member->place->resize(size)) {
-    member->memory.resize(member->size + member->shown_size());
-    return {};
-  }
+  found->second.shown -= member->shown_size();
   const std::string before = member->shown.empty() ? "" : entry(member->key, shown_as(*member));
   member->shown = std::move(what);
   member->shown_reference = random_name().substr(0, 12);
@@ -77,6 +84,8 @@ std::optional<size_t> Hub::show(const MemberPtr& member, std::string what) {
       std::make_shared<SharedText>("{\"joins\":{" + after + "},\"leaves\":{" + before + "}}");
   for (const MemberPtr& other : found->second.members)
     if (other->may.sees) other->tell("presence_diff", payload);
+  found->second.shown += member->shown_size();
+  while (found->second.shown > most) hide_most(found->second);
   return found->second.members.size();
 }
 

@@ -5,7 +5,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "guests/lib/room.h"
 #include "guests/lib/token.h"
 #include "guests/lib/websocket.h"
 #include "guests/realtime/message.h"
@@ -27,10 +26,8 @@ struct Permission {
 
 // A client in a topic. Once it has left, it has no socket.
 struct Member {
-  Member(Room& room, const std::string& owner) : owner(owner), memory(room, owner) {}
-
   WebSocket* socket = nullptr;
-  const std::string owner;  // of the connection, who has to share with others
+  std::string owner;  // of the connection, who has to share with others
   bool as_array = false;
   std::string topic, join;  // as the client writes them
   Caller caller;
@@ -40,8 +37,6 @@ struct Member {
   std::string key;                            // under which it shows itself
   std::string shown, shown_reference;         // what it shows; JSON
   size_t size = 0;                            // of what is remembered of it besides
-  Room::Part memory;                          // for this and what it shows
-  std::optional<Room::Part> place;            // in the topic, for what it shows
   std::vector<Wish> wishes;
   bool counts_on_changes = false;  // for it has been told that they are followed
 
@@ -64,8 +59,9 @@ class Hub {
   // than those who didn't.
   size_t broadcast(const std::string& topic, bool closed, std::string payload, const Member* self = nullptr);
 
-  // Shows a JSON object, or "" no longer. None if that's more than others leave it.
-  std::optional<size_t> show(const MemberPtr& member, std::string what);
+  // Shows a JSON object, or "" no longer; likewise. When a topic shows too much in all, whoever shows the
+  // most there isn't shown any longer.
+  size_t show(const MemberPtr& member, std::string what);
   std::string everyone(const Member& member) const;  // who shows himself where it is
 
   bool empty() const { return topics_.empty(); }
@@ -86,8 +82,9 @@ class Hub {
   }
   struct Topic {
     std::vector<MemberPtr> members;
-    Room shown{1 << 20};  // each who comes is told all of it
+    size_t shown = 0;  // bytes: each who comes is told all of it
   };
+  void hide_most(const Topic& topic);
   std::unordered_map<std::string, Topic> topics_;
 };
 

@@ -109,7 +109,7 @@ void leave(Client& client, const std::string& topic) {
   if (found == client.members.end()) return;
   const MemberPtr member = found->second;
   client.members.erase(found);
-  client.count_wishes();
+  client.count();
   client.service.hub.leave(member);
 }
 
@@ -124,12 +124,13 @@ Task<> join(Client& client, const Message& message, Json payload) {
   const std::string token = payload["access_token"].text().value_or(client.key);
   std::string wishes, why = read_caller(service, token, caller, end);
   if (!why.empty()) co_return client.refuse(message, why);
-  const auto member = std::make_shared<Member>(service.room, owner_of(caller, client.address));
+  const auto member = std::make_shared<Member>();
+  member->owner = owner_of(caller, client.address);
   member->caller = std::move(caller);
   member->end = end;
-  const size_t size = 1024 + message.topic.size() + message.join.size() + payload["config"].source().size() +
-                      member->caller.claims.size();
-  if (!client.remember(*member, size))
+  member->size = 1024 + message.topic.size() + message.join.size() + payload["config"].source().size() +
+                 member->caller.claims.size();
+  if (!client.may_remember(*member, member->size))
     co_return client.refuse(message, "This connection is in too many topics");
   member->as_array = client.as_array;
   member->topic = message.topic;
@@ -145,7 +146,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   member->socket = &client.socket;
   client.members[message.topic] = member;
   client.place.owner = member->owner;
-  client.count_wishes();
+  client.count();
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
   if (member->may.sees) {

@@ -1,8 +1,9 @@
-// The places for connections, and for their wishes to hear of changes. When all are taken, whoever has the
-// most of them gives the oldest connection up to the next that comes. So nobody can hold them all, however
-// busy they seem, and who has only a few keeps them.
+// The places for connections, for their wishes to hear of changes, and the memory that they take. When there
+// is no more of something, whoever has the most of it gives the oldest connection up. So nobody can hold it
+// all, however busy he seems, and who has only a little keeps it.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <string>
 #include <vector>
@@ -11,7 +12,8 @@ namespace kivo::guests::realtime {
 
 class Places {
  public:
-  Places(size_t most, size_t most_wishes) : most_(most), most_wishes_(most_wishes) {}
+  enum Kind { connections, wishes, bytes, kinds };
+  explicit Places(std::array<size_t, kinds> most) : most_(most) {}
 
   // Taken as long as this lives, or until `give_up` is called.
   class Place {
@@ -20,21 +22,21 @@ class Places {
     Place(const Place&) = delete;
     ~Place() { std::erase(places_.taken_, this); }
 
-    void wish(size_t count);  // for so many in all
+    void has(Kind kind, size_t amount);  // in all
 
     std::string owner;
 
    private:
     friend class Places;
-    size_t wishes_ = 0;
+    std::array<size_t, kinds> amounts_ = {1};
     Places& places_;
     const std::function<void()> give_up_;
   };
 
  private:
-  void make_room(bool for_wishes);
+  void make_room(Kind kind);
 
-  const size_t most_, most_wishes_;
+  const std::array<size_t, kinds> most_;
   std::vector<Place*> taken_;  // the oldest first
 };
 

@@ -8,7 +8,7 @@ namespace kivo::guests::realtime {
 namespace {
 
 TEST(Places, AreGivenUpByWhoHasTheMost) {
-  Places places(4, 100);
+  Places places({4, 100, 1000});
   std::string given_up;
   auto take = [&](const char* owner, char name) {
     return std::make_unique<Places::Place>(places, owner, [&given_up, name] { given_up += name; });
@@ -24,11 +24,11 @@ TEST(Places, AreGivenUpByWhoHasTheMost) {
   const auto g = take("anyone", 'g');
   EXPECT_EQ(given_up, "abe");
 
-  u->wish(40);
-  f->wish(30);
-  g->wish(30);
+  u->has(Places::wishes, 40);
+  f->has(Places::wishes, 30);
+  g->has(Places::wishes, 30);
   EXPECT_EQ(given_up, "abe");
-  d->wish(20);  // has 50 with g
+  d->has(Places::wishes, 20);  // has 50 with g
   EXPECT_EQ(given_up, "abed");
 }
 

@@ -18,8 +18,7 @@ struct Service {
   Database members_database{{.login = without_rights(login)}};  // for what is asked with their rights
   Hub hub = {};
   Follower follower{login, database, members_database, hub};
-  Places places{1900, 20'000};  // of the 2000 clients that can be served; the others ask and go
-  Room room{64 << 20};          // for what all have us remember
+  Places places{{1900, 20'000, 64 << 20}};  // of the 2000 clients that can be served; the others ask and go
   Pace pace = {};
   std::int64_t wishes = 0;  // so many were there
 };
