@@ -131,7 +131,7 @@ TEST_F(Compute, FunctionsRunBesideAnApiOnPort8080) {
       {"auth_env", Json::object()},
       {"function_api_url", "http://p.localhost:8080"},
       {"function_runtime", COMPUTE_RUNTIMES},
-      {"function_env", {{"GREETING", "hello"}}},
+      {"function_env", {{"GREETING", "hello"}, {"PORT", "9000"}}},
       {"function_outbound", {"localhost:" + registry_port}},
       {"functions", Json::array({Json{{"name", "greet"}, {"path", folder / "tool"}}})}};
   files::write(input.write, json::to_text(configuration) + "\n");

@@ -91,12 +91,9 @@ void check_names(const std::vector<App>& apps, const std::vector<Variable>& vari
   std::set<std::string> names;
   for (const App& app : apps)
     if (!names.insert(app.name).second) throw Error("--compute-app " + app.name + ": named twice");
-  for (const Variable& variable : variables) {
+  for (const Variable& variable : variables)
     if (!names.count(variable.app))
       throw Error("--compute-env " + variable.app + ": there is no --compute-app of that name");
-    if (variable.name == "PORT")
-      throw Error("--compute-env " + variable.app + ":PORT: apps are told their port, and can't choose it");
-  }
 }
 
 Layer prepare_app(const App& app, const std::vector<Variable>& variables, const Workshop& workshop) {

@@ -45,7 +45,7 @@ std::vector<uid_t> users();
 // Removes what earlier versions shared between apps, which had their variables in it.
 void forget_earlier_files(const std::filesystem::path& cache);
 
-// Throws an Error if two apps have one name, or a variable belongs to none or says where an app listens.
+// Throws an Error if two apps have one name, or a variable belongs to none.
 void check_names(const std::vector<App>& apps, const std::vector<Variable>& variables);
 
 // The app's file system; says how long that took. Its own variables replace those of every app. Throws an

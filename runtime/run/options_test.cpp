@@ -53,6 +53,7 @@ TEST(Options, RefuseWhatTheyDoNotUnderstand) {
       {"--desktop", "--compute-app", "Api=node:/x"},
       {"--desktop", "--compute-app", "api=python:/x"},
       {"--desktop", "--compute-env", "api=KEY"},
+      {"--desktop", "--compute-env", "api:PORT=9000"},
       {"compute-guest"},
   };
   for (const auto& arguments : refused) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <utility>
 
 #include "common/error.h"
 #include "common/numbers.h"
@@ -88,8 +89,9 @@ ComputeApp parse_compute_app(std::string_view text) {
 ComputeVariable parse_compute_variable(std::string_view text) {
   const size_t colon = text.find(':'), equals = text.find('=', colon);
   if (colon == text.npos || equals == text.npos) throw Error(std::string(text) + ": expected NAME:KEY=VALUE");
-  return {std::string(text.substr(0, colon)), std::string(text.substr(colon + 1, equals - colon - 1)),
-          std::string(text.substr(equals + 1))};
+  std::string name(text.substr(colon + 1, equals - colon - 1));
+  if (name == "PORT") throw Error(std::string(text) + ": apps are told their PORT, and can't choose it");
+  return {std::string(text.substr(0, colon)), std::move(name), std::string(text.substr(equals + 1))};
 }
 
 }  // namespace kivo::run
