@@ -101,7 +101,7 @@ struct Database::Turn {
 // it would take all processors. But who has none and has waited for a while may be slow in name only.
 Database::Turn* Database::next() {
   Turn* best = nullptr;
-  const size_t most = options_.most - options_.most / 4;
+  const size_t most = options_.most - options_.most / 4, half = (options_.most + 1) / 2;
   const size_t few = std::max<size_t>(options_.most / 4, 2);
   const size_t slow = paces_[size_t(Pace::slow)], doubtful = slow + paces_[size_t(Pace::unknown)];
   size_t fewest = most;
@@ -109,9 +109,9 @@ Database::Turn* Database::next() {
     if (turn->pace != Pace::quick && doubtful >= most) continue;
     const auto served = served_.find(turn->address);
     const size_t sessions = served == served_.end() ? 0 : served->second;
-    if (turn->pace == Pace::unknown && sessions >= options_.most / 2) continue;  // for what others ask first
+    if (turn->pace == Pace::unknown && sessions >= half) continue;  // for what others ask first
     const bool waits = !sessions && turn->since + patience <= now();
-    if (turn->pace == Pace::slow && slow >= (waits ? (options_.most + 1) / 2 : few)) continue;
+    if (turn->pace == Pace::slow && slow >= (waits ? half : few)) continue;
     if (sessions >= fewest) continue;
     best = turn;
     fewest = sessions;
