@@ -58,6 +58,13 @@ std::string choose_entries(const fs::path& listing) {
   return kept;
 }
 
+// For programs. What a project runs at each sign-in could take longer than they wait.
+Task<Database> without_triggers(Database database, const Reader& reader) {
+  const Json may = co_await reader.ask("SELECT to_json(rolsuper) FROM pg_roles WHERE rolname=current_user");
+  if (may == true) database.program_options = "-c event_triggers=off -c session_preload_libraries=";
+  co_return database;
+}
+
 // A dump comes without a search path. Functions that rely on the project's own, as those do that name no
 // schema, would fail wherever a condition or a column calls them.
 void keep_search_path(const fs::path& script) {
@@ -81,13 +88,15 @@ Task<Import::Script> Import::write_script(Selection selection) const {
   std::vector<std::string> arguments = {"--format=custom", "--no-publications", "--no-subscriptions",
                                         "--file", dump};
   std::string path;
+  Database quiet;
   {
     const Reader reader = co_await Reader::open(source);
     for (std::string& argument : co_await choose_contents(reader, selection))
       arguments.push_back(std::move(argument));
     path = co_await reader.ask("SELECT to_json(reset_val) FROM pg_settings WHERE name='search_path'");
+    quiet = co_await without_triggers(source, reader);
   }
-  co_await run_tool(tools, stage, source, "pg_dump", std::move(arguments));
+  co_await run_tool(tools, stage, quiet, "pg_dump", std::move(arguments));
   {
     const Fd output = co_await blocking([&] {
       fs::remove(list);
@@ -127,6 +136,7 @@ Task<> Import::copy_accounts(Database target) const {
     const Reader ours = co_await Reader::open(source), theirs = co_await Reader::open(target);
     if (co_await theirs.ask("SELECT to_json(count(*)) FROM auth.users") != 0)
       throw named_error("accounts_appeared", "; start with an empty destination");
+    const Database quiet = co_await without_triggers(source, ours);
     const Fd file = co_await blocking([&] {
       fs::remove(script);  // of an attempt that failed
       return files::private_file(script);
@@ -144,7 +154,7 @@ Task<> Import::copy_accounts(Database target) const {
       std::vector<std::string> arguments = {
           "-c", settings, "-c",
           "COPY (SELECT " + columns.values + " FROM auth." + table + " ORDER BY id) TO STDOUT"};
-      co_await run_tool(tools, stage, source, "psql", std::move(arguments), &file);
+      co_await run_tool(tools, stage, quiet, "psql", std::move(arguments), &file);
       add("\\.\n");
     }
     add("COMMIT;\n\\unrestrict " + key + "\n");

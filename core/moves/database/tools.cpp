@@ -40,6 +40,7 @@ std::map<std::string, std::string> environment(const Database& database, const f
       {"PGPASSFILE", password},     {"PGCONNECT_TIMEOUT", "20"},
       {"PGCLIENTENCODING", "UTF8"}, {"PGSSLMODE", local ? "disable" : "verify-full"}};
   if (local) {
+    variables["PGOPTIONS"] = database.program_options;
     variables["PGREQUIREAUTH"] = "scram-sha-256";  // whoever asks for the password itself isn't told
   } else {
     variables["PGSSLROOTCERT"] = database.root_certificate;

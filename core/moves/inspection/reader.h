@@ -28,6 +28,7 @@ struct Database {
   std::filesystem::path root_certificate = {};
 
   std::shared_ptr<clerks::Clerks> clerks = {};  // who ask it
+  std::string program_options = {};             // for PostgreSQL's programs: "-c event_triggers=off"
 };
 
 // What to say when this server has ended something with this code, or without one because it has gone. The
