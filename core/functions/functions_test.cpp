@@ -20,6 +20,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
+using namespace std::string_literals;
 
 Json file(const std::string& name, const std::string& content = "1") {
   return {{"name", name}, {"content", content}};
@@ -129,8 +130,11 @@ TEST(FunctionTree, DamagedFilesCostNoFunction) {
   files::private_dir(tree.version(version));
   files::atomic_write(tree.folder() / "manifest.json", json::to_text(manifest));
   tree.recover();
+  std::string crowded = R"({"hello":{"x":[1)";  // which takes many times its length
+  for (int i = 0; i < 50'000; i++) crowded += ",{}";
+  crowded += "]}}";
   for (const char* damaged : {"manifest.json", "deployment.pending", "settings.pending", "settings.json"})
-    for (const char* content : {"no JSON", "[]", R"({"hello":1,"enabled":1})"}) {
+    for (const std::string& content : {"no JSON"s, "[]"s, R"({"hello":1,"enabled":1})"s, crowded}) {
       files::atomic_write(tree.folder() / damaged, content);
       EXPECT_EQ(tree.settled_manifest(), manifest) << damaged << content;
       tree.recover();
@@ -138,6 +142,8 @@ TEST(FunctionTree, DamagedFilesCostNoFunction) {
       EXPECT_FALSE(tree.settings().enabled);
       EXPECT_TRUE(fs::exists((tree.folder() / damaged).replace_extension(".damaged")));
     }
+  files::atomic_write(tree.version(version) / "source.json", crowded);
+  EXPECT_EQ(refusal([&] { tree.get("hello"); }), "Invalid function source archive");
 
   Json tried = manifest;  // a deployment that was cut off: the version that held goes on
   tried["hello"]["generation"] = tried["other"]["generation"] = unknown;

@@ -41,10 +41,10 @@ Task<Response> list_functions(App& app, Request& request) {
 }
 
 Task<Response> show_function(App& app, Request& request) {
-  co_return answer(co_await blocking([&] {
+  co_return answer_text(co_await blocking([&] {
     Json function = app.manager->functions(request.parameter("id")).get(request.parameter("slug"));
     function["sourceHash"] = functions::source_hash(function);
-    return function;
+    return json::to_text(function);
   }));
 }
 
