@@ -40,7 +40,7 @@ struct Calls::Running {
   Json arguments, more;
   Signal gone;
   Signal stop = {}, ended = {};
-  Permits::Permit place = {};
+  Permits::Permit place = {}, room = {};
   std::optional<Json> value = {};
   std::optional<Error> failure = {};
   Call::Operation operation = {};
@@ -185,7 +185,9 @@ Task<Json> Calls::authorize_and_run(Running& running) const {
   call.project = project.value_or("");
 
   Json value = co_await tool.run(call);
-  if (!tool.asks && schema::violation(tool.output, value))
+  running.room = std::move(call.room);
+  const auto fits = [&] { return tool.asks || !schema::violation(tool.output, value); };
+  if (!(running.room ? co_await blocking(fits) : fits()))
     throw Error(
         "Operation completed but its MCP result failed contract validation; inspect project state before "
         "retrying");

@@ -36,6 +36,13 @@ Task<std::string> read(http::Body text) {
   co_return co_await text.text();
 }
 
+Task<Permits::Permit> room_for(std::string project, const std::string& text) {
+  static Permits rooms(2, 1);
+  constexpr std::size_t large = 1 << 20;
+  if (text.size() <= large) co_return nullptr;
+  co_return co_await rooms.take(std::move(project));
+}
+
 Task<Json> parse(std::string text) {
   co_return co_await blocking([&] { return json::parse(text); });
 }

@@ -32,10 +32,16 @@ Task<std::string> text_of(const Call& call, std::string sql, Question question) 
   }
 }
 
+// Room for the value of such a text, which takes many times its length where that is large. A project has
+// one at a time.
+Task<Permits::Permit> room_for(std::string project, const std::string& text);
+
 // The same, parsed.
 template <class Question>
-Task<Json> value_of(const Call& call, std::string sql, Question question) {
-  co_return co_await parse(co_await text_of(call, std::move(sql), std::move(question)));
+Task<Json> value_of(Call& call, std::string sql, Question question) {
+  std::string text = co_await text_of(call, std::move(sql), std::move(question));
+  call.room = co_await room_for(call.project, text);
+  co_return co_await parse(std::move(text));
 }
 
 }  // namespace kivo::mcp

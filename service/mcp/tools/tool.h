@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+#include "common/async/permits.h"
 #include "common/async/signal.h"
 #include "service/mcp/tools/caller.h"
 #include "service/mcp/tools/schema.h"
@@ -49,6 +50,8 @@ struct Call {
     operations::Operations* journal = nullptr;
   };
   Operation operation = {};
+
+  Permits::Permit room = {};  // of a large result, until the assistant has it
 
   std::string text(const char* name) const { return arguments.at(name).get<std::string>(); }
   bool flag(const char* name) const { return arguments.value(name, false); }
