@@ -36,6 +36,11 @@ async function stopwatch() {
 }
 
 // Runs it in the editor, and waits for what it says.
+async function beginQuery() {
+  await press("New query");
+  await page.getByRole("button", { name: "Run", disabled: true }).waitFor(); // until then the last one is there
+}
+
 async function run(sql, answer) {
   await page.getByRole("textbox", { name: "SQL" }).fill(sql);
   await page.keyboard.press("Control+Enter");
@@ -277,7 +282,7 @@ test("a saved query is there after a restart, and so is what wasn't saved", asyn
   await press("Save");
   await page.getByRole("heading", { name: "All films" }).waitFor();
   await see("rows in"); // the result stays
-  await press("New query");
+  await beginQuery();
   await page.getByRole("textbox", { name: "SQL" }).fill("select half");
 
   await restart();
@@ -389,7 +394,7 @@ test("what the READMEs show works", async () => {
       .split("```" + kind + "\n")[1]
       .split("```")[0];
   await open("SQL");
-  await press("New query");
+  await beginQuery();
   await run(exampleIn("guests/README.md", "sql"), "1 row inserted in");
 
   const { apiUrl, anonKey } = await page.evaluate(async () => {

@@ -128,22 +128,23 @@ interface AccessDialogProps {
 
 function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
   const { found, likely } = ownersIn(table);
-  const [choice, choose] = useState(() => {
-    const now = Object.keys(choices).find((each) => [...choices[each]!].sort().join() === policies.join());
-    return (table.rls_enabled && now) || everyone;
-  });
+  // None where people have written policies: nobody should replace those without meaning to.
+  const now = Object.keys(choices).find((each) => [...choices[each]!].sort().join() === policies.join());
+  const [choice, choose] = useState((table.rls_enabled && now) || (policies.length ? "" : everyone));
   const [owner, setOwner] = useState(likely);
   const place = nameOf(table);
-  const chosen = choices[choice]!;
+  const chosen = choices[choice] ?? [];
   const column = found.find(({ name }) => name === owner);
   const fills = column && !column.default_value?.includes("auth.uid()");
   const user = "(select auth.uid())" + (column && isText(column) ? "::text" : "");
   const isOwn = `${name(owner || added)} = ${user}`;
   const byOwner = chosen.includes(own);
-  const sql = [
+  const sql = choice !== "" && [
     ...policies.map((policy) => `drop policy ${name(policy)} on ${place};`),
     `alter table ${place} enable row level security;`,
-    byOwner && !owner && `alter table ${place} add ${added} uuid default auth.uid() references auth.users;`,
+    byOwner &&
+      !owner &&
+      `alter table ${place} add ${added} uuid default auth.uid() references auth.users on delete set null;`,
     byOwner && fills && `alter table ${place} alter ${name(owner)} set default auth.uid();`,
     ...chosen.map(
       (rule) => `create policy ${name(rule)} on ${place}\n  ${rules[rule]!.replace("$own", isOwn)};`,
@@ -153,7 +154,7 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
     <SqlDialog
       title={`Access to ${table.name}`}
       deed="Apply"
-      sql={sql.filter(Boolean).join("\n") + "\n"}
+      sql={sql ? sql.filter(Boolean).join("\n") + "\n" : ""}
       onDone={onDone}
       onClose={onClose}
     >
@@ -161,7 +162,13 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
         <legend>Who can use the rows through the API?</legend>
         {Object.keys(choices).map((each) => (
           <label key={each} className="option">
-            <input type="radio" name="access" checked={each === choice} onChange={() => choose(each)} />
+            <input
+              type="radio"
+              name="access"
+              required
+              checked={each === choice}
+              onChange={() => choose(each)}
+            />
             {each}
           </label>
         ))}
@@ -179,9 +186,11 @@ function AccessDialog({ table, policies, onDone, onClose }: AccessDialogProps) {
         />
       )}
       {policies.length > 0 && (
-        <p className="hint">
-          This replaces {policies.length === 1 ? "the policy" : "the policies"}{" "}
-          {policies.map((policy) => `“${policy}”`).join(", ")}.
+        <p className={now ? "hint" : "tools warning"}>
+          <span>
+            This replaces {policies.length === 1 ? "the policy" : "the policies"}{" "}
+            {policies.map((policy) => `“${policy}”`).join(", ")}.
+          </span>
         </p>
       )}
     </SqlDialog>
