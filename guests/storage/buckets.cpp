@@ -92,7 +92,7 @@ Task<> create_bucket(Call& call) {
   const std::string name = call.text("name"), id = call.text("id").empty() ? name : call.text("id");
   if (!is_bucket_name(id))
     co_return call.refuse(400, "InvalidRequest",
-                          "A bucket's name has up to 100 letters, digits and simple signs");
+                          "A bucket's name has up to 100 letters (a to z), digits and simple signs");
   const auto wish = read_wish(call);
   if (!wish) co_return;
   const Rows made = co_await call.service.database.ask(
