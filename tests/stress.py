@@ -159,11 +159,17 @@ def changes_projects(world):
     for project in world.idle: world.change("PATCH", "projects/" + project, {"name": "idle %d" % random.randrange(100)})
 
 
+def name_of(process):
+    with open("/proc/%s/comm" % process) as name: return name.read().strip()
+
+
 def kills(world):
     """A project's runtime ends, or stands still for a while."""
     time.sleep(1 + 4 * random.random())
-    process = world.application.process.pid
-    with open("/proc/%d/task/%d/children" % (process, process)) as children: found = children.read().split()
+    children = []  # of each of its threads; a sanitizer has some of its own
+    for thread in glob.glob("/proc/%d/task/*/children" % world.application.process.pid):
+        with open(thread) as started: children += started.read().split()
+    found = [child for child in children if name_of(child) in ("kivo-wasm", "kivo-clerk")]
     if not found: return
     victim = int(random.choice(found))
     if random.random() < 0.5: return os.kill(victim, signal.SIGKILL)
