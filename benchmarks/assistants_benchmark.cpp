@@ -5,10 +5,10 @@
 #include <iostream>
 #include <vector>
 
+#include "api/operations/operations.h"
 #include "benchmarks/median.h"
 #include "common/clock.h"
 #include "common/ids.h"
-#include "service/operations/operations.h"
 #include "tests/studio.h"
 
 namespace kivo::mcp {

@@ -157,7 +157,7 @@ struct Query {
 BOOST_DESCRIBE_STRUCT(Query, (), (access, table, migration, most, notices, asker, database))
 BOOST_DESCRIBE_STRUCT(Query::Answer, (), (refused, counts, hidden, shown))
 
-// The tables that the SQL lists (service/studio/catalogue.h), in the few words that assistants need: a JSON
+// The tables that the SQL lists (api/studio/catalogue.h), in the few words that assistants need: a JSON
 // array.
 struct Tables {
   static constexpr const char* name = "tables";

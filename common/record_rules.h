@@ -6,6 +6,7 @@
 #include <initializer_list>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 
 namespace kivo::record {
 
@@ -57,6 +58,9 @@ struct Rules {
 
   // Not written while they are as in a new record; may be absent, too.
   Members left_out = {};
+
+  // A member whose name in JSON is older than the one that it has here, and that name.
+  std::pair<std::string_view, std::string_view> stored_as = {};
 };
 
 }  // namespace kivo::record

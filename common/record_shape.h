@@ -192,7 +192,8 @@ Member member_of() {
   constexpr auto pointer = Described::pointer;
   using Value = std::remove_cvref_t<decltype(std::declval<T&>().*pointer)>;
   Member member = {
-      .name = json_name(Described::name, rules.names),
+      .name = rules.stored_as.first == Described::name ? std::string(rules.stored_as.second)
+                                                       : json_name(Described::name, rules.names),
       .defaulted = rules.defaulted.contains(Described::name) || rules.left_out.contains(Described::name),
       .optional = is_optional<Value>,
       .read = [](const Json& value, const Place& place,

@@ -5,11 +5,11 @@
 #include <memory>
 #include <string>
 
+#include "api/admin/server.h"
 #include "common/async/loops.h"
 #include "common/async/signal.h"
 #include "common/mutex.h"
 #include "core/projects/manager.h"
-#include "service/admin/server.h"
 #include "shell/platform/desktop.h"
 #include "shell/settings.h"
 

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <optional>
 
-#include "service/mcp/tools/online.h"
+#include "api/mcp/tools/online.h"
 
 namespace kivo::shell {
 

@@ -8,13 +8,13 @@
 #include <string>
 #include <utility>
 
+#include "api/admin/server.h"
+#include "api/studio/queries.h"
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/http/client.h"
 #include "common/temporary.h"
 #include "core/projects/manager.h"
-#include "service/admin/server.h"
-#include "service/studio/queries.h"
 
 namespace kivo::studio {
 

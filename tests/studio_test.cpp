@@ -7,10 +7,10 @@
 #include <future>
 #include <thread>
 
+#include "api/studio/catalogue.h"
 #include "common/async/signal.h"
 #include "core/images/codecs.h"
 #include "core/records/storage_settings.h"
-#include "service/studio/catalogue.h"
 
 namespace kivo::studio {
 namespace {

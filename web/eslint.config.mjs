@@ -4,7 +4,7 @@ import hooks from "eslint-plugin-react-hooks";
 
 export default [
   {
-    files: ["src/**/*.{ts,tsx}", "studio/**/*.{ts,tsx}"],
+    files: ["admin/**/*.{ts,tsx}", "shared/**/*.{ts,tsx}", "studio/**/*.{ts,tsx}"],
     languageOptions: { parser, parserOptions: { ecmaFeatures: { jsx: true } } },
     plugins: { "react-hooks": hooks },
     rules: { "react-hooks/rules-of-hooks": "error", "react-hooks/exhaustive-deps": "error" },

@@ -7,9 +7,11 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const read = (file) => readFileSync(root + file, "utf8");
-const [names, lists] = read("web/src/parts/plain_words.ts").split("const words")[1].split("const meanings");
+const [names, lists] = read("web/shared/parts/plain_words.ts")
+  .split("const words")[1]
+  .split("const meanings");
 const told = [
-  ...read("web/src/parts/failures.ts")
+  ...read("web/shared/parts/failures.ts")
     .split("const pieces")[1]
     .matchAll(/"([^"]+)"/g),
 ].map(([, one]) => one);
@@ -24,7 +26,7 @@ const parts = (piece) => piece.split(/(?<=^service )/);
 test("each failure that has plain words is told somewhere", () => {
   const files = execFileSync(
     "git",
-    ["ls-files", "common", "clerk", "core", "runtime", "service", "shell", "guests"],
+    ["ls-files", "common", "clerk", "core", "runtime", "api", "shell", "guests"],
     {
       cwd: root,
       encoding: "utf8",

@@ -18,7 +18,7 @@ using projects::Manager;
 
 // Refuses what couldn't be read whole, or not without changing meanwhile.
 static fs::path settled_directory(Manager& manager, const projects::Project& project) {
-  if (project.state != projects::State::stopped || project.restoring)
+  if (project.state != projects::State::stopped || project.temporary)
     throw Error("Stop the project before exporting a backup");
   if (manager.installation()->registry.pending(project.id))
     throw Error("Finish the pending settings update before exporting");

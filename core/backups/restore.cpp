@@ -79,7 +79,7 @@ Project renewed(Project project, const RestoreRequest& request) {
   project.last_error.reset();
   project.credential_ref = records::new_id();
   project.state = projects::State::stopped;
-  project.restoring = true;
+  project.temporary = true;
   for (auto& [name, provider] : project.auth.providers) provider.enabled = false;
   return project;
 }
@@ -124,7 +124,7 @@ Task<> settle(const std::shared_ptr<Manager>& manager, const Manager::Turn& turn
   progress("finishing_restore");
   co_await manager->stop(turn);
   Project proven = registry.get(project.id);
-  proven.restoring = false;
+  proven.temporary = false;
   co_await registry.save(proven);
 }
 

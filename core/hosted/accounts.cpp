@@ -63,7 +63,7 @@ std::vector<Account>::iterator find(std::vector<Account>& accounts, const std::s
 
 Credential read_credential(Installation& installation, const std::string& account) {
   records::validate_id(account);
-  const std::string text = installation.secrets->get_migration_passphrase(account);
+  const std::string text = installation.secrets->get_text(account);
   return within(sentence_of("account_unreadable") + "; reconnect the account", [&] {
     auto credential = record::from_text<Credential>(text);
     const bool fits = credential.tokens ? credential.state == "connected"
@@ -74,7 +74,7 @@ Credential read_credential(Installation& installation, const std::string& accoun
 }
 
 void save_credential(Installation& installation, const std::string& account, const Credential& credential) {
-  installation.secrets->put_migration_passphrase(account, record::to_text(credential));
+  installation.secrets->put_text(account, record::to_text(credential));
 }
 
 Tokens read_tokens(const Json& answer, const std::string& refusal) {
@@ -204,7 +204,7 @@ Task<SignIn> start_sign_in(std::shared_ptr<Installation> installation) {
     } catch (...) {
       const auto failure = std::current_exception();
       try {
-        installation->secrets->remove_migration_passphrase(started.id);
+        installation->secrets->remove_text(started.id);
       } catch (...) {  // the first failure is the one to tell
       }
       std::rethrow_exception(failure);
@@ -235,7 +235,7 @@ Task<> disconnect_account(std::shared_ptr<Installation> installation, std::strin
   co_await blocking([&] {
     std::vector<Account> accounts = read_accounts(*installation);
     const auto account = find(accounts, id, "Voveraze account not found");
-    installation->secrets->remove_migration_passphrase(id);
+    installation->secrets->remove_text(id);
     accounts.erase(account);
     save_accounts(*installation, accounts);
   });

@@ -171,19 +171,19 @@ TEST_F(Hosted, SignsInAndRenewsTokens) {
   // The service may also wrap them.
   platform.answer("POST /connect/refresh",
                   {{200, {{"tokens", tokens("third", 60)}}}, {200, {{"tokens", tokens("fourth", 600)}}}});
-  installation->secrets->put_migration_passphrase(
-      started.id, json::to_text({{"state", "connected"}, {"tokens", tokens("second", 60)}}));
+  installation->secrets->put_text(started.id,
+                                  json::to_text({{"state", "connected"}, {"tokens", tokens("second", 60)}}));
   EXPECT_EQ(loop.run(token()), "third");
   EXPECT_EQ(loop.run(token()), "fourth");
   platform.asked();
 
-  installation->secrets->put_migration_passphrase(
-      started.id, R"({"state":"pending","remote_id":"1","proof":"2","expires_at":3})");
+  installation->secrets->put_text(started.id,
+                                  R"({"state":"pending","remote_id":"1","proof":"2","expires_at":3})");
   EXPECT_THAT(refused(poll_sign_in(installation, started.id)), StartsWith("Sign-in expired."));
   EXPECT_THAT(platform.asked(), ElementsAre());
   loop.run(disconnect_account(installation, started.id));
   EXPECT_EQ(refused(token()), "Voveraze account disconnected; connect it again");
-  EXPECT_NE(refusal([&] { installation->secrets->get_migration_passphrase(started.id); }), "");
+  EXPECT_NE(refusal([&] { installation->secrets->get_text(started.id); }), "");
 }
 
 TEST_F(Hosted, ConnectsProjectsThatAreReady) {

@@ -71,8 +71,7 @@ Task<> capture(Move& move, fs::path file) {
   co_await check_both_sides(move);
   const std::string passphrase = crypto::to_base64url(crypto::random_bytes(32)),
                     source = move.run.plan.source_id;
-  co_await blocking(
-      [&] { move.manager->installation()->secrets->put_migration_passphrase(move.run.id, passphrase); });
+  co_await blocking([&] { move.manager->installation()->secrets->put_text(move.run.id, passphrase); });
   co_await move.begin("capturing");
   std::optional<Error> failure;
   try {
@@ -107,13 +106,13 @@ Task<> capture(Move& move, fs::path file) {
 // -------------------------------------------------------------------------------------------- Snapshot
 
 Task<std::string> open_capture(Move& move, std::shared_ptr<Manager> worker, fs::path capture) {
-  backups::RestoreRequest request = {
-      .organization_id = {},
-      .name = "Migration snapshot",
-      .passphrase = co_await blocking(
-          [&] { return move.manager->installation()->secrets->get_migration_passphrase(move.run.id); }),
-      .database_password = crypto::to_base64url(crypto::random_bytes(32)),
-      .snapshot = true};
+  backups::RestoreRequest request = {.organization_id = {},
+                                     .name = "Migration snapshot",
+                                     .passphrase = co_await blocking([&] {
+                                       return move.manager->installation()->secrets->get_text(move.run.id);
+                                     }),
+                                     .database_password = crypto::to_base64url(crypto::random_bytes(32)),
+                                     .snapshot = true};
   Fd archive(::open(capture.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
   if (!archive) throw Error::system("cannot open " + capture.string());
   std::string captured;

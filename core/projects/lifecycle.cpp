@@ -34,7 +34,7 @@ Project described_by(const CreateProject& request) {
 // Where a runtime finds no database, it makes a new one. A project that ran before has one: its folder was
 // moved, or its disk isn't there.
 void require_database(const Project& project, const fs::path& directory) {
-  if (project.sql_port != 0 && !beneath::has_file(directory / "postgres", "PG_VERSION"))
+  if (project.ran_before() && !beneath::has_file(directory / "postgres", "PG_VERSION"))
     throw Error("The project's database isn't in " + directory.string() +
                 "; connect its disk or put its folder back, then start the project again");
 }
@@ -107,14 +107,14 @@ Task<std::string> Manager::create_temporary(CreateProject request) {
 Task<> Manager::keep_temporary(std::string id) {
   const auto turn = co_await this->turn(id);
   Project project = registry_.get(id);
-  project.restoring = false;
+  project.temporary = false;
   co_await registry_.save(project);
 }
 
 // A new project comes with its turn.
 Task<Manager::Turn> Manager::add(const CreateProject& request, bool temporary) {
   Project project = described_by(request);
-  project.restoring = temporary;
+  project.temporary = temporary;
   const std::int64_t organization =
       registry_.organization(request.organization_id.value_or(Organization::default_id)).id;
   secrets::Secrets secrets = secrets::make_secrets(records::validate_password(request.database_password));

@@ -100,11 +100,11 @@ Task<> Manager::open_gateway(Loops& loops, std::optional<std::uint16_t> wanted) 
 // A project that can't be brought in order keeps its trouble to itself.
 Task<> Manager::recover(Project project) {
   const auto turn = co_await this->turn(project.id);
-  const bool unwanted = project.state == State::deleting || project.restoring;
+  const bool unwanted = project.state == State::deleting || project.temporary;
   // Its runtime may still be ending, and nobody else removes a temporary project.
   if (unwanted)
     co_await outcome(supervision::wait_for_earlier_runtime(
-        registry_.project_directory(project.id), project.restoring ? supervision::longest_shutdown : 3s));
+        registry_.project_directory(project.id), project.temporary ? supervision::longest_shutdown : 3s));
   const auto trouble = co_await outcome(unwanted ? remove(turn) : settle(project));
   if (trouble)
     co_await installation_->note_state(project.id, unwanted ? State::deleting : State::error,
@@ -213,13 +213,13 @@ std::vector<ProjectView> Manager::list_all() const {
 
 std::vector<ProjectView> Manager::list() const {
   auto views = list_all();
-  std::erase_if(views, [](const ProjectView& view) { return view.restoring; });
+  std::erase_if(views, [](const ProjectView& view) { return view.temporary; });
   return views;
 }
 
 Project Manager::settled(const std::string& project) const {
   Project found = registry_.get(project);
-  if (found.restoring) throw Error("Project restore verification is in progress");
+  if (found.temporary) throw Error("Project restore verification is in progress");
   return found;
 }
 
@@ -230,7 +230,7 @@ ProjectView Manager::get(const std::string& project) const {
 std::vector<std::string> Manager::project_states() const {
   std::vector<std::string> states;
   for (const Project& project : registry_.list())
-    states.push_back(project.restoring ? "restoring" : record::to_json(project.state).get<std::string>());
+    states.push_back(project.temporary ? "restoring" : record::to_json(project.state).get<std::string>());
   return states;
 }
 

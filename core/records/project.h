@@ -30,20 +30,22 @@ struct Project {
   std::optional<std::string> last_error;
   std::string credential_ref;  // where the secret store keeps the project's secrets
   std::string runtime_build;
-  bool restoring = false;  // made for a while, or from a backup that isn't proven yet
+  bool temporary = false;  // made for a while, or from a backup that isn't proven yet
 
+  bool ran_before() const { return sql_port != 0; }
   bool operator==(const Project&) const = default;
 
   static constexpr record::Rules rules = {
       .unknown = record::Unknown::ignored,
       .defaulted = {"configuration_revision", "auth"},
-      .left_out = {"credential_ref", "restoring"},
+      .left_out = {"credential_ref", "temporary"},
+      .stored_as = {"temporary", "restoring"},
   };
 };
 BOOST_DESCRIBE_STRUCT(Project, (),
                       (configuration_revision, public_api_url, auth, id, name, hostname, sql_port, site_url,
                        allowed_origins, auto_start, created_at, state, last_error, credential_ref,
-                       runtime_build, restoring))
+                       runtime_build, temporary))
 
 // Projects belong to organizations. The first one is always there.
 struct Organization {
@@ -72,7 +74,8 @@ struct ProjectView : ProjectPlace, Project {
   static constexpr record::Rules rules = {
       .unknown = Project::rules.unknown,
       .defaulted = Project::rules.defaulted,
-      .left_out = {"credential_ref", "restoring", "s3_enabled"},
+      .left_out = {"credential_ref", "temporary", "s3_enabled"},
+      .stored_as = Project::rules.stored_as,
   };
 };
 BOOST_DESCRIBE_STRUCT(ProjectView, (ProjectPlace, Project), (api_url, data_directory, s3_enabled))

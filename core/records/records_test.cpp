@@ -35,7 +35,7 @@ TEST(Records, ProjectDocument) {
       R"("name":"Shop","hostname":"p-x.localhost","sqlPort":5432,"siteUrl":"http://localhost:3000",)"
       R"("allowedOrigins":[],"autoStart":true,"createdAt":7,"state":"stopped","lastError":null,)"
       R"("runtimeBuild":"b"})");
-  project.restoring = true;
+  project.temporary = true;
   project.credential_ref = "ref";
   EXPECT_TRUE(
       record::to_text(project).ends_with(R"("credentialRef":"ref","runtimeBuild":"b","restoring":true})"));

@@ -84,12 +84,12 @@ TEST_F(Vault, KeepsEachKindOfRecord) {
   store->put(reference, make_secrets("replaced"));
   store->put(reference, secrets);
   store->put_hosted(reference, hosted);
-  store->put_migration_passphrase(reference, "words");
+  store->put_text(reference, "words");
 
   store = open_vault(records, key);
   EXPECT_EQ(store->get(reference), secrets);
   EXPECT_EQ(store->get_hosted(reference), hosted);
-  EXPECT_EQ(store->get_migration_passphrase(reference), "words");
+  EXPECT_EQ(store->get_text(reference), "words");
   EXPECT_EQ(files::read(records / reference, 9999).find("value"), std::string::npos);
 
   store->remove(reference);

@@ -56,15 +56,13 @@ class RecordStore : public SecretStore {
   }
   void remove_hosted(const std::string& reference) override { place_->remove(hosted_kind, reference); }
 
-  std::string get_migration_passphrase(const std::string& reference) override {
+  std::string get_text(const std::string& reference) override {
     return place_->read(passphrase_kind, reference);
   }
-  void put_migration_passphrase(const std::string& reference, const std::string& text) override {
+  void put_text(const std::string& reference, const std::string& text) override {
     place_->write(passphrase_kind, reference, text);
   }
-  void remove_migration_passphrase(const std::string& reference) override {
-    place_->remove(passphrase_kind, reference);
-  }
+  void remove_text(const std::string& reference) override { place_->remove(passphrase_kind, reference); }
 
   void renew_key() override { place_->renew_key(); }
 

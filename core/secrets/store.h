@@ -39,9 +39,9 @@ class SecretStore {
   virtual void put_hosted(const std::string& reference, const HostedCredentials& credentials) = 0;
   virtual void remove_hosted(const std::string& reference) = 0;
 
-  virtual std::string get_migration_passphrase(const std::string& reference) = 0;
-  virtual void put_migration_passphrase(const std::string& reference, const std::string& text) = 0;
-  virtual void remove_migration_passphrase(const std::string& reference) = 0;
+  virtual std::string get_text(const std::string& reference) = 0;
+  virtual void put_text(const std::string& reference, const std::string& text) = 0;
+  virtual void remove_text(const std::string& reference) = 0;
 
   // Whether such an error of get() says that the project's secrets won't come back by themselves, and not
   // that somebody has to unlock a key ring.

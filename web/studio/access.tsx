@@ -1,7 +1,7 @@
 // Who else can use the rows of a table, by the project's API.
 import { useState } from "react";
-import { Choice, Failure, Icon } from "../src/parts/parts";
-import { useLoaded } from "../src/parts/tasks";
+import { Choice, Failure, Icon } from "../shared/parts/parts";
+import { useLoaded } from "../shared/parts/tasks";
 import { referencesOf, type Column, type Table } from "./catalogue";
 import { literal, look, name } from "./database";
 import { isText, nameOf } from "./rows";

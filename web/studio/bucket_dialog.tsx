@@ -1,7 +1,7 @@
 // A bucket, and the rules for its files.
 import { useState, type FormEvent } from "react";
-import { Button, Dialog, Failure, Field, Switch, sizeText } from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
+import { Button, Dialog, Failure, Field, Switch, sizeText } from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
 import { literal, look } from "./database";
 import { DialogEnd } from "./parts";
 import { project } from "./place";

@@ -1,5 +1,5 @@
 // The tables of the project's database, and what can be read like one.
-import { useLoaded } from "../src/parts/tasks";
+import { useLoaded } from "../shared/parts/tasks";
 import { database } from "./database";
 import { ask, shared } from "./tasks";
 

@@ -1,6 +1,6 @@
 // SQL for the project's database.
-import { Quoted, reasonIn, send } from "../src/backend/request";
-import { inPlainWords } from "../src/parts/plain_words";
+import { Quoted, reasonIn, send } from "../shared/backend/request";
+import { inPlainWords } from "../shared/parts/plain_words";
 import { project } from "./place";
 import { signedIn } from "./tasks";
 

@@ -26,7 +26,7 @@ import {
 } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { useEffect, useRef, useState, type MutableRefObject } from "react";
-import { useLatest } from "../src/parts/tasks";
+import { useLatest } from "../shared/parts/tasks";
 import { typeOf, useCatalogue, type Table } from "./catalogue";
 import { name } from "./database";
 

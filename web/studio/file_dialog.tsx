@@ -1,8 +1,8 @@
 // One file: looked at, linked to, moved and deleted.
 import { useState, type FormEvent } from "react";
-import { Button, Choice, Copy, Dialog, Failure, Field, Icon, sizeText } from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
-import { useView } from "../src/backend/store";
+import { Button, Choice, Copy, Dialog, Failure, Field, Icon, sizeText } from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
+import { useView } from "../shared/backend/store";
 import { buckets, type Bucket } from "./bucket_dialog";
 import { addressOf, encodePath } from "./gateway";
 import { DialogEnd } from "./parts";

@@ -1,8 +1,8 @@
 // The files that the project's storage keeps, in buckets and folders.
 import { useState, type DragEvent } from "react";
-import { Button, Failure, Icon, Title, download, sizeText } from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
-import { inPlainWords } from "../src/parts/plain_words";
+import { Button, Failure, Icon, Title, download, sizeText } from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
+import { inPlainWords } from "../shared/parts/plain_words";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, ShareDialog, addressOfFile, type Entry } from "./file_dialog";
 import { Missing, Split, Time } from "./parts";

@@ -2,9 +2,9 @@
 import { javascript } from "@codemirror/lang-javascript";
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
-import { Button, Choice, Copy, Dialog, Failure, Field, Icon, Switch, Title } from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
-import { useView } from "../src/backend/store";
+import { Button, Choice, Copy, Dialog, Failure, Field, Icon, Switch, Title } from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
+import { useView } from "../shared/backend/store";
 import { Editor } from "./editor";
 import {
   cancel,

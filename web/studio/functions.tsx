@@ -1,7 +1,7 @@
 // The project's edge functions, the secrets that they get, and what they run on.
 import { useEffect, useState, type FormEvent } from "react";
-import { Button, Failure, Field, Icon, Notice, Title, sizeText } from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
+import { Button, Failure, Field, Icon, Notice, Title, sizeText } from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
 import {
   cancelAddon,
   change,

@@ -1,5 +1,5 @@
 // What these pages ask of the project's services. The application adds the key that may do everything.
-import { send } from "../src/backend/request";
+import { send } from "../shared/backend/request";
 import { project } from "./place";
 import { signedIn } from "./tasks";
 

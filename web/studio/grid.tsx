@@ -11,8 +11,8 @@ import {
   type KeyboardEvent,
   type MouseEvent,
 } from "react";
-import { Copy, Dialog, Icon, sizeText } from "../src/parts/parts";
-import { useLatest } from "../src/parts/tasks";
+import { Copy, Dialog, Icon, sizeText } from "../shared/parts/parts";
+import { useLatest } from "../shared/parts/tasks";
 import { csvOf, textOf, type Row } from "./database";
 
 export interface GridColumn {

@@ -1,12 +1,12 @@
 // Changes to the database that are kept in their order, so that they can be made elsewhere, too.
 import type { EditorView } from "@codemirror/view";
 import { useEffect, useRef, useState, type FormEvent } from "react";
-import { Button, Failure, Field, Icon, Title } from "../src/parts/parts";
-import { useLoaded } from "../src/parts/tasks";
-import { Progress } from "../src/projects/state";
+import { Button, Failure, Field, Icon, Title } from "../shared/parts/parts";
+import { useLoaded } from "../shared/parts/tasks";
+import { Progress } from "../shared/parts/state";
 import { readCatalogue } from "./catalogue";
 import { literal, refusal, run, type Refusal } from "./database";
-import { send } from "../src/backend/request";
+import { send } from "../shared/backend/request";
 import { Editor, markFault, takeText } from "./editor";
 import { Fault, Time } from "./parts";
 import { project, type SectionProps } from "./place";

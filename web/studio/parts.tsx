@@ -1,7 +1,7 @@
 // What the sections of the Studio have in common.
 import { useState, type ReactNode } from "react";
-import { Button, Dialog, Failure, Icon, Notice, Title } from "../src/parts/parts";
-import { useAction } from "../src/parts/tasks";
+import { Button, Dialog, Failure, Icon, Notice, Title } from "../shared/parts/parts";
+import { useAction } from "../shared/parts/tasks";
 import type { Refusal } from "./database";
 
 interface SplitProps {

@@ -8,8 +8,8 @@ import {
   type KeyboardEvent,
   type MouseEvent,
 } from "react";
-import { Button, Choice, Copy, Dialog, Field, Icon, sizeText } from "../src/parts/parts";
-import { useLoaded } from "../src/parts/tasks";
+import { Button, Choice, Copy, Dialog, Field, Icon, sizeText } from "../shared/parts/parts";
+import { useLoaded } from "../shared/parts/tasks";
 import {
   isKey,
   referencesOf,

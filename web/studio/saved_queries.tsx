@@ -1,7 +1,7 @@
 // The list of saved queries, and what saves, moves and deletes them.
 import { useEffect, useState, type FormEvent } from "react";
-import { Button, Dialog, Failure, Field, Icon } from "../src/parts/parts";
-import { useAction } from "../src/parts/tasks";
+import { Button, Dialog, Failure, Field, Icon } from "../shared/parts/parts";
+import { useAction } from "../shared/parts/tasks";
 import { DialogEnd } from "./parts";
 import { link } from "./place";
 import {

@@ -1,9 +1,9 @@
 // SQL of one's own: written, run, saved and found again.
 import type { EditorView } from "@codemirror/view";
 import { useRef, useState } from "react";
-import { Button, Copy, Dialog, Failure, Icon, Title, saveFile } from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
-import { Progress } from "../src/projects/state";
+import { Button, Copy, Dialog, Failure, Icon, Title, saveFile } from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
+import { Progress } from "../shared/parts/state";
 import { csvOf, type Refusal, type Result } from "./database";
 import { Editor, markFault, sweepingIn, takeText } from "./editor";
 import { Grid, ValueDialog, most } from "./grid";

@@ -1,7 +1,7 @@
 // A dialog that puts SQL together. It shows the text, and runs it or leaves it to the editor.
 import { useEffect, useState, type FormEvent, type ReactNode } from "react";
-import { Button, Dialog, Failure } from "../src/parts/parts";
-import { useAction } from "../src/parts/tasks";
+import { Button, Dialog, Failure } from "../shared/parts/parts";
+import { useAction } from "../shared/parts/tasks";
 import { readCatalogue } from "./catalogue";
 import { run } from "./database";
 import { begin } from "./queries";

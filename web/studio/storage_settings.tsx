@@ -1,7 +1,7 @@
 // What the project's file storage takes. It's changed by assistants alone, so these pages say how it is, and who
 // can change it.
-import { sizeText } from "../src/parts/parts";
-import { useLoaded } from "../src/parts/tasks";
+import { sizeText } from "../shared/parts/parts";
+import { useLoaded } from "../shared/parts/tasks";
 import { project } from "./place";
 import { ask } from "./tasks";
 

@@ -1,7 +1,7 @@
 // How a table is built: its columns, keys, indexes, policies and triggers.
 import { useEffect, useState, type ReactNode } from "react";
-import { Failure, Icon, Section, Switch } from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
+import { Failure, Icon, Section, Switch } from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
 import { Exposure } from "./access";
 import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import { database, literal, look, run } from "./database";

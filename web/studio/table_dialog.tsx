@@ -1,6 +1,6 @@
 // A new table, or a new column of one.
 import { useId, useState, type KeyboardEvent } from "react";
-import { Field, Icon, Switch } from "../src/parts/parts";
+import { Field, Icon, Switch } from "../shared/parts/parts";
 import { useCatalogue, type Table } from "./catalogue";
 import { literal, name } from "./database";
 import { link } from "./place";

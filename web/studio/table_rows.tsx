@@ -1,7 +1,7 @@
 // The rows of a table: looked through, filtered, sorted and changed.
 import { useEffect, useMemo, useState } from "react";
-import { Failure, Icon } from "../src/parts/parts";
-import { useLoaded } from "../src/parts/tasks";
+import { Failure, Icon } from "../shared/parts/parts";
+import { useLoaded } from "../shared/parts/tasks";
 import { Exposure } from "./access";
 import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
 import type { Row } from "./database";

@@ -1,6 +1,6 @@
 // The tables and views of the project's database.
 import { useEffect, useState, type KeyboardEvent } from "react";
-import { Failure, Icon, Title } from "../src/parts/parts";
+import { Failure, Icon, Title } from "../shared/parts/parts";
 import { readCatalogue, renewCatalogue, useCatalogue, useWhole, type Table } from "./catalogue";
 import { Loading, Missing, Split } from "./parts";
 import { link, type SectionProps } from "./place";

@@ -1,7 +1,7 @@
 // What the pages ask of the application, and how it goes.
 import { useSyncExternalStore } from "react";
-import { SignedOut, request } from "../src/backend/request";
-import { show } from "../src/backend/store";
+import { SignedOut, request } from "../shared/backend/request";
+import { show } from "../shared/backend/store";
 
 // Whoever isn't signed in any more is asked to sign in again, with all that he typed still there.
 export async function signedIn<T>(answer: Promise<T>): Promise<T> {

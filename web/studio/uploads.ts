@@ -1,8 +1,8 @@
 // Files on their way into the project's storage. They go on while the user looks at other pages.
-import { Unavailable, reasonIn } from "../src/backend/request";
+import { Unavailable, reasonIn } from "../shared/backend/request";
 import { askService, encodePath } from "./gateway";
 import { shared } from "./tasks";
-import { isAbout } from "../src/parts/failures";
+import { isAbout } from "../shared/parts/failures";
 
 export interface Upload {
   id: number;

@@ -11,11 +11,11 @@ import {
   Notice,
   Switch,
   Title,
-} from "../src/parts/parts";
-import { useAction, useLoaded } from "../src/parts/tasks";
-import { reasonIn } from "../src/backend/request";
-import { linkTo } from "../src/backend/route";
-import { useView } from "../src/backend/store";
+} from "../shared/parts/parts";
+import { useAction, useLoaded } from "../shared/parts/tasks";
+import { reasonIn } from "../shared/backend/request";
+import { linkTo } from "../shared/backend/route";
+import { useView } from "../shared/backend/store";
 import { literal, look } from "./database";
 import { askService } from "./gateway";
 import { DialogEnd, Loading, Time } from "./parts";

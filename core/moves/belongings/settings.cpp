@@ -23,10 +23,9 @@ Task<> copy_settings(Move& move, std::shared_ptr<Manager> worker, std::string ca
     records::AuthConfig config = project.auth;
     secrets::Secrets secrets = worker->installation()->secrets->get(project.credential_ref);
     if (run.replacement_settings_ref)
-      apply(
-          record::from_text<AuthReplacements>(
-              move.manager->installation()->secrets->get_migration_passphrase(*run.replacement_settings_ref)),
-          run.auth_review, config, secrets);
+      apply(record::from_text<AuthReplacements>(
+                move.manager->installation()->secrets->get_text(*run.replacement_settings_ref)),
+            run.auth_review, config, secrets);
     return make_auth_patch(config, secrets, run.auth_review, before);
   });
   if (!patch.empty()) {

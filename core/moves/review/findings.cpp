@@ -8,7 +8,7 @@
 namespace kivo::moves {
 namespace {
 
-// Pages know a finding by its code, and offer what mends it (web/src/moves/move_words.ts).
+// Pages know a finding by its code, and offer what mends it (web/admin/moves/move_words.ts).
 struct Row {
   bool applies;
   std::string code, message;

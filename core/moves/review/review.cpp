@@ -139,7 +139,7 @@ void save(Installation& installation, Run& run, const std::optional<AuthReplacem
     const std::string text = record::to_text(*replacements);
     if (text.size() >= 48'000) throw Error("Replacement settings exceed 48 KB");
     run.replacement_settings_ref = records::new_id();
-    installation.secrets->put_migration_passphrase(*run.replacement_settings_ref, text);
+    installation.secrets->put_text(*run.replacement_settings_ref, text);
   }
   run.review_hash = hash_review(run);
   try {
@@ -147,8 +147,7 @@ void save(Installation& installation, Run& run, const std::optional<AuthReplacem
   } catch (...) {
     const auto failure = std::current_exception();
     try {
-      if (run.replacement_settings_ref)
-        installation.secrets->remove_migration_passphrase(*run.replacement_settings_ref);
+      if (run.replacement_settings_ref) installation.secrets->remove_text(*run.replacement_settings_ref);
     } catch (...) {  // the first failure is the one to tell
     }
     std::rethrow_exception(failure);

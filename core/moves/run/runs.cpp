@@ -161,9 +161,8 @@ void remove_run(Installation& installation, const std::string& id) {
   if (run.status == "running") throw Error("Cancel and wait for the migration before removing its capture");
   if (run.status == "damaged")
     print_line("Credentials given for the move " + id + " may stay in the secret store: " + *run.error);
-  installation.secrets->remove_migration_passphrase(id);
-  if (run.replacement_settings_ref)
-    installation.secrets->remove_migration_passphrase(*run.replacement_settings_ref);
+  installation.secrets->remove_text(id);
+  if (run.replacement_settings_ref) installation.secrets->remove_text(*run.replacement_settings_ref);
   fs::remove_all(run_folder(installation, id));
 }
 

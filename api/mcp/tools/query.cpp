@@ -1,0 +1,55 @@
+#include "api/mcp/tools/query.h"
+
+#include "api/mcp/tools/untrusted.h"
+#include "common/async/blocking.h"
+#include "common/error.h"
+
+namespace kivo::mcp {
+
+void refuse(const Error& error) {
+  const std::string &code = error.code(), &reason = error.message();
+  if (code == "too_large" || code == "body_too_large")
+    throw Error("The result is larger than " + std::string(code == "too_large" ? "32" : "8") +
+                " MiB; select fewer rows or columns");
+  if (code == "not_running") throw Error(stands_still, code);
+  const bool says_the_database = code.size() == 5;
+  if (!says_the_database) throw error;
+  std::string message = code + ": " + untrusted_reason(reason);
+  if (reason.starts_with("extension ") && reason.ends_with(" is not available"))
+    message += "\nlist_extensions gives all that this database can have.";
+  throw Error(message, code);
+}
+
+Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query question) {
+  question.asker = clerk::Asker::assistant;
+  try {
+    auto answer = co_await call.services.queries.run(call.project, std::move(sql), std::move(question));
+    if (answer.record.refused) throw Error(co_await answer.text.text(), *answer.record.refused);
+    co_return answer;
+  } catch (const Error& error) {
+    refuse(error);
+  }
+}
+
+Task<std::string> read(http::Body text) {
+  text.limit(8 << 20);
+  co_return co_await text.text();
+}
+
+Task<Permits::Permit> room_for(std::string project, const std::string& text) {
+  static Permits rooms(2, 1);
+  constexpr std::size_t large = 1 << 20;
+  if (text.size() <= large) co_return nullptr;
+  co_return co_await rooms.take(std::move(project));
+}
+
+Task<Json> parse(std::string text) {
+  co_return co_await blocking([&] { return json::parse(text); });
+}
+
+Task<Json> rows(const Call& call, std::string sql, std::optional<studio::TableName> table) {
+  auto found = co_await ask(call, std::move(sql), {.access = Access::read_only, .table = std::move(table)});
+  co_return co_await parse(co_await read(std::move(found.text)));
+}
+
+}  // namespace kivo::mcp

@@ -1,0 +1,106 @@
+// Changes that a user has typed and not saved. They lie over the settings as they are, so that
+// what others save meanwhile shows through wherever the user typed nothing.
+import type { Project, ProviderUpdate, UpdateProject } from "../../shared/backend/records";
+import type { Edits, Value } from "../../shared/backend/store";
+
+const list = (value: Value) =>
+  String(value)
+    .trim()
+    .split(/\s*\n\s*/)
+    .filter(Boolean);
+
+// All settings under the names of their edits. Secrets are never read back.
+export function settingsOf({ auth, ...project }: Project): Edits {
+  const settings: Edits = {
+    name: project.name,
+    autoStart: project.autoStart,
+    siteUrl: project.siteUrl,
+    allowedOrigins: project.allowedOrigins.join("\n"),
+    publicApiUrl: project.publicApiUrl ?? "",
+    confirmEmail: auth.confirmEmail,
+    secureEmailChange: auth.secureEmailChange,
+    redirectUrls: auth.redirectUrls.join("\n"),
+    "smtp.enabled": auth.smtp.enabled,
+    "smtp.host": auth.smtp.host,
+    "smtp.port": String(auth.smtp.port),
+    "smtp.username": auth.smtp.username,
+    "smtp.senderEmail": auth.smtp.senderEmail,
+    "smtp.senderName": auth.smtp.senderName,
+  };
+  for (const [name, provider] of Object.entries(auth.providers))
+    for (const member of ["enabled", "clientId", "url"] as const)
+      settings[`${name}.${member}`] = provider[member];
+  return settings;
+}
+
+// Gives a form's part the setting of that name.
+export type Bind = {
+  text: (name: string) => {
+    name: string;
+    value: string;
+    onChange: (value: string) => void;
+    "aria-invalid": boolean;
+  };
+  truth: (name: string) => { name: string; checked: boolean; onChange: (checked: boolean) => void };
+  touched: (group: string) => boolean;
+};
+
+// Without those that change nothing.
+export const realEdits = (edits: Edits, settings: Edits): Edits =>
+  Object.fromEntries(
+    Object.entries(edits).filter(([name, value]) => value !== (settings[name] ?? emptyLike(value))),
+  );
+
+export const withoutEdits = (edits: Edits, saved: Edits): Edits =>
+  Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== saved[name]));
+
+// Which of the changed settings a refusal is about: it names a kind of value, but not its place.
+const causes: [part: RegExp, names: RegExp][] = [
+  [/site URL/, /^siteUrl$/],
+  [/redirect URL/, /^redirectUrls$/],
+  [/HTTP\(S\) URL/, /^(siteUrl|redirectUrls|.*\.url)$/],
+  [/public API/, /^publicApiUrl$/],
+  [/origin/, /^(allowedOrigins|publicApiUrl)$/],
+  [/database password/i, /^databasePassword$/],
+  [/SMTP port|u16/, /^smtp\.port$/],
+  [/SMTP host/, /^smtp\.host$/],
+  [/sender email address/, /^smtp\.senderEmail$/],
+  [/SMTP/, /^smtp\./],
+  [/realm URL|service URL/, /\.url$/],
+  [/client ID and secret/, /\.(clientId|secret|enabled)$/],
+  [/client ID/, /\.clientId$/],
+];
+export function refusedIn(edits: Edits, failure: string) {
+  const names = causes.find(([part]) => part.test(failure))?.[1];
+  return Object.keys(edits).filter((name) => names?.test(name));
+}
+
+const emptyLike = (value: Value) => (typeof value === "string" ? "" : false);
+
+// What a running project learns without a restart.
+const light = ["name", "autoStart", "allowedOrigins"];
+export const needsRestart = (edits: Edits) => Object.keys(edits).some((name) => !light.includes(name));
+
+export function updateOf(edits: Edits, project: Project, expectedRevision: number): UpdateProject {
+  const update: Record<string, unknown> = { expectedRevision };
+  const auth: Record<string, unknown> = {},
+    smtp: Record<string, unknown> = {};
+  const providers: Record<string, ProviderUpdate> = {};
+  for (const [name, value] of Object.entries(edits)) {
+    const [group = "", member] = name.split(".");
+    if (group === "smtp") smtp[member!] = member === "port" ? Number(value) : value;
+    else if (member) {
+      const { enabled = false, clientId = "", url = "" } = project.auth.providers[group] ?? {};
+      providers[group] = { ...(providers[group] ?? { enabled, clientId, url }), [member]: value };
+    } else if (name === "allowedOrigins") update[name] = list(value);
+    else if (name === "redirectUrls") auth[name] = list(value);
+    else if (name === "confirmEmail" || name === "secureEmailChange") auth[name] = value;
+    else update[name] = value;
+  }
+  // A server that asks for no name asks for no password, either.
+  if (smtp.username === "" && project.auth.smtp.hasPassword && !smtp.password) smtp.clearPassword = true;
+  if (Object.keys(smtp).length) auth.smtp = smtp;
+  if (Object.keys(providers).length) auth.providers = providers;
+  if (Object.keys(auth).length) update.auth = auth;
+  return update as unknown as UpdateProject;
+}

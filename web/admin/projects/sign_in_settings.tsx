@@ -1,0 +1,190 @@
+// Settings of the sign-in that a project offers to its own users.
+import list from "../../../common/sign_in_providers.h?raw";
+import type { Bind } from "./edits";
+import { Copy, Field, Section, Switch } from "../../shared/parts/parts";
+import type { Project } from "../../shared/backend/records";
+
+// Each by its name in the settings; the second list has those who may have an address of their own.
+const rows = [...list.matchAll(/\.name = "(\w+)", \.title = "([^"]+)",(?: \.own_url = "([^"]+)")?/g)];
+const titled = (column: number) =>
+  Object.fromEntries(rows.flatMap((row) => (row[column] ? [[row[1]!, row[column]]] : [])).sort()) as Record<
+    string,
+    string
+  >;
+export const providers = titled(2);
+export const ownUrls = titled(3);
+
+// Secrets are replaced or forgotten, never shown.
+function SecretField({
+  bind,
+  label,
+  name,
+  forget,
+  stored,
+  required,
+}: {
+  bind: Bind;
+  label: string;
+  name: string;
+  forget: string;
+  stored: boolean;
+  required?: boolean;
+}) {
+  return (
+    <>
+      <Field
+        label={label}
+        type="password"
+        autoComplete="new-password"
+        placeholder={stored ? "Saved. Type to replace it." : ""}
+        required={required && !stored}
+        disabled={bind.truth(forget).checked}
+        {...bind.text(name)}
+      />
+      {stored && !bind.text(name).value && (!required || bind.truth(forget).checked) && (
+        <Switch label={`Delete the saved ${label.replace(/^C/, "c")}`} {...bind.truth(forget)} />
+      )}
+    </>
+  );
+}
+
+// What an SMTP server needs has to be there once it's used, and the browser says which field is empty.
+const needed = (bind: Bind, name: string) => ({
+  ...bind.text(name),
+  required: bind.truth("smtp.enabled").checked,
+});
+
+// Some servers, such as those that catch mail for tests, ask for neither a username nor a password.
+function MailLogin({ bind, project }: { bind: Bind; project: Project }) {
+  const { username, hasPassword } = project.auth.smtp;
+  const on = bind.truth("smtp.enabled").checked;
+  const name = bind.text("smtp.username");
+  const stored = hasPassword && !(username && !name.value); // it goes with the name
+  const hasOne = stored && !bind.truth("smtp.clearPassword").checked;
+  return (
+    <>
+      <Field
+        label="Username"
+        hint="Leave it empty if the server doesn’t ask for one."
+        {...name}
+        required={on && (hasOne || !!bind.text("smtp.password").value)}
+      />
+      <SecretField
+        bind={bind}
+        label="SMTP password"
+        name="smtp.password"
+        forget="smtp.clearPassword"
+        stored={stored}
+        required={on && !!name.value}
+      />
+    </>
+  );
+}
+
+const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
+  <Section title="Email" hint="What your users get to confirm an address or choose a new password.">
+    <Switch
+      label="New users must confirm their address"
+      hint={
+        bind.truth("confirmEmail").checked &&
+        !bind.truth("smtp.enabled").checked &&
+        "Nobody can sign up until email is sent through an SMTP server."
+      }
+      {...bind.truth("confirmEmail")}
+    />
+    <Switch
+      label="Users must confirm a new address twice"
+      hint="At both the old and the new address."
+      {...bind.truth("secureEmailChange")}
+    />
+    <Switch
+      label="Send email through an SMTP server"
+      hint={bind.truth("smtp.enabled").checked && "To try it, save, then invite yourself in the Studio."}
+      {...bind.truth("smtp.enabled")}
+    />
+    {(bind.truth("smtp.enabled").checked || project.auth.smtp.hasPassword) && (
+      <>
+        <div className="pair">
+          <Field label="Server" placeholder="smtp.example.com" {...needed(bind, "smtp.host")} />
+          <Field label="Port" inputMode="numeric" pattern="[0-9]+" {...needed(bind, "smtp.port")} />
+        </div>
+        <MailLogin bind={bind} project={project} />
+        <Field label="Sender address" type="email" {...needed(bind, "smtp.senderEmail")} />
+        <Field label="Sender name" {...needed(bind, "smtp.senderName")} />
+      </>
+    )}
+  </Section>
+);
+
+function Providers({ bind, project }: { bind: Bind; project: Project }) {
+  const isShown = (name: string) => name in project.auth.providers || bind.touched(name);
+  const names = Object.keys(providers);
+  const address = project.apiUrl + "/auth/v1/callback";
+  return (
+    <Section title="Sign-in providers" hint="Users can sign in with an account they already have.">
+      {names.some(isShown) && (
+        <div className="providers">
+          {names.filter(isShown).map((name) => (
+            <details key={name} open={bind.touched(name)}>
+              <summary>
+                {providers[name]}
+                {bind.truth(name + ".enabled").checked && <span className="state running">On</span>}
+              </summary>
+              <Switch label={`Allow sign-in with ${providers[name]}`} {...bind.truth(name + ".enabled")} />
+              <Field label="Client ID" {...bind.text(name + ".clientId")} />
+              <SecretField
+                bind={bind}
+                label="Client secret"
+                name={name + ".secret"}
+                forget={name + ".clearSecret"}
+                stored={project.auth.providers[name]?.hasSecret ?? false}
+              />
+              {ownUrls[name] && <Field label={ownUrls[name]} type="url" {...bind.text(name + ".url")} />}
+              <div>
+                <p className="hint">Redirect URL to enter at {providers[name]}:</p>
+                <p className="value">
+                  <code>{address}</code>
+                  <Copy what="redirect URL" text={() => address} />
+                </p>
+              </div>
+            </details>
+          ))}
+        </div>
+      )}
+      <select
+        aria-label="Add a provider"
+        value=""
+        onChange={(event) => bind.truth(event.target.value + ".enabled").onChange(true)}
+      >
+        <option value="">Add a provider…</option>
+        {names
+          .filter((name) => !isShown(name))
+          .map((name) => (
+            <option key={name} value={name}>
+              {providers[name]}
+            </option>
+          ))}
+      </select>
+    </Section>
+  );
+}
+
+const Return = ({ bind }: { bind: Bind }) => (
+  <Section title="Sign-in" hint="Where users go after they have signed in.">
+    <Field label="Site URL" type="url" required hint="Your app’s home page." {...bind.text("siteUrl")} />
+    <Field
+      lines
+      label="Other redirect URLs"
+      hint="Other pages your app may send users to. One per line."
+      {...bind.text("redirectUrls")}
+    />
+  </Section>
+);
+
+export const SignInSettings = (props: { bind: Bind; project: Project }) => (
+  <>
+    <Return {...props} />
+    <Mail {...props} />
+    <Providers {...props} />
+  </>
+);
