@@ -230,6 +230,20 @@ class Files(unittest.TestCase):
                                                       b'{"messages":[]}', {"Authorization": "Bearer " + service}))
         self.assertEqual(made(), before)
 
+    def test_files_stay_where_policies_are_forced_on_all(self):
+        self.ask("POST", "/bucket", {"name": "forced", "public": True})
+        self.ask("POST", "/object/forced/x", b"x")
+        tables = self.project.sql("select string_agg(oid::regclass::text, ' ') from pg_class where relkind = 'r' and relnamespace = 'storage'::regnamespace")
+        for table in tables.split(): self.project.sql("alter table %s force row level security, enable row level security" % table)
+        version = self.project.sql("select version from storage.objects where bucket_id = 'forced'")
+        self.project.stop()
+        open(self.work + "files/doubts/" + version, "w").close()  # as if it had been killed while it deleted this
+        self.project.start()
+        self.assertEqual(self.ask("GET", "/object/public/forced/x", key=None)[2], b"x")
+        self.assertEqual(self.ask("PUT", "/object/forced/x", b"y")[0], 200)
+        self.assertEqual(self.ask("DELETE", "/object/forced/x")[0], 200)
+        for table in tables.split(): self.project.sql("alter table %s no force row level security" % table)
+
     def test_many_at_once_write_one_object(self):
         self.ask("POST", "/bucket", {"name": "race"})
         put = lambda number: self.ask("POST", "/object/race/x", b"%d" % number * 100000, x_upsert="true")[0]

@@ -82,17 +82,20 @@ std::optional<std::vector<Seen>> look_into(const std::string& folder) {
 bool prepare_files(std::int64_t alone_since) {
   constexpr std::int64_t hour = 60 * 60 * 1000;
   const std::int64_t now = time(nullptr) * 1000LL;
-  const std::int64_t ended = std::max(alone_since, now - hour);  // who wrote before that doesn't any more
+  // Who wrote long ago doesn't any more, nor who wrote when the clock was ahead.
+  auto has_ended = [now, alone_since](const Seen& file) {
+    return file.written < std::max(alone_since, now - hour) || file.written > now + hour;
+  };
   const auto arriving = look_into(incoming("")), resumable = look_into(growing("")),
              marks = look_into(mark(""));
   if (!arriving || !resumable || !marks) return false;
   for (const Seen& file : *arriving)
-    if (!file.has_second_name && file.written < ended) unlink(incoming(file.name).c_str());
+    if (!file.has_second_name && has_ended(file)) unlink(incoming(file.name).c_str());
   for (const Seen& file : *resumable)
     if (!file.has_second_name && file.written < now - 48 * hour) unlink(growing(file.name).c_str());
   for (const auto* files : {&arriving, &resumable, &marks})
     for (const Seen& file : **files)
-      if ((file.has_second_name || files == &marks) && file.written < ended) undecided.insert(file.name);
+      if ((file.has_second_name || files == &marks) && has_ended(file)) undecided.insert(file.name);
   return true;
 }
 

@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <ctime>
+
 namespace kivo::guests::storage {
 namespace {
 
@@ -58,6 +60,11 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
 
   ASSERT_TRUE(prepare_files(0));
   EXPECT_TRUE(undecided_versions().empty()) << "another run may be writing them";
+  const timespec next_year[] = {{time(nullptr) + 365 * 24 * 60 * 60, 0},
+                                {time(nullptr) + 365 * 24 * 60 * 60, 0}};
+  ASSERT_EQ(utimensat(AT_FDCWD, ("/data/doubts/" + older[0]).c_str(), next_year, 0), 0);
+  ASSERT_TRUE(prepare_files(0));
+  EXPECT_EQ(undecided_versions(), std::set{older[0]}) << "the clock was wrong";
   ASSERT_TRUE(prepare_files(later));
   EXPECT_NE(access(("/data/incoming/" + cut_off->version).c_str(), F_OK), 0);
   const auto versions = undecided_versions();

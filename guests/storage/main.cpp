@@ -150,17 +150,20 @@ Task<> handle(Service& service, Request& request, Response& response) {
 }
 
 // Of files whose run was killed while they got their row, or lost it. All in one question, as it reads all
-// rows.
+// rows. A row that policies hide would be a lost file: rather than leave rows out, the database refuses.
 Task<> decide_versions(Service& service) {
   const std::set<std::string> versions = undecided_versions();
   if (versions.empty()) co_return;
   std::string list;
   for (const std::string& version : versions) list += (list.empty() ? "" : ",") + version;
-  const Rows found = co_await service.database.ask(
+  Batch question;
+  question.set("row_security", "off");
+  question.add(
       "select version, false from storage.objects where version = any(string_to_array($1, ','))"
       " union all select version, false from storage.upload_parts where version = any(string_to_array($1, ','))"
       " union all select id, true from storage.uploads where id = any(string_to_array($1, ','))",
       {list});
+  const Rows found = (co_await service.database.run(std::move(question))).back();
   if (found.failed()) co_return;  // the next run finds them again
   std::set<std::string> with_row, growing;
   for (size_t row = 0; row < found.count(); ++row)

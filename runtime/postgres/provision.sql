@@ -45,6 +45,11 @@ begin
   end loop;
 end $$;
 
+-- Policies are for callers. The services see all rows of their own tables, also where policies are forced on owners:
+-- they'd take what they can't see for deleted.
+alter role voveraze_auth_admin bypassrls;
+alter role voveraze_storage_admin bypassrls;
+
 -- Accounts
 
 create schema if not exists auth authorization voveraze_auth_admin;
