@@ -200,12 +200,23 @@ class Files(unittest.TestCase):
     def test_what_people_upload_has_no_rights_here(self):
         self.ask("POST", "/bucket", {"name": "pages", "public": True})
         for kind, runs in (("text/html", True), ("image/svg+xml; charset=utf-8", True), ("application/xml", True), ("image/png", False),
-                           ("application/pdf", False), ("video/mp4", False), ("image/png, text/html", True)):
+                           ("application/pdf", False), ("video/mp4", False), ("image/png; x=a, text/html", False)):
             self.ask("POST", "/object/pages/x", b"x", Content_Type=kind, x_upsert="true")
             _, headers, _ = self.ask("GET", "/object/public/pages/x", key=None)
             policy = headers["Content-Security-Policy"] or ""
             self.assertEqual((headers["X-Content-Type-Options"], policy.startswith("sandbox "), "same-origin" in policy),
                              ("nosniff", runs, False), kind)
+        # A browser makes one of several types itself, so they are none; also what lies there already.
+        self.assertEqual(headers["Content-Type"], 'image/png; x="a, text/html"')
+        self.ask("POST", "/bucket", {"name": "pictures", "allowed_mime_types": ["image/*"]})
+        several = {"Content_Type": "image/png, text/html"}
+        self.assertEqual(self.ask("POST", "/object/pictures/x", b"x", **several)[0], 415)
+        self.project.sql("update storage.objects set metadata = metadata || '{\"mimetype\": \"image/png, text/html\"}' where bucket_id = 'pages'")
+        self.assertEqual(self.ask("GET", "/object/public/pages/x", key=None)[1]["Content-Type"], "application/octet-stream")
+        way = {"bucketId": "pages", "sourceKey": "x", "destinationBucket": "pictures", "destinationKey": "x"}
+        self.assertEqual([self.ask("POST", "/object/" + call, way)[0] for call in ("move", "copy")], [404, 415])
+        self.ask("POST", "/object/pages/x", b"x", Content_Type="Image/PNG", x_upsert="true")
+        self.assertEqual([self.ask("POST", "/object/" + call, way)[0] for call in ("copy", "move")], [200, 409])
 
     def test_deleted_tables_come_back(self):
         self.ask("POST", "/bucket", {"name": "kept"})

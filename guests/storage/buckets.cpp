@@ -33,7 +33,11 @@ std::optional<Value> read_types(Json value) {
   std::string list = "{";
   for (Json item : value) {
     const auto type = item.text();
-    if (!type || type->find('/') == type->npos || type->find_first_of("; ") != type->npos) return {};
+    // The star may stand for any name.
+    std::string example = type.value_or("");
+    if (example == "*/*") example = any_type;
+    if (example.ends_with("/*")) example.back() = 'x';
+    if (read_media_type(example) != lower_ascii(example) || example.find(';') != example.npos) return {};
     list += (list.size() > 1 ? "," : "") + json::quoted(lower_ascii(*type));
   }
   return Value(list + "}");

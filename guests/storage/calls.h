@@ -17,7 +17,7 @@ Task<> empty_bucket(Call& call);
 Task<> list_folder(Call& call);
 Task<> list_names(Call& call);
 Task<> show_object(Call& call);
-Task<> move_object(Call& call);
+Task<> move_named(Call& call);
 Task<> copy_named(Call& call);
 Task<> delete_one(Call& call);
 Task<> delete_many(Call& call);

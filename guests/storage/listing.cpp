@@ -153,41 +153,14 @@ std::optional<Ways> read_ways(const Call& call) {
 
 }  // namespace
 
-Task<> move_object(Call& call) {
+Task<> move_named(Call& call) {
   const auto ways = read_ways(call);
   if (!ways) co_return;
-  // Another bucket may not take what this one has.
-  const Rows bucket = co_await call.service.database.ask(
-      "select from storage.buckets b, storage.objects o"
-      " where b.id = $3 and o.bucket_id = $1 and o.name collate \"C\" = $2"
-      " and (b.id = $1 or (coalesce((o.metadata ->> 'size')::bigint <= b.file_size_limit, true)"
-      "   and (coalesce(b.allowed_mime_types, '{}') = '{}' or exists (select from unnest(allowed_mime_types) type"
-      "     where split_part(o.metadata ->> 'mimetype', ';', 1) in (type) or type = '*/*'"
-      "       or type = split_part(o.metadata ->> 'mimetype', '/', 1) || '/*'))))",
-      {ways->bucket, ways->from, ways->other});
-  if (bucket.failed()) co_return call.refuse(bucket);
-  const char* missing = "Object not found, or the other bucket doesn't take it";
-  if (!bucket.count()) co_return call.refuse(404, "not_found", missing);
-  std::optional<std::string> version;  // any, or the one for which the conditions hold
-  if (call.conditions) {
-    call.caller.presence = nullptr;  // who leaves has it moved all the same
-    const Found found = co_await find_object(call.service, call.caller, ways->bucket, ways->from);
-    if (found.refusal.status == 404) co_return call.refuse(404, "not_found", missing);
-    if (found.refusal) co_return call.refuse(found.refusal);
-    if (call.conditions.judge(found.etag, found.date)) co_return call.refuse(unfit);
-    version = found.version;
-  }
-  Rows moved = co_await call.service.database.ask(
-      call.caller,
-      "update storage.objects set bucket_id = $3, name = $4, updated_at = now()"
-      " where bucket_id = $1 and name collate \"C\" = $2"
-      "   and coalesce(version, '') = coalesce($5, version, '')"
-      " returning jsonb_build_object("
-      "   'message', 'Successfully moved', 'Id', id, 'Key', bucket_id || '/' || name)",
-      {ways->bucket, ways->from, ways->other, ways->to, version});
-  // Nobody learns more of what he may not see, such as how large it is by what a bucket takes.
-  if (!moved.failed() && !moved.count()) co_return call.refuse(404, "not_found", missing);
-  call.answer(std::move(moved));
+  const Stored moved = co_await move_object(
+      call.service, call.caller, {ways->bucket, ways->from, call.conditions}, ways->other, ways->to);
+  if (moved.refusal) co_return call.refuse(moved.refusal);
+  call.answer(json::object(
+      {{"message", "Successfully moved"}, {"Id", moved.id}, {"Key", ways->other + "/" + ways->to}}));
 }
 
 Task<> copy_named(Call& call) {

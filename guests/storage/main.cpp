@@ -37,7 +37,7 @@ constexpr Route routes[] = {
 
     {"POST", "/object/list/*", list_folder, "prefix search limit* offset* sortBy{"},
     {"POST", "/object/list-v2/*", list_names, "prefix with_delimiter? limit* cursor"},
-    {"POST", "/object/move", move_object, ways},
+    {"POST", "/object/move", move_named, ways},
     {"POST", "/object/copy", copy_named, ways},
     {"POST", "/object/sign/*", sign_many, "expiresIn* paths["},
     {"POST", "/object/sign/*/**", sign_one, "expiresIn* transform{"},
@@ -62,7 +62,7 @@ constexpr Route routes[] = {
 };
 
 // These change an object only if it is the one that the request means. Reading never does harm.
-constexpr Task<> (*conditional[])(Call&) = {upload, delete_one, move_object, copy_named};
+constexpr Task<> (*conditional[])(Call&) = {upload, delete_one, move_named, copy_named};
 
 bool fits(std::string_view path, std::string_view pattern, Call& call) {
   call.bucket.clear();

@@ -43,13 +43,32 @@ void add_search(Batch& batch, const std::string& bucket, const std::string& name
 Found found_in(const Rows& row) {
   if (row.failed()) return {.refusal = refusal_of(row)};
   if (!row.count()) return {.refusal = {404, "not_found", "Object not found"}};
-  const std::string type = row.text(0, 1);
   return {.version = row.text(0),
-          .type = type.empty() ? "application/octet-stream" : type,
+          .type = read_media_type(row.text(0, 1)).value_or(any_type),
           .cache_control = row.text(0, 2),
           .etag = row.text(0, 3),
           .date = row.text(0, 4),
           .metadata = row.text(0, 5)};
+}
+
+// Whether the bucket takes a file of this size and type. Its rules hold for whatever comes in, also from
+// elsewhere in the project.
+struct Rules {
+  Refusal refusal = {};
+  bool open = false;  // to everybody
+};
+Task<Rules> ask_bucket(Transaction& change, std::string bucket, std::int64_t size, std::string type) {
+  const Rows rules = co_await change.ask(
+      "select $2::bigint <= coalesce(file_size_limit, $2::bigint), coalesce(allowed_mime_types, '{}') = '{}'"
+      "   or exists (select from unnest(allowed_mime_types) type where type in ($3, '*/*')"
+      "     or type = split_part($3, '/', 1) || '/*'), public from storage.buckets where id = $1",
+      {bucket, size, without_parameters(type)});
+  if (rules.failed()) co_return Rules{refusal_of(rules)};
+  if (!rules.count()) co_return Rules{{404, "Bucket not found", "Bucket not found"}};
+  if (rules.text(0) != "t") co_return Rules{too_large};
+  if (rules.text(0, 1) != "t")
+    co_return Rules{{415, "invalid_mime_type", "The bucket doesn't take this type of file"}};
+  co_return Rules{.open = rules.text(0, 2) == "t"};
 }
 
 // A refusal of something that the caller, whose rights the transaction has, can't see. Who may put nothing
@@ -67,22 +86,16 @@ struct Trial {
   std::string id = {}, old_version = {};
 };
 Task<Trial> write_row(Transaction& change, const Service& service, Caller caller, Draft draft) {
-  auto refused = [](int status, const char* error, const char* message) {
+  auto refused = [](int status, const char* error, const std::string& message) {
     return Trial{.refusal = {status, error, message}};
   };
-  const std::string plain_type = lower_ascii(draft.type.substr(0, draft.type.find_first_of("; ")));
-  const Rows bucket = co_await change.ask(
-      "select $2::bigint <= coalesce(file_size_limit, $2::bigint), coalesce(allowed_mime_types, '{}') = '{}'"
-      "   or exists (select from unnest(allowed_mime_types) type where type in ($3, '*/*')"
-      "     or type = split_part($3, '/', 1) || '/*'), public from storage.buckets where id = $1",
-      {draft.bucket, draft.size, plain_type});
-  if (bucket.failed()) co_return Trial{.refusal = refusal_of(bucket)};
-  if (!bucket.count()) co_return refused(404, "Bucket not found", "Bucket not found");
-  if (bucket.text(0) != "t" || draft.size > service.largest)
-    co_return refused(413, "Payload too large", "The object exceeded the maximum allowed size");
-  if (bucket.text(0, 1) != "t")
-    co_return refused(415, "invalid_mime_type", "The bucket doesn't take this type of file");
-  if (draft.open && bucket.text(0, 2) != "t")
+  const auto type = read_media_type(draft.type.empty() ? any_type : draft.type);
+  if (!type) co_return refused(415, "invalid_mime_type", "This is no type of a file: " + draft.type);
+  draft.type = *type;
+  if (draft.size > service.largest) co_return Trial{.refusal = too_large};
+  const Rules bucket = co_await ask_bucket(change, draft.bucket, draft.size, draft.type);
+  if (bucket.refusal) co_return Trial{.refusal = bucket.refusal};
+  if (draft.open && !bucket.open)
     co_return refused(400, "AccessControlListNotSupported",
                       "Only what is in public buckets is for everybody");
 
@@ -228,6 +241,39 @@ Task<Stored> copy_object(Service& service, Caller caller, Source source, Draft d
     draft.metadata = found.metadata;
   }
   co_return co_await store_object(service, caller, draft);
+}
+
+Task<Stored> move_object(Service& service, Caller caller, Source source, std::string bucket,
+                         std::string name) {
+  // Of what he may not see nobody learns more, such as how large it is by what a bucket takes.
+  const Stored missing{{404, "not_found", "Object not found, or the other bucket doesn't take it"}};
+  Transaction change(service.database);
+  const Rows file = co_await change.ask(
+      "select coalesce((metadata ->> 'size')::bigint, 0), metadata ->> 'mimetype' from storage.objects"
+      " where bucket_id = $1 and name collate \"C\" = $2 for update",
+      {source.bucket, source.name});
+  if (file.failed()) co_return Stored{refusal_of(file)};
+  if (!file.count()) co_return missing;
+  if (bucket != source.bucket) {
+    const Rules rules = co_await ask_bucket(change, bucket, whole_number(file.text(0)).value_or(0),
+                                            read_media_type(file.text(0, 1)).value_or(any_type));
+    if (rules.refusal) co_return rules.refusal.status < 500 ? missing : Stored{rules.refusal};
+  }
+  Batch batch(caller);  // whose rights all that follows has, too
+  if (source.conditions) {
+    add_search(batch, source.bucket, source.name);
+    const Found found = found_in(co_await change.run(std::exchange(batch, {})));
+    if (found.refusal) co_return found.refusal.status == 404 ? missing : Stored{found.refusal};
+    if (source.conditions.judge(found.etag, found.date)) co_return Stored{unfit};
+  }
+  batch.add(
+      "update storage.objects set bucket_id = $3, name = $4, updated_at = now()"
+      " where bucket_id = $1 and name collate \"C\" = $2 returning id",
+      {source.bucket, source.name, bucket, name});
+  const Rows moved = co_await change.run(std::move(batch));
+  if (!moved.failed() && !moved.count()) co_return missing;
+  const Rows done = co_await change.commit();
+  co_return done.failed() ? Stored{refusal_of(done)} : Stored{{}, moved.text(0)};
 }
 
 Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket, std::string name,

@@ -3,6 +3,7 @@
 
 #include "guests/storage/call.h"
 #include "guests/storage/files.h"
+#include "guests/storage/media_type.h"
 
 namespace kivo::guests::storage {
 
@@ -14,7 +15,7 @@ inline constexpr std::string_view file_headers[] = {"Content-Disposition", "Cont
 // What an object is to become.
 struct Draft {
   std::string bucket, name;
-  std::string type = "application/octet-stream", cache_control = "no-cache";
+  std::string type = any_type, cache_control = "no-cache";
   std::string metadata = {};   // a JSON object, or ""
   bool open = false;           // meant for everybody, so only for public buckets
   bool replaces = false;       // what is there
@@ -49,6 +50,8 @@ struct Opened {
 };
 Task<Opened> open_object(Service& service, Caller caller, std::string bucket, std::string name);
 
+const Refusal too_large{413, "Payload too large", "The object exceeded the maximum allowed size"};
+
 // For a request whose conditions don't hold.
 const Refusal unfit{412, "PreconditionFailed", "The object isn't the one that the request's conditions mean"};
 
@@ -61,6 +64,10 @@ struct Source {
   Conditions conditions = {};
 };
 Task<Stored> copy_object(Service& service, Caller caller, Source source, Draft draft);
+
+// Gives an object another name, or another bucket that takes it.
+Task<Stored> move_object(Service& service, Caller caller, Source source, std::string bucket,
+                         std::string name);
 
 Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket, std::string name,
                             Conditions conditions);

@@ -108,8 +108,12 @@ bool can_be_header(std::string_view name, std::string_view value) {
 }  // namespace
 
 Task<> get_object(Call& call, SignedBody&) {
-  auto change = [&call](Found& shown) {
-    if (const std::string type = call.parameter("response-content-type"); !type.empty()) shown.type = type;
+  const std::string wanted = call.parameter("response-content-type");
+  const auto type = read_media_type(wanted);
+  if (!type && !wanted.empty())
+    co_return refuse(call, "InvalidArgument", "This is no type of a file: " + wanted);
+  auto change = [&](Found& shown) {
+    if (type) shown.type = *type;
     if (const std::string wish = call.parameter("response-cache-control"); !wish.empty())
       shown.cache_control = wish;
     for (const std::string_view header : file_headers)

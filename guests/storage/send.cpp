@@ -28,11 +28,9 @@ bool read_range(std::string_view text, std::int64_t size, std::int64_t& first, s
 
 // People upload pages, too. They run, but not with the rights of this address, under which browsers keep what
 // others have signed in with. Pictures, films and PDF files are shown without such a policy, as nothing in
-// them runs; SVG is no such picture. Of several types in one text browsers choose one themselves.
+// them runs; SVG is no such picture.
 bool may_run(std::string_view type) {
-  if (std::ranges::any_of(type, [](unsigned char c) { return c < ' ' || c == 0x7f || c == ','; }))
-    return true;
-  const std::string plain = lower_ascii(type.substr(0, type.find_first_of("; ")));
+  const std::string plain = without_parameters(type);
   return plain != "application/pdf" &&
          (plain.ends_with("xml") ||
           !(plain.starts_with("image/") || plain.starts_with("audio/") || plain.starts_with("video/")));

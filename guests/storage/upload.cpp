@@ -95,8 +95,7 @@ Task<Refusal> take_body(Call& call, NewFile& file) {
   while (true) {
     const std::string_view piece = co_await call.request.read();
     if (piece.empty()) break;
-    if (file.size() + std::int64_t(piece.size()) > call.service.largest)
-      co_return Refusal{413, "Payload too large", "The object exceeded the maximum allowed size"};
+    if (file.size() + std::int64_t(piece.size()) > call.service.largest) co_return too_large;
     if (!file.write(piece)) co_return Refusal{503, "InternalError", "The disk refuses the file"};
   }
   if (call.request.trouble())
