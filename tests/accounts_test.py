@@ -544,6 +544,41 @@ class Accounts(unittest.TestCase):
         self.assertIn("#message=", ask("GET", mails["evil@x.test"]["link"].split("/auth/v1")[1])[1])
         self.assertEqual(ask("GET", "/user", key=key)[1]["email"], "own@x.test")
 
+    def test_a_new_address_leads_nobody_into_another_account(self):
+        ask, at = self.strict.ask, lambda place: {"headers": {"X-Forwarded-For": "198.51.100.%d" % place}}
+        link = lambda to: self.mail.next(to)["link"].split("/auth/v1")[1]
+        eve, zoe, phone = 1, 2, 3
+        for number, (signs_up, opens, visits) in enumerate(((True, zoe, eve), (True, zoe, zoe), (True, phone, eve), (False, phone, eve))):
+            old, new = "eve%d@x.test" % number, "zoe%d@x.test" % number
+            person = {"email": old, "password": "secret1"}
+            ask("POST", "/admin/users", {**person, "email_confirm": True}, service)
+            key = ask("POST", "/token?grant_type=password", person, **at(visits))[1]["access_token"]
+            if signs_up: ask("POST", "/signup", {"email": new, "password": "secret2"}, **at(zoe))
+            own = signs_up and link(new)
+            ask("PUT", "/user", {"email": new}, key, **at(eve))
+            self.assertIn("#message=", ask("GET", link(old), **at(eve))[1])
+            theirs = link(new)
+            found = shown(ask("GET", theirs, **at(opens))[1])
+            if opens == phone:
+                self.assertEqual(found["error_code"], "reauthentication_needed")
+                if own: found = shown(ask("GET", own, **at(opens))[1])
+                else:  # Eve herself, who signs in there
+                    ask("POST", "/token?grant_type=password", person, **at(phone))
+                    found = shown(ask("GET", theirs, **at(phone))[1])
+            user = ask("GET", "/user", key=found["access_token"])[1]
+            self.assertEqual((user["email"], user["id"] == claims(key)["sub"]), (new, not signs_up))
+
+    def test_a_password_counts_where_it_came_from(self):
+        ask, at = self.strict.ask, lambda place, **more: {"headers": {"X-Forwarded-For": "198.51.100.%d" % place, **more}}
+        page = {"Accept": "text/html"}
+        for number, (opens, says, asked, expected) in enumerate(((1, "", False, 200), (2, "", True, 400), (2, "&own=true", True, 200))):
+            person = {"email": "chose%d@x.test" % number, "password": "secret1"}
+            ask("POST", "/signup", person, **at(1))
+            link = self.mail.next(person["email"])["link"].split("/auth/v1")[1]
+            self.assertEqual("name=own" in ask("GET", link, **at(opens, **page))[1], asked)
+            self.assertIn("#access_token=", ask("GET", link + "&opened=true" + says, **at(opens, **page))[1])
+            self.assertEqual(ask("POST", "/token?grant_type=password", person, **at(1))[0], expected)
+
     def test_links_to_an_old_address_are_over(self):
         ask = self.open.ask
         key = ask("POST", "/signup", {"email": "sold@x.test", "password": "secret1"})[1]["access_token"]

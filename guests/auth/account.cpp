@@ -54,6 +54,11 @@ Batch new_address(const Call& call, const std::string& email) {
     // Whether somebody has it already isn't told before the new address is proved.
     batch.add("update auth.users set email_change = $2, email_change_confirm_status = $3 where id = $1",
               {call.account.id, email, asks_old_address(call) ? 0 : 1});
+    // Here its link will be followed, so this counts as a place where the account is signed in.
+    batch.add(
+        "insert into auth.known_places (user_id, place) values ($1, $2)"
+        " on conflict (user_id, place) do update set seen_at = now()",
+        {call.account.id, place_of(call)});
   }
   return batch;
 }
@@ -61,9 +66,12 @@ Batch new_address(const Call& call, const std::string& email) {
 // False after a failure, which is answered.
 Task<bool> ask_for_address(Call& call, std::string email) {
   if (call.service.settings.trusts_addresses) co_return true;
-  if (asks_old_address(call))
-    if (!co_await send_link(call, {"email_change", call.account.id, call.account.email})) co_return false;
-  co_return co_await send_link(call, {"email_change", call.account.id, email});
+  const std::string& old = call.account.email;
+  Link link{.type = "email_change", .account = call.account.id, .email = old};
+  if (!old.empty()) link.about = "The account of " + old + " shall have the address " + email + ". ";
+  if (asks_old_address(call) && !co_await send_link(call, link)) co_return false;
+  link.email = email;
+  co_return co_await send_link(call, link);
 }
 
 Task<bool> accept_new_password(Call& call, std::string password) {

@@ -1,6 +1,7 @@
 // What only the service's key may do: to all accounts.
 #include "guests/auth/calls.h"
 #include "guests/auth/links.h"
+#include "guests/auth/owners.h"
 #include "guests/auth/passwords.h"
 #include "guests/auth/people.h"
 

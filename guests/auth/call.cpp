@@ -24,6 +24,7 @@ constexpr Code codes[] = {
     {"session_not_found", 403},
     {"otp_expired", 403},
     {"insufficient_aal", 403},
+    {"reauthentication_needed", 403},
     {"user_not_found", 404},
     {"not_found", 404},
     {"flow_state_not_found", 404},

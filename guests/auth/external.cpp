@@ -3,6 +3,7 @@
 
 #include "guests/auth/calls.h"
 #include "guests/auth/oauth.h"
+#include "guests/auth/owners.h"
 #include "guests/auth/people.h"
 #include "guests/auth/sessions.h"
 #include "guests/lib/crypto.h"

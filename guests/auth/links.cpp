@@ -4,6 +4,7 @@
 #include <array>
 
 #include "guests/auth/guesses.h"
+#include "guests/auth/owners.h"
 #include "guests/auth/people.h"
 #include "guests/lib/crypto.h"
 
@@ -49,7 +50,7 @@ Mail write(const Settings& settings, const Link& link, const MadeLink& made) {
   const Words* mail = words;
   while (mail->type != link.type) ++mail;
   const std::string &name = settings.mail.sender_name, &site = settings.site,
-                    line = filled(mail->line, name.empty() ? site : name + " (" + site + ")"),
+                    line = link.about + filled(mail->line, name.empty() ? site : name + " (" + site + ")"),
                     code = "Or enter this code: " + made.code,
                     other = "If you didn't ask for this, you can ignore this mail.";
   return {.to = link.email,
@@ -136,77 +137,6 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
   }
   co_await refuse_guess(call, change, email, "otp_expired", "This code isn't valid, or not any more");
   co_return std::nullopt;
-}
-
-enum class Use { refused, half, done };
-
-// Gives half when the other address has to agree too. Who has agreed stands in email_change_confirm_status: 1
-// the old address, or it needn't, 2 the new one. What was sent to the old address before is of no use any
-// more.
-Task<Use> change_address(Call& call, Transaction& change, Link link) {
-  const Rows rows = co_await change.ask(
-      "with open as (select id, fresh, email_change_confirm_status is distinct from"
-      "      case when fresh then 1 else 2 end as more"
-      "    from auth.users, lateral (select " ADDRESS("email_change") " = $2 as fresh) _"
-      "    where id = $1 and email_change <> '' and (fresh or " ADDRESS("email") " = $2) for update of users),"
-      // Who only signed up with the new address, and never proved it, doesn't have it.
-      "  gone as (delete from auth.users o using open, auth.users u where u.id = open.id and not more"
-      "    and o.id <> u.id and " ADDRESS("o.email") " = " ADDRESS("u.email_change") " and not o.is_sso_user"
-      "    and o.email_confirmed_at is null and exists (select from auth.identities"
-      "      where provider = 'email' and provider_id = o.id::text and identity_data ? 'data') returning o.id),"
-      "  changed as (update auth.users u set updated_at = now(),"
-      "    email = case when more then u.email else u.email_change end,"
-      "    email_confirmed_at = case when more then u.email_confirmed_at else now() end,"
-      "    email_change = case when more then u.email_change else '' end,"
-      "    email_change_confirm_status = case when not more then 0 when fresh then 2 else 1 end"
-      "    from open where u.id = open.id and (select count(*) from gone) >= 0 returning u.id, u.email, more),"
-      "  ended as (delete from auth.one_time_tokens o using changed where o.user_id = changed.id and not more),"
-      "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data - 'unproved' ||"
-      "    case provider when 'email' then jsonb_build_object('email', changed.email, 'email_verified', true)"
-      "      else '{}' end from changed where i.user_id = changed.id and not more)"
-      " select more from changed",
-      {link.account, link.email});
-  if (rows.failed())
-    call.refuse(rows);
-  else if (!rows.count())
-    call.refuse("otp_expired", "This link or code isn't valid any more");
-  else
-    co_return rows.text(0) == "t" ? Use::half : Use::done;
-  co_return Use::refused;
-}
-
-// Does what a link is for, which the transaction has taken away. An answer is there only after a refusal.
-Task<Use> use(Call& call, Transaction& change, Link link) {
-  if (link.type == "email_change") {
-    const Use how = co_await change_address(call, change, link);
-    if (how != Use::half) co_return how;
-    const Rows kept = co_await change.commit();
-    if (!kept.failed()) co_return how;
-    call.refuse(kept);
-    co_return Use::refused;
-  }
-  const std::string here = place_of(call);
-  const Rows open = co_await change.ask(
-      "select coalesce(identity_data ? 'several', true), encrypted_password, coalesce(identity_data -> 'data', '{}')"
-      " from auth.users u left join auth.identities i on i.user_id = u.id and i.provider = 'email'"
-      " where u.id = $1 and email_confirmed_at is null for update of u",
-      {link.account});
-  if (open.count() && link.type == "signup") {
-    // Where several have used one address, it isn't clear whose mail its owner has opened.
-    const bool in_doubt = open.text(0) == "t" && !link.place.empty() && link.place != here;
-    if (link.password.empty())
-      link.password = open.text(0, 1), link.data = open.text(0, 2);
-    else if (in_doubt)
-      link.password = "", link.data = "{}";
-  }
-  Batch batch;
-  batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'",
-            {link.account});
-  prove_person(batch, link.account, here, link.password, link.data);
-  const Rows done = co_await change.run(std::move(batch));
-  if (!done.failed()) co_return Use::done;
-  call.refuse(done);
-  co_return Use::refused;
 }
 
 MadeLink new_link(const Settings& settings, const Link& link, const std::string& page) {
@@ -300,12 +230,18 @@ document.onvisibilitychange = () => {
 document.onvisibilitychange()
 )js";
 
+// Who signed up elsewhere may be a stranger, or the same person at another device.
+const std::string whose_password =
+    "<p>Somebody has signed up with your address, and chosen a password. Was that you?</p>"
+    "<button name=own value=true>Yes, keep my password</button> <button>No, go on without it</button>";
+
 // A page that follows the link once somebody sees it. Other programs are opened by a click alone. Who opens
 // it in two tabs comes in by one, and needn't see in the other that it's used up.
-void show_button(Call& call) {
+Task<> show_button(Call& call) {
   const std::string page = call.redirect();
   std::string form = "<form data-page=\"" + escaped(page) + "\"><input type=hidden name=opened value=true>",
               button;
+  const bool asks = co_await has_to_ask(call, call.parameter("token"));
   for (const auto& [name, value] : call.parameters)
     if (!value.empty())
       form += "<input type=hidden name=\"" + escaped(name) + "\" value=\"" + escaped(value) + "\">";
@@ -319,8 +255,9 @@ void show_button(Call& call) {
       "default-src 'none'; frame-ancestors 'none'; script-src 'sha256-" + to_base64(sha256(following)) + "'");
   call.response.body =
       "<!doctype html><html lang=en><meta name=viewport content=\"width=device-width\"><title>" + button +
-      "</title>" + form + "<button>" + button + "</button></form>";
-  if (page.starts_with("http")) call.response.body += "<script>" + std::string(following) + "</script>";
+      "</title>" + form + (asks ? whose_password : "<button>" + button + "</button>") + "</form>";
+  if (page.starts_with("http") && !asks)
+    call.response.body += "<script>" + std::string(following) + "</script>";
 }
 
 constexpr char half_done[] = "Please follow the link that went to the other address as well";
@@ -435,10 +372,10 @@ Task<> verify_by_link(Call& call) {
   const std::string fitting = kinds(type);
   if (fitting.empty() || token.empty())
     co_return call.refuse("validation_failed", "token or type is missing");
-  if (may_be_scanner(call)) co_return show_button(call);
+  if (may_be_scanner(call)) co_return co_await show_button(call);
   Transaction change(call.service.database);
-  const auto link = co_await take_link(call, change, token, fitting);
-  const Use how = link ? co_await use(call, change, *link) : Use::refused;
+  auto link = co_await take_link(call, change, token, fitting);
+  const Use how = link ? co_await use_link(call, change, *link) : Use::refused;
   if (how == Use::half) co_return call.lead_to(call.redirect() + "#message=" + percent_encode(half_done));
   const std::string page = how == Use::done ? co_await lead_in(call, change, link->account, "otp", link->type,
                                                                link->challenge, call.redirect())
@@ -455,9 +392,9 @@ Task<> verify_by_code(Call& call) {
     co_return call.refuse("validation_failed", "Either token_hash is needed, or email and token");
 
   Transaction change(call.service.database);
-  const auto link = token.empty() ? co_await take_code(call, change, email, code, fitting)
-                                  : co_await take_link(call, change, token, fitting);
-  const Use how = link ? co_await use(call, change, *link) : Use::refused;
+  auto link = token.empty() ? co_await take_code(call, change, email, code, fitting)
+                            : co_await take_link(call, change, token, fitting);
+  const Use how = link ? co_await use_link(call, change, *link) : Use::refused;
   if (how == Use::half) call.answer(json::object({{"msg", half_done}}));
   if (how == Use::done) co_await begin_session(call, change, link->account, "otp");
 }

@@ -14,6 +14,7 @@ struct Link {
   std::string password = {}, data = "{}";
   Challenge challenge = {};
   std::string place = {};  // from where it's asked for, as place_of() has it; empty: by the project itself
+  std::string about = {};  // what else the mail says
 };
 
 struct MadeLink {

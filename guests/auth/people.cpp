@@ -6,17 +6,6 @@
 namespace kivo::guests::auth {
 namespace {
 
-// SQL: what people said who signed up for the account `u` before its address was proved; null if nobody did.
-#define BROUGHT                                                                   \
-  "(select identity_data -> 'data' from auth.identities where provider = 'email'" \
-  "   and provider_id = u.id::text)"
-
-// SQL: what else is known about its owner. That the project has noted.
-#define NOTED                                                                                       \
-  "(select coalesce(jsonb_object_agg(key, value), '{}') from jsonb_each(case"                       \
-  "    when jsonb_typeof(u.raw_user_meta_data) = 'object' then u.raw_user_meta_data else '{}' end)" \
-  "  where " BROUGHT " -> key is distinct from value)"
-
 constexpr char person_by_address[] =
     "select id, email, encrypted_password, email_confirmed_at is not null from auth.users"
     " where " ADDRESS("email") " = $1 and not is_sso_user and deleted_at is null";
@@ -82,69 +71,6 @@ void add_person(Batch& batch, NewPerson& person) {
       {person.id, person.provider, by_mail ? person.id : person.provider_id, person.profile,
        if_any(person.email), person.confirmed, person.trusted});
   batch.add("select " + shown_person + " from auth.users u where id = $1", {person.id});
-}
-
-void prove_person(Batch& batch, const std::string& account, const std::string& place,
-                  const std::string& password, const std::string& data) {
-  batch.add(
-      "with trusted as (select distinct user_id as id from auth.identities i where user_id = $1"
-      "    and identity_data ? 'unproved' and not exists (select from auth.known_places k"
-      "      where k.user_id = i.user_id and k.place = $2)),"
-      "  sessions as (delete from auth.sessions s using trusted t where s.user_id = t.id),"
-      "  codes as (delete from auth.flow_state f using trusted t where f.user_id = t.id),"
-      "  places as (delete from auth.known_places k using trusted t where k.user_id = t.id),"
-      "  factors as (delete from auth.mfa_factors f using trusted t where f.user_id = t.id),"
-      "  identities as (delete from auth.identities i using trusted t where i.user_id = t.id"
-      "    and i.provider <> 'email' and identity_data ? 'unproved')"
-      " update auth.users u set encrypted_password = null, email_change = '' from trusted t where u.id = t.id",
-      {account, place});
-  batch.add("update auth.identities set identity_data = identity_data - 'unproved' where user_id = $1",
-            {account});
-  batch.add(
-      "with known as (update auth.identities set updated_at = now(),"
-      "    identity_data = (identity_data - '{data,several}'::text[]) || '{\"email_verified\":true}'"
-      "    where user_id = $1 and provider = 'email')"
-      " update auth.users u set updated_at = now(), email_confirmed_at = now(),"
-      "   encrypted_password = nullif($2, ''), raw_user_meta_data = (select case"
-      "     when noted = '{}' or octet_length((brought || noted)::text) <= $4::int then brought || noted"
-      "     else noted end from (select $3::jsonb as brought, " NOTED
-      " as noted) _)"
-      " where id = $1 and email_confirmed_at is null",
-      {account, password, data, largest_data});
-}
-
-void restate_person(Batch& batch, const std::string& account, const std::string& data) {
-  batch.add(
-      "with known as (update auth.identities set"
-      "    identity_data = identity_data || jsonb_build_object('data', $2::jsonb)"
-      "    where user_id = $1 and provider = 'email' and identity_data ? 'data')"
-      " update auth.users u set updated_at = now(), raw_user_meta_data = $2::jsonb || " NOTED
-      " where id = $1 and email_confirmed_at is null and " BROUGHT " is not null",
-      {account, data});
-}
-
-void doubt_person(Batch& batch, const std::string& account) {
-  batch.add(
-      "with open as (select id from auth.users where id = $1 and email_confirmed_at is null for update),"
-      "  known as (update auth.identities set identity_data = identity_data || '{\"several\":true}' ||"
-      "    case when identity_data ? 'data' then '{\"data\":{}}' else '{}'::jsonb end"
-      "    from open where user_id = open.id and provider = 'email')"
-      " update auth.users u set updated_at = now(), encrypted_password = null, raw_user_meta_data = " NOTED
-      " from open where u.id = open.id and " BROUGHT " is not null",
-      {account});
-}
-
-void claim_person(Batch& batch, const std::string& account, const std::string& data) {
-  batch.add(
-      "with known as (update auth.identities set updated_at = now(),"
-      "    identity_data = identity_data - 'data' || '{\"several\":true}'"
-      "    where user_id = $1 and provider = 'email')"
-      " update auth.users u set updated_at = now(), raw_user_meta_data = " NOTED
-      " || $2::jsonb,"
-      "   encrypted_password = case when " BROUGHT
-      " is null then encrypted_password end"
-      " where id = $1 and email_confirmed_at is null",
-      {account, data});
 }
 
 Task<Rows> show_person(Service& service, std::string id) {

@@ -39,25 +39,6 @@ struct NewPerson {
 // Statements that make an account, to be followed by others. Their last one gives its JSON.
 void add_person(Batch& batch, NewPerson& person);
 
-// Adds statements for when somebody has proved an account's address. If it wasn't confirmed, the account
-// keeps what the project has noted, and else only what came with the proof: whoever signed up before may be
-// somebody else. If it was only trusted, those are out who got in without a proof, unless it was from this
-// place.
-void prove_person(Batch& batch, const std::string& account, const std::string& place,
-                  const std::string& password = "", const std::string& data = "{}");
-
-// For when somebody signs up for such an account once more, with the same password.
-void restate_person(Batch& batch, const std::string& account, const std::string& data);
-
-// For when somebody asks for such an account who may be another one than those before. It forgets what they
-// brought, and notes that several have come: until the address is proved, a password counts only where it
-// came from.
-void doubt_person(Batch& batch, const std::string& account);
-
-// For when the project itself makes an account that somebody has signed up for: from now on it's the
-// project's.
-void claim_person(Batch& batch, const std::string& account, const std::string& data);
-
 Task<Rows> show_person(Service& service, std::string id);
 
 }  // namespace kivo::guests::auth

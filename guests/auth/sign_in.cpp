@@ -1,5 +1,6 @@
 #include "guests/auth/calls.h"
 #include "guests/auth/links.h"
+#include "guests/auth/owners.h"
 #include "guests/auth/passwords.h"
 #include "guests/auth/people.h"
 #include "guests/lib/crypto.h"
