@@ -457,6 +457,21 @@ class Accounts(unittest.TestCase):
         self.assertEqual(project.ask("POST", "/token?grant_type=password", person)[0], 200)
         self.assertEqual(project.ask("POST", "/verify", {"type": "magiclink", "token_hash": made["hashed_token"]})[0], 403)
 
+    def test_lost_tables_come_back(self):
+        """Whatever else uses them, and whatever the user has refused for himself."""
+        project = Project(AUTHD_MAILER_AUTOCONFIRM="true")
+        self.addCleanup(project.end)
+        for number, trouble in enumerate((
+                "create view mine as select * from auth.refresh_tokens; create view too as select * from auth.mfa_challenges",
+                "create function no() returns event_trigger language plpgsql as $$ begin raise 'no new tables'; end $$;"
+                "create event trigger no on ddl_command_start execute function no();"
+                "alter database postgres set default_transaction_read_only = on")):
+            project.sql("set client_min_messages = error; drop table auth.sessions, auth.mfa_factors cascade; " + trouble)
+            project.stop()
+            project.start()
+            person = {"email": "%d@x.test" % number, "password": "secret1"}
+            self.assertEqual([project.ask("POST", path, person)[0] for path in ("/signup", "/token?grant_type=password")], [200, 200])
+
     def test_what_fails_can_be_tried_again(self):
         ask, sql = self.strict.ask, self.strict.sql
         sql("create function public.refuse() returns trigger language plpgsql as"
@@ -601,8 +616,8 @@ class Accounts(unittest.TestCase):
 
     def test_a_second_factor(self):
         ask, error = self.open.ask, self.open.error
-        body = {"email": "f@x.test", "password": "secret1"}
-        first = ask("POST", "/signup", body)[1]
+        person = {"email": "f@x.test", "password": "secret1"}
+        first = ask("POST", "/signup", person)[1]
         key = first["access_token"]
         factor = ask("POST", "/factors", {"factor_type": "totp", "friendly_name": "phone"}, key)[1]
         path, hidden = "/factors/" + factor["id"], factor["totp"]["secret"]
@@ -623,7 +638,7 @@ class Accounts(unittest.TestCase):
         self.assertEqual([way["method"] for way in claims(raised["access_token"])["amr"]], ["totp", "password"])
         self.assertEqual(verify(key, code_of(hidden, now))[1]["error_code"], "mfa_verification_failed")  # again
 
-        other = ask("POST", "/token?grant_type=password", body)[1]["access_token"]
+        other = ask("POST", "/token?grant_type=password", person)[1]["access_token"]
         for call in (("DELETE", path), ("POST", "/factors", {"factor_type": "totp"}),
                      ("PUT", "/user", {"password": "secret2"})):
             self.assertEqual(error(*call, key=other), (403, "insufficient_aal"))
@@ -633,10 +648,17 @@ class Accounts(unittest.TestCase):
         late = "/factors/" + self.open.sql("select id from auth.mfa_factors where status = 'unverified'")
         body = {"challenge_id": ask("POST", late + "/challenge", key=other)[1]["id"], "code": code_of(hidden)}
         self.assertEqual(error("POST", late + "/verify", body, key=other), (422, "mfa_challenge_expired"))
+        # Nor does it end a session that has shown the factor.
+        self.assertEqual([ask("POST", "/logout?scope=others", key=other)[0], ask("GET", "/user", key=raised["access_token"])[0]], [204, 200])
         # However somebody writes its ID, it's the same factor.
         guess = lambda id: error("POST", "/factors/%s/verify" % id, {**challenge(other), "code": "000000"}, key=other)[0]
         self.assertEqual([guess(id) for id in (factor["id"], factor["id"].upper()) * 3], [422] * 3 + [429] * 3)
+        # Who has a lost phone can't stay behind the factors that come after it.
+        thief = ask("POST", "/token?grant_type=password", person)[1]["access_token"]
+        self.open.sql("update auth.sessions set aal = 'aal2' where id = '%s'" % claims(thief)["session_id"])
         self.assertEqual(ask("DELETE", path, key=raised["access_token"]), (200, {"id": factor["id"]}))
+        self.assertEqual(self.open.sql("select aal from auth.sessions where id = '%s'" % claims(thief)["session_id"]), "aal1")
+        self.assertEqual([ask("POST", "/logout", key=other)[0], error("GET", "/user", key=thief)], [204, (403, "session_not_found")])
 
     def test_all_providers(self):
         with open(os.path.dirname(__file__) + "/../common/sign_in_providers.h") as known:

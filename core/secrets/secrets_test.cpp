@@ -167,6 +167,19 @@ TEST_F(Vault, GetsANewKeyOnlyWhenTold) {
   EXPECT_EQ(open_application_store(folder)->get(other), secrets);
   EXPECT_EQ(failure([&] { store->get(reference); }), "Cannot unlock project credentials");
   EXPECT_EQ(files::read(folder / "administration/vault.damaged", 9), "damaged");
+
+  std::filesystem::remove(folder / "administration/vault.key");
+  std::filesystem::create_directory(folder / "administration/vault.key");
+  const auto another = open_application_store(folder);
+  try {
+    another->get(other);
+    FAIL();
+  } catch (const Error& error) {
+    EXPECT_TRUE(SecretStore::are_lost(error));
+  }
+  another->renew_key();
+  another->put(other, secrets);
+  EXPECT_EQ(open_application_store(folder)->get(other), secrets);
 }
 
 TEST_F(Vault, HasOneKeyForAllThatOpenItFirst) {

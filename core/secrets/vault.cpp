@@ -17,7 +17,7 @@ constexpr size_t most_bytes = 64 << 20;
 std::string read_key(const std::filesystem::path& path) {
   struct stat status;
   if (::lstat(path.c_str(), &status) != 0) throw Error::system("cannot read " + path.string());
-  if (!S_ISREG(status.st_mode)) throw Error("Vault key must be a regular file");
+  if (!S_ISREG(status.st_mode)) throw Error("Vault key must be a regular file", lost);
   if (status.st_mode & 077) throw Error("Vault key must be readable only by its owner (chmod 600)");
   if (status.st_size != key_size) throw Error("Vault key must contain exactly 32 random bytes", lost);
   return files::read(path, key_size);

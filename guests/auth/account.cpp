@@ -219,10 +219,8 @@ Task<> verify_factor(Call& call) {
 }
 
 Task<> remove_factor(Call& call) {
-  const Rows done = co_await call.service.database.ask(
-      "delete from auth.mfa_factors where id = $1 and user_id = $2 and (status = 'unverified' or $3::bool)"
-      " returning id",
-      {call.places[0], call.account.id, call.account.level == "aal2"});
+  const Rows done =
+      co_await forget_factor(call, call.account.id, call.places[0], call.account.level == "aal2");
   if (done.failed()) co_return call.refuse(done);
   if (done.count()) co_return call.answer(json::object({{"id", done.text(0)}}));
   if (may_change(call)) call.refuse("not_found", "There is no such factor");

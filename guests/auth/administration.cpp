@@ -4,6 +4,7 @@
 #include "guests/auth/owners.h"
 #include "guests/auth/passwords.h"
 #include "guests/auth/people.h"
+#include "guests/auth/sessions.h"
 
 namespace kivo::guests::auth {
 namespace {
@@ -279,10 +280,9 @@ Task<> list_factors(Call& call) {
 }
 
 Task<> delete_factor(Call& call) {
-  const Rows done = co_await call.service.database.ask(
-      "delete from auth.mfa_factors where user_id = $1 and id = $2", {call.places[0], call.places[1]});
+  const Rows done = co_await forget_factor(call, call.places[0], call.places[1], true);
   if (done.failed()) co_return call.refuse(done);
-  if (!done.affected) co_return call.refuse("not_found", "There is no such factor");
+  if (!done.count()) co_return call.refuse("not_found", "There is no such factor");
   call.answer(json::object({{"id", call.places[1]}}));
 }
 

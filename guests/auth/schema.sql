@@ -9,8 +9,8 @@ begin
     drop table if exists identities, mfa_factors, sessions, known_places, one_time_tokens, flow_state cascade;
     grant usage on schema auth to anon, authenticated, service_role;
   end if;
-  if to_regclass('sessions') is null then drop table if exists mfa_amr_claims, refresh_tokens; end if;
-  if to_regclass('mfa_factors') is null then drop table if exists mfa_challenges; end if;
+  if to_regclass('sessions') is null then drop table if exists mfa_amr_claims, refresh_tokens cascade; end if;
+  if to_regclass('mfa_factors') is null then drop table if exists mfa_challenges cascade; end if;
 end $$;
 
 do $$

@@ -57,6 +57,9 @@ void answer(const Call& call, const Tokens& tokens) {
                             {"user", json::Source(tokens.person)}}));
 }
 
+// The highest level of sessions that the caller may end.
+std::string reach(const Account& account) { return account.has_factor ? account.level : "aal2"; }
+
 Task<bool> commit(Call& call, Transaction& change) {
   const Rows done = co_await change.commit();
   if (done.failed()) call.refuse(done);
@@ -151,9 +154,22 @@ void end_others(Batch& batch, const Account& account) {
   // A renewal that is under way ends before.
   batch.add("select from auth.sessions where id = $1 for update", {account.session});
   batch.add(
-      "delete from auth.sessions s where user_id = $1 and (id <> $2 or not exists (select from auth.refresh_tokens"
-      "  where session_id = s.id and used_at is null and starts_with(token_hash, $3)))",
-      {account.id, account.session, account.renewal});
+      "delete from auth.sessions s where user_id = $1 and aal <= $4 and (id <> $2 or not exists ("
+      "  select from auth.refresh_tokens where session_id = s.id and used_at is null"
+      "    and starts_with(token_hash, $3)))",
+      {account.id, account.session, account.renewal, reach(account)});
+}
+
+Task<Rows> forget_factor(Call& call, std::string account, std::string factor, bool proved) {
+  co_return co_await call.service.database.ask(
+      "with gone as (delete from auth.mfa_factors where id = $1 and user_id = $2"
+      "    and (status = 'unverified' or $3::bool) returning *),"
+      "  lowered as (update auth.sessions s set aal = 'aal1' from gone where s.user_id = gone.user_id"
+      "    and gone.status = 'verified' and s.id::text <> $4 returning s.id),"
+      "  shown as (delete from auth.mfa_amr_claims a using lowered where session_id = lowered.id"
+      "    and authentication_method = 'totp')"
+      " select id from gone",
+      {factor, account, proved, call.account.session});
 }
 
 Task<> renew_session(Call& call) {
@@ -212,10 +228,14 @@ Task<> sign_out(Call& call) {
   if (scope == "others")
     end_others(batch, call.account);
   else
-    batch.add("delete from auth.sessions where user_id = $1 and (id = $2 or $3::bool)",
-              {call.account.id, call.account.session, scope != "local"});
+    batch.add(
+        "delete from auth.sessions where user_id = $1 and aal <= $4 and (id = $2 or $3::bool)"
+        " and exists(select from auth.sessions where id = $2 and aal <= $4)",
+        {call.account.id, call.account.session, scope != "local", reach(call.account)});
   const auto done = co_await call.service.database.run(std::move(batch));
   if (done.back().failed()) co_return call.refuse(done.back());
+  if (scope != "others" && !done.back().affected)
+    co_return call.refuse("insufficient_aal", "This session has been raised, and needs its newer token");
   call.response.status = 204;
 }
 

@@ -24,8 +24,12 @@ Task<std::string> lead_in(Call& call, Transaction& change, std::string account, 
 Task<> raise_session(Call& call, Transaction& change, std::string factor);
 
 // Ends the account's other sessions; and the caller's, too, if it has been renewed since his token was made,
-// for then others may have it.
+// for then others may have it. Who hasn't shown the second factor ends no session of somebody who has.
 void end_others(Batch& batch, const Account& account);
+
+// Takes a second factor away, one in use only if `proved`. The account's sessions but that of the caller have
+// to show another one again: who has the old one may be in them. Gives its ID.
+Task<Rows> forget_factor(Call& call, std::string account, std::string factor, bool proved);
 
 // The mark by which auth.known_places remembers where somebody was signed in.
 std::string place_of(const Call& call);

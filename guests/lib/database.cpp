@@ -283,15 +283,17 @@ Transaction::~Transaction() {
 // Migrations --------------------------------------------------------------------------------
 
 Task<int> migrate(Login login, std::string_view script) {
+  login.settings.push_back({"default_transaction_read_only", "off"});
   Session session(login);
   if (!co_await session.open()) {
     std::fprintf(stderr, "the database can't be reached: %s\n", session.failure().c_str());
     co_return 1;
   }
   // The text runs as one transaction. Two runs at a time would make the same things, and nobody's functions
-  // stand in for the system's.
-  const Rows rows = co_await session.run(
-      "set local search_path = pg_catalog; select pg_advisory_xact_lock(7238105);" + std::string(script));
+  // stand in for the system's. No event trigger tells REST.
+  const Rows rows =
+      co_await session.run("set local search_path = pg_catalog; select pg_advisory_xact_lock(7238105);" +
+                           std::string(script) + "; notify pgrst, 'reload schema'");
   if (!rows.failed()) co_return 0;
   std::fprintf(stderr, "the migration failed: %s %s %s\n", rows.message.c_str(), rows.detail.c_str(),
                rows.hint.c_str());

@@ -50,6 +50,17 @@ end $$;
 alter role voveraze_auth_admin bypassrls;
 alter role voveraze_storage_admin bypassrls;
 
+-- Nor is it meant for them where the user has event triggers refuse new tables: theirs come back all the same. And
+-- people sign in, which is written down, also where nothing is to be written by default.
+alter role voveraze_auth_admin set default_transaction_read_only = off;
+do $$
+begin
+  if current_setting('event_triggers', true) is null then return; end if;
+  alter role voveraze_auth_admin set event_triggers = off;
+  alter role voveraze_storage_admin set event_triggers = off;
+  alter role voveraze_admin set event_triggers = off;
+end $$;
+
 -- Accounts
 
 create schema if not exists auth authorization voveraze_auth_admin;
