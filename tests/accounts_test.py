@@ -228,6 +228,7 @@ class Accounts(unittest.TestCase):
                                ({"email": "b@x.test", "password": "secret1", "data": {"x": [1e300] * 60}},
                                 (400, "validation_failed")),
                                ({"email": "b@x.test", "password": 1234567}, (400, "validation_failed")),
+                               ({"email": "b@x.test", "password": "a\0bcdefg"}, (422, "weak_password")),
                                ({"phone": "1", "password": "secret1"}, (422, "phone_provider_disabled")),
                                ({}, (422, "anonymous_provider_disabled"))):
             self.assertEqual(error("POST", "/signup", body), expected, body)
@@ -271,6 +272,28 @@ class Accounts(unittest.TestCase):
         self.assertEqual(ask("PUT", "/user", {"password": "secret2"}, owner["access_token"])[0], 200)
         self.assertEqual(error("GET", "/user", key=thief["access_token"]), (403, "session_not_found"))
         self.assertEqual(renew(thief["refresh_token"])[1]["error_code"], "refresh_token_not_found")
+
+    def test_a_new_password_ends_what_is_under_way(self):
+        ask, error = self.open.ask, self.open.error
+        person = {"email": "quick@x.test", "password": "secret1"}
+        owner = ask("POST", "/signup", person)[1]["access_token"]
+        sign_in = lambda place: ask("POST", "/token?grant_type=password", person, headers={"X-Forwarded-For": "192.0.2.%d" % place})
+        thief = sign_in(1)[1]["access_token"]
+        with concurrent.futures.ThreadPoolExecutor(4) as many:  # with the old password, all the time
+            tries = many.map(sign_in, range(24))
+            self.assertEqual(ask("PUT", "/user", {"password": "secret2"}, owner)[0], 200)
+        keys = [thief] + [session["access_token"] for status, session in tries if status == 200]
+        self.assertEqual({error("GET", "/user", key=key) for key in keys}, {(403, "session_not_found")})
+        # Whoever is put out while his own new password is hashed doesn't come back with it.
+        person["password"] = "secret2"
+        thief = sign_in(30)[1]["access_token"]
+        with concurrent.futures.ThreadPoolExecutor(1) as beside:
+            change = beside.submit(self.open.sql, "begin; select from auth.users where email = 'quick@x.test' for update;"
+                                   "delete from auth.sessions where id = '%s'; select pg_sleep(1); commit" % claims(thief)["session_id"])
+            time.sleep(0.3)
+            self.assertEqual(error("PUT", "/user", {"password": "attack1"}, key=thief), (403, "session_not_found"))
+            change.result()
+        self.assertEqual(sign_in(30)[0], 200)
 
     def test_addresses_are_proved_by_mail(self):
         ask, error, mails = self.strict.ask, self.strict.error, self.mail.mails
@@ -319,6 +342,15 @@ class Accounts(unittest.TestCase):
         self.assertEqual((tries.count(403), tries.count(429)), (5, 4))
         self.assertEqual([enter("192.0.2.%d" % (2 + i // 5), wrong) for i in range(16)], [403] * 15 + [429])
         self.assertEqual([enter(place, code) for place in ("198.51.100.2", home, home)], [429, 200, 403])
+        # Nor does the limit tell who has an account, and was sent a code.
+        self.strict.ask("POST", "/admin/users", {"email": "has@x.test", "email_confirm": True}, service)
+        def seen(who):
+            def enter(place):
+                return self.strict.error("POST", "/verify", {"type": "email", "email": who, "token": "000000"},
+                                         headers={"X-Forwarded-For": place})
+            self.strict.ask("POST", "/recover", {"email": who}, headers={"X-Forwarded-For": "192.0.2.50"})
+            return [enter("192.0.2.%d" % (60 + i // 5)) for i in range(20)] + [enter("192.0.2.50") for _ in range(2)]
+        self.assertEqual(seen("has@x.test"), seen("none@x.test"))
         # Those that were entered while the clock was wrong
         self.strict.sql("update auth.wrong_codes set seen_at = seen_at + interval '1 year'")
         self.strict.ask("POST", "/otp", {"email": who}, headers={"X-Forwarded-For": "192.0.2.1"})
@@ -466,7 +498,7 @@ class Accounts(unittest.TestCase):
                 "create function no() returns event_trigger language plpgsql as $$ begin raise 'no new tables'; end $$;"
                 "create event trigger no on ddl_command_start execute function no();"
                 "alter database postgres set default_transaction_read_only = on")):
-            project.sql("set client_min_messages = error; drop table auth.sessions, auth.mfa_factors cascade; " + trouble)
+            project.sql("set client_min_messages = error; drop table auth.sessions, auth.mfa_factors, auth.identities cascade; " + trouble)
             project.stop()
             project.start()
             person = {"email": "%d@x.test" % number, "password": "secret1"}
@@ -516,6 +548,9 @@ class Accounts(unittest.TestCase):
             tries = list(people.map(lambda i: sign_in("192.0.2.%d" % (i // 9)), range(99)))
         self.assertEqual((tries.count(400), tries.count(429)), (90, 9))
         self.assertEqual([sign_in("198.51.100.%d" % place, "secret1") for place in (1, 3, 4)], [200, 200, 429])
+        for _ in range(10):  # nor by an address that is made up like what is counted
+            ask("POST", "/token?grant_type=password", {"email": "from 198.51.100.1\nhome@x.test", "password": "wrong12"})
+        self.assertEqual(sign_in("198.51.100.1", "secret1"), 200)
 
         # Nor from his mails.
         ask = self.strict.ask
@@ -600,6 +635,22 @@ class Accounts(unittest.TestCase):
         made = ask("POST", "/admin/generate_link", {"type": "recovery", "email": "sold@x.test"}, service)[1]
         self.assertEqual(ask("PUT", "/user", {"email": "kept@x.test"}, key)[1]["email"], "kept@x.test")
         self.assertEqual(ask("POST", "/verify", {"type": "recovery", "token_hash": made["hashed_token"]})[0], 403)
+
+    def test_an_address_that_nobody_has_proved_is_free(self):
+        project = Project(**self.settings, AUTHD_MAILER_AUTOCONFIRM="true")
+        self.addCleanup(project.end)
+        ask, at = project.ask, lambda place: {"headers": {"X-Forwarded-For": "198.51.100.%d" % place}}
+        eve, zoe = {"email": "eve@x.test", "password": "attack1"}, {"email": "zoe@x.test", "password": "attack1"}
+        ask("POST", "/otp", {"email": "zoe@x.test"}, **at(1))
+        self.mail.next("zoe@x.test")
+        key = ask("POST", "/signup", eve, **at(1))[1]["access_token"]
+        ask("POST", "/token?grant_type=password", eve, **at(2))  # a trap, at Zoe's
+        self.assertEqual(ask("PUT", "/user", {"email": "zoe@x.test"}, key, **at(1))[1]["email"], "zoe@x.test")
+        # Its owner is alone there, also where the account was used as another's.
+        self.assertEqual(ask("POST", "/recover", {"email": "zoe@x.test"}, **at(2))[0], 200)
+        page = ask("GET", self.mail.next("zoe@x.test")["link"].split("/auth/v1")[1], **at(2))[1]
+        self.assertIn("access_token", shown(page))
+        self.assertEqual([ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", zoe, **at(1))[0]], [403, 400])
 
     def test_a_code_goes_to_the_page_that_began(self):
         ask, error = self.strict.ask, self.strict.error

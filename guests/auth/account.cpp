@@ -4,6 +4,7 @@
 #include "guests/auth/guesses.h"
 #include "guests/auth/links.h"
 #include "guests/auth/one_time_code.h"
+#include "guests/auth/owners.h"
 #include "guests/auth/passwords.h"
 #include "guests/auth/people.h"
 #include "guests/auth/sessions.h"
@@ -17,6 +18,25 @@ bool may_change(const Call& call) {
   if (!call.account.has_factor || call.account.level == "aal2") return true;
   call.refuse("insufficient_aal", "This needs the second factor");
   return false;
+}
+
+// The same for a change that has begun, before which the caller may have been put out: hashes take their
+// time.
+Task<bool> may_still_change(Call& call, Transaction& change) {
+  Batch batch;
+  hold_person(batch, call.account.id);
+  batch.add(
+      "select exists(select from auth.mfa_factors where user_id = $1 and status = 'verified')"
+      " from auth.sessions where id = $2",
+      {call.account.id, call.account.session});
+  const Rows session = co_await change.run(std::move(batch));
+  if (session.failed())
+    call.refuse(session);
+  else if (!session.count())
+    call.refuse("session_not_found", "This session has ended");
+  else
+    call.account.has_factor = session.text(0) == "t";
+  co_return session.count() && may_change(call);
 }
 
 bool asks_old_address(const Call& call) {
@@ -48,18 +68,21 @@ Batch new_address(const Call& call, const std::string& email) {
         "   when 'email' then jsonb_build_object('email', $2::text, 'email_verified', false) else '{}' end"
         " where user_id = $1",
         {call.account.id, email});
+    free_address(batch, email, call.account.id);
     batch.add("update auth.users set email = $2, email_change = '', updated_at = now() where id = $1",
               {call.account.id, email});
+    // Where the account was used tells nothing of the new address's owner.
+    batch.add("delete from auth.known_places where user_id = $1", {call.account.id});
   } else {
     // Whether somebody has it already isn't told before the new address is proved.
     batch.add("update auth.users set email_change = $2, email_change_confirm_status = $3 where id = $1",
               {call.account.id, email, asks_old_address(call) ? 0 : 1});
-    // Here its link will be followed, so this counts as a place where the account is signed in.
-    batch.add(
-        "insert into auth.known_places (user_id, place) values ($1, $2)"
-        " on conflict (user_id, place) do update set seen_at = now()",
-        {call.account.id, place_of(call)});
   }
+  // Here is who shall have the address, and will follow its link.
+  batch.add(
+      "insert into auth.known_places (user_id, place) values ($1, $2)"
+      " on conflict (user_id, place) do update set seen_at = now()",
+      {call.account.id, place_of(call)});
   return batch;
 }
 
@@ -68,7 +91,7 @@ Task<bool> ask_for_address(Call& call, std::string email) {
   if (call.service.settings.trusts_addresses) co_return true;
   const std::string& old = call.account.email;
   Link link{.type = "email_change", .account = call.account.id, .email = old};
-  if (!old.empty()) link.about = "The account of " + old + " shall have the address " + email + ". ";
+  link.about = about_change(old, email);
   if (asks_old_address(call) && !co_await send_link(call, link)) co_return false;
   link.email = email;
   co_return co_await send_link(call, link);
@@ -77,7 +100,7 @@ Task<bool> ask_for_address(Call& call, std::string email) {
 Task<bool> accept_new_password(Call& call, std::string password) {
   if (!accept_password(call, password)) co_return false;
   // Whoever has a session alone would learn here which password it is.
-  const Limit tries{"new passwords of " + call.account.id, 10, minute};
+  const Limit tries{"new passwords in " + call.account.session, 10, minute};
   if (const Time wait = call.service.limits.wait(tries)) {
     call.put_off("over_request_rate_limit", "Too many new passwords", wait);
     co_return false;
@@ -93,6 +116,8 @@ Task<bool> accept_new_password(Call& call, std::string password) {
 // for.
 Task<bool> change_password(Call& call, std::string password, bool asked_for_address) {
   const std::string hash = co_await hash_password(call, std::move(password));
+  Transaction change(call.service.database);
+  if (!co_await may_still_change(call, change)) co_return false;
   Batch batch;
   batch.add(
       "update auth.users set encrypted_password = $2, updated_at = now(),"
@@ -103,10 +128,10 @@ Task<bool> change_password(Call& call, std::string password, bool asked_for_addr
       {call.account.id, asked_for_address});
   batch.add("delete from auth.flow_state where user_id = $1", {call.account.id});
   end_others(batch, call.account);
-  const auto results = co_await call.service.database.run(std::move(batch));
-  if (!results.back().failed()) co_return true;
-  call.refuse(results.back());
-  co_return false;
+  co_await change.run(std::move(batch));
+  const Rows done = co_await change.commit();
+  if (done.failed()) call.refuse(done);
+  co_return !done.failed();
 }
 
 }  // namespace
@@ -128,6 +153,7 @@ Task<> change_account(Call& call) {
   if (address && !co_await may_ask_for_address(call, *address)) co_return;
 
   Transaction change(call.service.database);
+  if (address && !co_await may_still_change(call, change)) co_return;
   if (*data != "{}") {
     const Rows changed = co_await change.ask(
         "update auth.users set raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || $2::jsonb,"
@@ -157,6 +183,7 @@ Task<> add_factor(Call& call) {
   if (issuer.empty())
     if (const auto site = read_url(call.service.settings.site)) issuer = site->host;
   Batch batch;
+  hold_person(batch, call.account.id);
   batch.add("delete from auth.mfa_factors where user_id = $1 and status = 'unverified'", {call.account.id});
   batch.add(
       "insert into auth.mfa_factors (user_id, friendly_name, factor_type, status, secret)"
@@ -197,14 +224,19 @@ Task<> verify_factor(Call& call) {
   if (!wait) co_return;
   if (const Time time = std::max(wait->own, wait->common))
     co_return call.put_off("over_request_rate_limit", "Too many wrong codes", time);
-  const Rows row = co_await change.ask(
+  Batch batch;
+  hold_person(batch, call.account.id);
+  batch.add(
       "select f.secret, (select coalesce(max(o.step), 0) from auth.mfa_challenges o where o.factor_id = f.id"
       "   and o.step < extract(epoch from now()) / 30 + 2)"  // none that a wrong clock has left in the future
       " from auth.mfa_challenges c join auth.mfa_factors f on f.id = c.factor_id"
       " where c.id = $1 and f.id = $2 and f.user_id = $3 and c.verified_at is null"
-      " and (f.status = 'verified' or $4::bool)"  // one factor doesn't let in another
+      // One factor doesn't let in another.
+      " and (f.status = 'verified' or $4::bool or not exists (select from auth.mfa_factors o"
+      "   where o.user_id = f.user_id and o.status = 'verified'))"
       " and c.created_at > now() - interval '5 minutes'",
-      {*challenge, factor, call.account.id, !call.account.has_factor || call.account.level == "aal2"});
+      {*challenge, factor, call.account.id, call.account.level == "aal2"});
+  const Rows row = co_await change.run(std::move(batch));
   if (row.failed()) co_return call.refuse(row);
   if (!row.count())
     co_return call.refuse("mfa_challenge_expired", "This challenge isn't valid, or not any more");

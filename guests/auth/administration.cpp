@@ -63,7 +63,9 @@ Task<std::optional<Wish>> read_wish(const Call& call) {
 
 // Commits the change, which may have begun before. False after a refusal.
 Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
-  const Rows done = co_await change.ask(
+  Batch batch;
+  hold_person(batch, id);
+  batch.add(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
       "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
       "    email_change = case when $2 is null and $3 is null then email_change else '' end,"
@@ -74,11 +76,12 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
       "    raw_user_meta_data = coalesce(raw_user_meta_data, '{}') || coalesce($8::jsonb, '{}'),"
       "    raw_app_meta_data = coalesce(raw_app_meta_data, '{}') || coalesce($9::jsonb, '{}')"
       "    where id = $1 and deleted_at is null returning *),"
-      // From now on all that is known is the project's word, but a password that somebody else has brought.
+      // From now on all that is known is the project's word, but a password that somebody else has brought:
+      // where the address is confirmed with that, it's trusted without a proof.
       "  named as (update auth.identities i set updated_at = now(), identity_data = i.identity_data - 'data' ||"
       "    jsonb_build_object('email', c.email, 'email_verified', c.email_confirmed_at is not null) ||"
-      "    case when identity_data ? 'data' and c.email_confirmed_at is null and $3 is null"
-      "      then '{\"data\":{}}' else '{}'::jsonb end"
+      "    case when $3 is not null or not identity_data ? 'data' then '{}'::jsonb"
+      "      when c.email_confirmed_at is null then '{\"data\":{}}' else '{\"unproved\":true}' end"
       "    from changed c where i.user_id = c.id and i.provider = 'email' and c.email is not null),"
       // Who had the old password or address is out.
       "  ended as (delete from auth.sessions s using changed c where s.user_id = c.id and $3 is not null),"
@@ -91,6 +94,7 @@ Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
       "   from changed c join auth.users o using (id)",
       {id, wish.email, wish.password, wish.role, wish.confirm, wish.unban, wish.ban, wish.data, wish.app_data,
        largest_data});
+  const Rows done = co_await change.run(std::move(batch));
   if (done.failed())
     call.refuse(done);
   else if (!done.count())

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "guests/auth/calls.h"
 #include "guests/auth/guesses.h"
 #include "guests/auth/owners.h"
 #include "guests/auth/people.h"
@@ -95,10 +96,17 @@ std::string kinds(std::string_view type) {
 
 // Takes a link away, or refuses. Until the transaction is committed it can be used again.
 Task<std::optional<Link>> take_link(Call& call, Transaction& change, std::string token, std::string fitting) {
-  const Rows rows = co_await change.ask(
+  const std::string hash = to_hex(sha256(token));
+  Batch batch;
+  batch.add(
+      "select from auth.users where id = (select user_id from auth.one_time_tokens where token_hash = $1)"
+      " for no key update",
+      {hash});
+  batch.add(
       "delete from auth.one_time_tokens where token_hash = $1 and token_type = any ($2::text[])"
       " and expires_at > now() returning" LINK,
-      {to_hex(sha256(token)), fitting});
+      {hash, fitting});
+  const Rows rows = co_await change.run(std::move(batch));
   if (rows.failed())
     call.refuse(rows);
   else if (!rows.count())
@@ -124,18 +132,23 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
                           " order by place is not distinct from $3 desc, created_at > clock_timestamp(),"
                           "   created_at desc limit 3",
                           {email, fitting, place_of(call), !wait->common});
-  if (const Time time = wait->own ? wait->own : rows.count() ? 0 : wait->common; time && !rows.failed()) {
-    call.put_off("over_request_rate_limit", "Too many wrong codes", time);
+  const char* why = "Too many wrong codes";
+  if (wait->own && !rows.failed()) {
+    call.put_off("over_request_rate_limit", why, wait->own);
     co_return std::nullopt;
   }
   const std::string hash = hash_code(call.service, email, code);
   for (size_t row = 0; !rows.failed() && row < rows.count(); ++row) {
     if (!same_secret(rows.text(row, 8), hash)) continue;
-    const Rows taken =
-        co_await change.ask("delete from auth.one_time_tokens where id = $1", {rows.text(row)});
+    Batch batch;
+    hold_person(batch, rows.text(row, 2));
+    batch.add("delete from auth.one_time_tokens where id = $1", {rows.text(row)});
+    const Rows taken = co_await change.run(std::move(batch));
     if (!taken.failed() && taken.affected) co_return read_link(rows, row);
   }
   co_await refuse_guess(call, change, email, "otp_expired", "This code isn't valid, or not any more");
+  // Whether a code was sent to here, as only who has an account gets one, isn't told.
+  if (wait->common && call.response.status == 403) call.put_off("over_request_rate_limit", why, wait->common);
   co_return std::nullopt;
 }
 
@@ -188,6 +201,8 @@ Task<bool> send(Call& call, Mail mail, bool for_project = false) {
 const std::string this_start = random_name();
 
 Task<> deliver(Service& service, Link link, std::string page, std::string promise) {
+  co_await answer_first();
+  if (link.account.empty()) co_return;
   const MadeLink made = new_link(service.settings, link, page);
   Batch batch;
   if (link.type == "magiclink" || link.type == "recovery") doubt_person(batch, link.account);
@@ -196,9 +211,10 @@ Task<> deliver(Service& service, Link link, std::string page, std::string promis
       "insert into auth.one_time_tokens (id, user_id, token_type, email, token_hash, code_hash, code_challenge,"
       " code_challenge_method, data, expires_at) values ($1, $2, 'promised', '', $1::uuid::text, '', $3, $4,"
       " jsonb_build_object('start', $5::text, 'type', $6::text, 'email', $7::text, 'place', $8::text,"
-      "   'page', $9::text, 'data', $10::jsonb), now() + interval '1 day') on conflict do nothing",
+      "   'page', $9::text, 'data', $10::jsonb, 'about', $11::text), now() + interval '1 day')"
+      " on conflict do nothing",
       {promise, link.account, link.challenge.text, link.challenge.method, this_start, link.type, link.email,
-       link.place, page, link.data});
+       link.place, page, link.data, link.about});
   const auto kept = co_await service.database.run(std::move(batch));
   std::string why = kept.back().message;
   if (kept.back().failed())
@@ -207,9 +223,7 @@ Task<> deliver(Service& service, Link link, std::string page, std::string promis
     why = co_await send(service, write(service.settings, link, made));
   if (why.empty() || was_refused(why))
     co_await service.database.ask("delete from auth.one_time_tokens where id = $1", {promise});
-  if (!why.empty())
-    for (const Limit& limit : mail_limits(service.settings, link.email, link.place))
-      service.limits.forget(limit.name);
+  // It counts as sent all the same: whoever may ask again at once would learn that there is an account.
 }
 
 // Mail programs look at links before anybody follows them, as browsers do. That shall not use one up.
@@ -287,7 +301,7 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
     const auto [own, common] = mail_limits(call.service.settings, email, place);
     for (const Limit& limit : {own, common}) call.counted.push_back(limit.name);
     bounds.push_back({own, "This address got a mail a moment ago"});
-    bounds.push_back({common, "This address has got several mails", true});
+    if (!for_project) bounds.push_back({common, "This address has got several mails", true});
     all += lower_ascii(email) + " ";
   }
   if (!for_project) {
@@ -311,6 +325,10 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
   co_return true;
 }
 
+std::string about_change(const std::string& old, const std::string& email) {
+  return old.empty() ? "" : "The account of " + old + " shall have the address " + email + ". ";
+}
+
 MadeLink add_link(const Call& call, Batch& batch, const Link& link) {
   MadeLink made = new_link(call.service.settings, link, call.redirect());
   keep(batch, call.service, link, made);
@@ -331,6 +349,8 @@ Task<bool> send_link(Call& call, Link link) {
   co_return false;
 }
 
+Wait answer_first() { return sleep_until(now() + 10 + static_cast<unsigned char>(random_bytes(1)[0]) % 50); }
+
 void send_link_later(Call& call, Link link) {
   link.place = place_of(call);
   start_promised(deliver(call.service, std::move(link), call.redirect(), random_uuid()));
@@ -342,7 +362,7 @@ Task<> send_what_is_left(Service& service) {
       "update auth.one_time_tokens set data = data || jsonb_build_object('start', $1::text)"
       " where email = '' and token_type = 'promised' and data ->> 'start' <> $1 and expires_at > now()"
       " returning data ->> 'type', user_id, data ->> 'email', data ->> 'data', code_challenge, code_challenge_method,"
-      "   data ->> 'place', data ->> 'page', id",
+      "   data ->> 'place', data ->> 'page', id, data ->> 'about'",
       {this_start});
   for (size_t row = 0; !left.failed() && row < left.count(); ++row)
     co_await deliver(service,
@@ -351,7 +371,8 @@ Task<> send_what_is_left(Service& service) {
                       .email = left.text(row, 2),
                       .data = left.text(row, 3),
                       .challenge = {left.text(row, 4), left.text(row, 5)},
-                      .place = left.text(row, 6)},
+                      .place = left.text(row, 6),
+                      .about = left.text(row, 9)},
                      left.text(row, 7), left.text(row, 8));
 }
 
@@ -390,6 +411,7 @@ Task<> verify_by_code(Call& call) {
   if (fitting.empty()) co_return call.refuse("validation_failed", "type is missing, or not known");
   if (token.empty() == (code.empty() || email.empty()))
     co_return call.refuse("validation_failed", "Either token_hash is needed, or email and token");
+  if (token.empty() && !read_address(call)) co_return;
 
   Transaction change(call.service.database);
   auto link = token.empty() ? co_await take_code(call, change, email, code, fitting)

@@ -17,6 +17,9 @@ struct Link {
   std::string about = {};  // what else the mail says
 };
 
+// What both mails about a change of address say first, whoever has them sent.
+std::string about_change(const std::string& old, const std::string& email);
+
 struct MadeLink {
   std::string token, code, address;  // what the mail has
 };
@@ -29,10 +32,14 @@ Task<bool> send_link(Call& call, Link link, MadeLink made);
 Task<bool> send_link(Call& call, Link link);
 
 // The same beside the answer, which is "{}" at once: for mails that go only to addresses with an account,
-// which nobody shall learn from the time that it takes. What the mail server hasn't taken when the service
-// ends is sent when it starts again.
+// which nobody shall learn from the time that it takes. So it's called for those without one, too. What the
+// mail server hasn't taken when the service ends is sent when it starts again.
 void send_link_later(Call& call, Link link);
 Task<> send_what_is_left(Service& service);
+
+// Begins what is done beside an answer, after a while by which nobody can tell whether there is anything to
+// do.
+Wait answer_first();
 
 // Tells the owner of an address that somebody wanted to sign up with it. Otherwise as send_link().
 Task<bool> tell_owner(Call& call, std::string email);

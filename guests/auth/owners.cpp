@@ -74,10 +74,7 @@ Task<Use> change_address(Call& call, Transaction& change, Link link, std::string
                   "email_change") " = $2 then 2 else 1 end where id = $1",
               {link.account, link.email});
   } else {
-    // Who only signed up with it, and never proved it, doesn't have it.
-    batch.add("delete from auth.users u where " ADDRESS("email") " = $2 and id <> $1 and not is_sso_user"
-              " and email_confirmed_at is null and " BROUGHT " is not null",
-              {link.account, lower_ascii(email)});
+    free_address(batch, email, link.account);
     prove_person(batch, link.account, here);
     batch.add("delete from auth.one_time_tokens where user_id = $1", {link.account});
     batch.add(
@@ -130,6 +127,7 @@ Task<bool> has_to_ask(Call& call, std::string token) {
 
 void prove_person(Batch& batch, const std::string& account, const std::string& place,
                   const std::string& password, const std::string& data) {
+  hold_person(batch, account);
   batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'",
             {account});
   batch.add(
@@ -159,6 +157,12 @@ void prove_person(Batch& batch, const std::string& account, const std::string& p
       " as noted) _)"
       " where id = $1 and email_confirmed_at is null",
       {account, password, data, largest_data});
+}
+
+void free_address(Batch& batch, const std::string& email, const std::string& account) {
+  batch.add("delete from auth.users u where " ADDRESS("email") " = $1 and id is distinct from nullif($2, '')::uuid"
+            " and not is_sso_user and email_confirmed_at is null and " BROUGHT " is not null",
+            {lower_ascii(email), account});
 }
 
 void restate_person(Batch& batch, const std::string& account, const std::string& data) {

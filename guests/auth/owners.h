@@ -11,9 +11,9 @@
 // - Trusted without a proof, as projects may do: all stays if somebody was signed in here before. Else all
 //   that lets in is over: password, sessions, second factors, providers, and codes under way.
 // - Proved: he has been here before, and all stays.
-// - To become another account's: that account gets it if it was signed in here before, or if the project
-// asked
-//   for it. But who has asked for an account of his own with the address, from here, comes into that one.
+// - To become another account's: that account gets it if it was signed in here before, or if the
+//   project asked for it. But who has asked for an account of his own with the address, from here, comes into
+//   that one.
 //
 // What the project itself has noted or chosen always stays, and all older links are over.
 #pragma once
@@ -36,6 +36,10 @@ Task<bool> has_to_ask(Call& call, std::string token);
 // the account gets what came with the proof.
 void prove_person(Batch& batch, const std::string& account, const std::string& place,
                   const std::string& password = "", const std::string& data = "{}");
+
+// Adds a statement that takes an address from who only signed up with it and never proved it, for when an
+// account gets it that need not, or has.
+void free_address(Batch& batch, const std::string& email, const std::string& account = "");
 
 // While an address is only claimed ---------------------------------------------------------------
 

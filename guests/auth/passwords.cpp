@@ -21,7 +21,7 @@ Task<std::string> hash_password(const Call& call, std::string password) {
 
 Task<bool> fits_hash(const Call& call, std::string password, std::string hash) {
   // Other kinds may take any time.
-  const bool known = hash.starts_with("$2");
+  const bool known = hash.starts_with("$2") && password.find('\0') == password.npos;
   const std::string made =
       co_await compute_hash(std::move(password), known ? hash : nobody, call.request.client());
   co_return same_secret(made, hash) && known;
@@ -33,8 +33,9 @@ bool accept_password(const Call& call, const std::string& password) {
     call.refuse("weak_password", "A password needs at least " + std::to_string(shortest) + " characters");
     return false;
   }
-  if (password.size() > 72) {  // the rest would count for nothing
-    call.refuse("weak_password", "A password can't be longer than 72 bytes");
+  // What comes after either would count for nothing.
+  if (password.size() > 72 || password.find('\0') != password.npos) {
+    call.refuse("weak_password", "A password can't be longer than 72 bytes, or have a zero byte");
     return false;
   }
   return true;

@@ -48,6 +48,16 @@ Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::str
   co_return read_person(call, co_await change.ask(person_by_address, {lower_ascii(email)}));
 }
 
+Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email) {
+  email = lower_ascii(email);
+  co_await change.ask("select pg_advisory_xact_lock(hashtextextended('account of ' || $1, 0))", {email});
+  co_return co_await find_person(call, change, email);
+}
+
+void hold_person(Batch& batch, const std::string& account) {
+  batch.add("select from auth.users where id = $1 for no key update", {account});
+}
+
 NewPerson& NewPerson::unproved() {
   profile = json::object({{"data", json::Source(data)}});
   return *this;

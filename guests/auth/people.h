@@ -22,6 +22,13 @@ struct Known {
 Task<std::optional<Known>> find_person(Call& call, std::string email);
 Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::string email);
 
+// The same, and nobody else makes one for the address until the transaction ends.
+Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email);
+
+// Adds a statement that comes before all that changes who may come in, or takes a proof away: until the
+// transaction ends nobody comes in, and who was quicker is seen by the statements that follow.
+void hold_person(Batch& batch, const std::string& account);
+
 struct NewPerson {
   std::string id = {};                    // empty: any
   std::string email = {}, password = {};  // the latter as a hash; empty: none

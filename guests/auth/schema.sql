@@ -72,6 +72,11 @@ begin
     );
     create index on auth.identities (user_id);
     grant select on auth.identities to service_role;
+    -- Where the table was lost: of who hasn't proved his address, nobody knows any more who chose the password.
+    insert into auth.identities (user_id, provider, provider_id, identity_data)
+      select id, 'email', id::text, jsonb_build_object('sub', id, 'email', email, 'email_verified', email_confirmed_at is not null)
+        || case when email_confirmed_at is null then '{"data":{},"several":true}' else '{}' end::jsonb
+      from auth.users where email is not null and coalesce(raw_app_meta_data ->> 'provider', 'email') = 'email';
   end if;
 
   -- Earlier versions compared addresses by the rules of a language, for which some are alike that lead to

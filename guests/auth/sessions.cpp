@@ -161,7 +161,9 @@ void end_others(Batch& batch, const Account& account) {
 }
 
 Task<Rows> forget_factor(Call& call, std::string account, std::string factor, bool proved) {
-  co_return co_await call.service.database.ask(
+  Batch batch;
+  hold_person(batch, account);
+  batch.add(
       "with gone as (delete from auth.mfa_factors where id = $1 and user_id = $2"
       "    and (status = 'unverified' or $3::bool) returning *),"
       "  lowered as (update auth.sessions s set aal = 'aal1' from gone where s.user_id = gone.user_id"
@@ -170,6 +172,7 @@ Task<Rows> forget_factor(Call& call, std::string account, std::string factor, bo
       "    and authentication_method = 'totp')"
       " select id from gone",
       {factor, account, proved, call.account.session});
+  co_return std::move((co_await call.service.database.run(std::move(batch))).back());
 }
 
 Task<> renew_session(Call& call) {
@@ -303,10 +306,17 @@ bool read_challenge(const Call& call, Challenge& challenge) {
 Task<> exchange_code(Call& call) {
   const std::string verifier = call.text("code_verifier");
   Transaction change(call.service.database);
-  const Rows row = co_await change.ask(
+  const std::string code = hashed(call.text("auth_code"));
+  Batch batch;
+  batch.add(
+      "select from auth.users where id = (select user_id from auth.flow_state where auth_code_hash = $1)"
+      " for no key update",
+      {code});
+  batch.add(
       "delete from auth.flow_state where auth_code_hash = $1 and created_at > now() - interval '5 minutes'"
       " returning user_id, authentication_method, code_challenge, code_challenge_method",
-      {hashed(call.text("auth_code"))});
+      {code});
+  const Rows row = co_await change.run(std::move(batch));
   if (row.failed()) co_return call.refuse(row);
   if (!row.count()) co_return call.refuse("flow_state_not_found", "This code isn't known, or not any more");
   const std::string made = row.text(0, 3) == "s256" ? to_base64(sha256(verifier), Base64::url) : verifier;

@@ -16,18 +16,13 @@ bool has_mail(const Call& call) {
 
 // Who is refused may be another one than those before, too, and open a mail that was meant for them.
 void doubt_later(Call& call, const Known& known) {
-  if (known.id.empty() || known.confirmed) return;
   start_promised([](Database& database, std::string account) -> Task<> {
+    co_await answer_first();
+    if (account.empty()) co_return;
     Batch batch;
     doubt_person(batch, account);
     co_await database.run(std::move(batch));
-  }(call.service.database, known.id));
-}
-
-// The account of an address, for which nobody else makes one until the transaction ends.
-Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email) {
-  co_await change.ask("select pg_advisory_xact_lock(hashtextextended('account of ' || $1, 0))", {email});
-  co_return co_await find_person(call, change, email);
+  }(call.service.database, known.confirmed ? "" : known.id));
 }
 
 // Somebody signs up with an address that has to be proved first, and gets a mail unless there were too many.
@@ -115,8 +110,8 @@ Task<> sign_in_by_password(Call& call) {
   if (home.failed()) co_return call.refuse(home);
 
   // Whoever guesses has to wait. Those who live at the address don't, as long as he isn't among them.
-  const Limit here{"guesses from " + call.request.client() + "\n" + email, 10, minute},
-      anywhere{"guesses " + email, 100, minute};
+  const Limit here{"guesses here, " + call.request.client() + " " + email, 10, minute},
+      anywhere{"guesses anywhere, " + email, 100, minute};
   const Limits& limits = call.service.limits;
   auto has_to_wait = [&] {
     const Time wait = std::max(limits.wait(here), home.count() ? 0 : limits.wait(anywhere));
@@ -132,6 +127,12 @@ Task<> sign_in_by_password(Call& call) {
   }
   if (!known->confirmed) co_return call.refuse("email_not_confirmed", "This address isn't confirmed yet");
   Transaction change(call.service.database);
+  const Rows counts = co_await change.ask(
+      "select from auth.users where id = $1 and encrypted_password = $2 for no key update",
+      {known->id, known->password});
+  if (counts.failed()) co_return call.refuse(counts);
+  if (!counts.count())  // there is a new one since the old one was compared
+    co_return call.refuse("invalid_credentials", "Wrong address or password");
   co_await begin_session(call, change, known->id, "password");
 }
 
@@ -174,6 +175,7 @@ Task<> sign_up(Call& call) {
                    .data = *data};
   Transaction change(call.service.database);
   Batch batch;
+  free_address(batch, *email);
   add_person(batch, person);
   const Rows made = co_await change.run(std::move(batch));
   if (made.code == "23505")
@@ -209,7 +211,6 @@ Task<> send_sign_in(Call& call) {
     co_return doubt_later(call, *known);
   const bool creates =
       call.service.settings.sign_up && (!call.has("create_user") || call.body["create_user"].is_true());
-  if (!creates && known->id.empty()) co_return call.answer("{}");
   Link link{"magiclink", known->id, known->email, "", *data, challenge, place_of(call)};
   if (!creates) co_return send_link_later(call, link);
 
@@ -241,7 +242,6 @@ Task<> send_recovery(Call& call) {
   Challenge challenge;
   if (!read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
     co_return doubt_later(call, *known);
-  if (known->id.empty()) co_return call.answer("{}");
   send_link_later(call,
                   {.type = "recovery", .account = known->id, .email = known->email, .challenge = challenge});
 }
@@ -254,15 +254,16 @@ Task<> send_again(Call& call) {
   if (!email || !has_mail(call) || !co_await may_send(call, {*email})) co_return;
   const Rows row = co_await call.service.database.ask(
       type == "signup"
-          ? "select id, email from auth.users"
+          ? "select id, email, '' from auth.users"
             " where " ADDRESS("email") " = $1 and email_confirmed_at is null and not is_sso_user"
             "   and deleted_at is null"
-          : "select id, email_change from auth.users"
+          : "select id, email_change, email from auth.users"
             " where " ADDRESS("email_change") " = $1 and email_change <> '' and deleted_at is null",
       {*email});
   if (row.failed()) co_return call.refuse(row);
-  if (!row.count()) co_return call.answer("{}");
-  send_link_later(call, {type, row.text(0), row.text(0, 1)});
+  Link link{type, row.text(0), row.text(0, 1)};
+  if (type == "email_change") link.about = about_change(row.text(0, 2), link.email);
+  send_link_later(call, link);
 }
 
 }  // namespace kivo::guests::auth
