@@ -287,6 +287,30 @@ class Live(unittest.TestCase):
         self.assertIsNone(guest.hear("broadcast", 0.3))
         self.assertEqual(self.sql("select count(*) from realtime.messages"), "1")  # trials leave nothing behind
 
+    def test_who_is_put_out_is_out_whatever_strangers_do(self):
+        self.sql("""create table guests (person uuid);
+                    insert into guests select ('00000000-0000-0000-0000-00000000000' || n)::uuid from generate_series(1, 2) n;
+                    create policy guests on realtime.messages
+                      using (case realtime.topic() when 'vault' then pg_sleep(0.2) is null
+                             else realtime.topic() like 'party%' and exists (select from guests where person = auth.uid()) end)""")
+        one, two = (Socket(self.project.port, user(number)) for number in (1, 2))
+        for number in range(20): one.join("party %d" % number, private=True)
+        two.join("party 0", private=True)
+        strangers, over = [Socket(self.project.port, token({"role": "anon"})) for _ in range(40)], False
+
+        def ask(stranger):
+            while not over: stranger.ask("realtime:vault", "phx_join", {"config": {"private": True}})
+
+        with ThreadPoolExecutor(40) as pool:
+            for stranger in strangers: pool.submit(ask, stranger)
+            self.sql("delete from guests where person::text like '%2'")
+            out = two.hear("system", 50)
+            over = True
+        self.assertIn("any more", (out or {"message": "nothing"})["message"])
+        one.say("realtime:party 0", "broadcast", {"event": "e"})
+        self.assertIsNone(two.hear("broadcast", 0.5))
+        self.assertEqual(one.ask("realtime:party 0", "presence", {"event": "track"})["status"], "ok")
+
     def test_a_token_ends(self):
         client = Socket(self.project.port, token({"role": "anon"}))
         client.join("short", token({"role": "anon", "exp": int(time.time()) - 25}))  # clocks may differ by 30 s

@@ -32,15 +32,13 @@ Login for_many(Login login) {
 
 }  // namespace
 
-Connection::Exchange::Exchange(std::span<const Batch> batches, bool undone)
-    : batches(batches), undone(undone) {
-  size_t size = 0;
-  for (const Batch& batch : batches) {
-    firsts.push_back(size + undone + !batch.settings_.empty());
-    size = firsts.back() + batch.statements_.size() + 2 * undone;
-  }
-  results.resize(size);
-}
+Connection::Exchange::Exchange(const Batch& batch, bool undone, bool first, bool last)
+    : batch(batch),
+      undone(undone),
+      first(first),
+      last(last),
+      begin((first ? 0 : 2) + undone + !batch.settings_.empty()),
+      results(begin + batch.statements_.size() + (undone && last ? 2 : 0)) {}
 
 Connection::Connection(const Database::Options& options)
     : session_(for_many(options.login)),
@@ -83,7 +81,7 @@ void Connection::lose() {
 // Asking ------------------------------------------------------------------------------------
 
 Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool again) {
-  Exchange exchange({&batch, 1}, batch.read_only_ && part == Part::whole);
+  Exchange exchange(batch, batch.read_only_ && part == Part::whole);
   std::string messages;
   write(exchange, messages);
   if (part != Part::beginning && !exchange.undone) say(renewal_, messages);
@@ -91,13 +89,8 @@ Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool agai
   const bool sent = !lost_ && co_await session_.send(messages);
   messages = std::string();  // it may be large, and the answer late
   if (sent) wanted = co_await wait_for(exchange, batch.presence_.get());
-  // An order to end it may come late, and must not meet who comes next.
   const bool open = exchange.undone && exchange.reader.failed();
-  if ((open || !wanted) && part != Part::beginning && co_await be_new()) {
-    if (open) say("rollback", messages);
-    say(renewal_, messages);
-    co_await session_.send(messages);
-  }
+  if ((open || !wanted) && part != Part::beginning) co_await renew(open);
   if (is_outdated(exchange)) {
     forget();
     if (again && part == Part::whole && co_await be_new()) co_return co_await run(batch, part, false);
@@ -105,44 +98,53 @@ Task<std::vector<Rows>> Connection::run(const Batch& batch, Part part, bool agai
   co_return results_of(exchange);
 }
 
-Task<std::vector<Rows>> Connection::run_each(std::span<const Batch> batches, bool again) {
+Task<std::vector<Rows>> Connection::run_each(std::span<const Batch> batches, const Presence* client,
+                                             bool again) {
+  std::deque<Exchange> exchanges;
+  std::string messages;
+  for (const Batch& batch : batches)
+    write(exchanges.emplace_back(batch, true, exchanges.empty(), &batch == &batches.back()), messages);
   std::vector<Rows> rows;
   if (batches.empty()) co_return rows;
-  Exchange exchange(batches, true);
-  std::string messages;
-  write(exchange, messages);
-  if (!lost_ && co_await session_.send(messages)) co_await wait_for(exchange, nullptr);
-  if (!exchange.ended || !exchange.reader.failed()) {
-    for (size_t i = 0; i < batches.size(); ++i) rows.push_back(results_of(exchange, i).back());
-    co_return std::move(rows);
+  bool wanted = true;
+  const bool sent = !lost_ && co_await session_.send(messages);
+  messages = std::string();
+  if (sent) wanted = co_await wait_for(exchanges.back(), client);
+  std::vector<Batch> outdated;
+  std::vector<size_t> places;
+  for (Exchange& exchange : exchanges) {
+    if (again && is_outdated(exchange)) {
+      places.push_back(rows.size());
+      outdated.push_back(exchange.batch);
+    }
+    rows.push_back(results_of(exchange).back());
   }
+  const bool open = exchanges.back().reader.failed();
+  if (open || !wanted) co_await renew(open);
+  if (outdated.empty()) co_return std::move(rows);
+  forget();
+  std::vector<Rows> newer = co_await run_each(outdated, client, false);
+  for (size_t i = 0; i < places.size(); ++i) rows[places[i]] = std::move(newer[i]);
+  co_return std::move(rows);
+}
 
-  messages.clear();
-  say("rollback", messages);
+// Clears up behind an order to end what runs, which may come late and must not meet who has the session next,
+// or behind a transaction that has failed and is still open.
+Task<> Connection::renew(bool open) {
+  if (!co_await be_new()) co_return;
+  std::string messages;
+  if (open) say("rollback", messages);
   say(renewal_, messages);
   co_await session_.send(messages);
-  co_await be_new();
-  if (again && is_outdated(exchange)) {
-    forget();
-    co_return co_await run_each(batches, false);
-  }
-  // The one that failed has taken the others with it.
-  size_t failed = batches.size() - 1;
-  while (exchange.firsts[failed] > exchange.reader.at + 1 + !batches[failed].settings_.empty()) --failed;
-  rows = co_await run_each(batches.first(failed), false);
-  rows.push_back(results_of(exchange, failed).back());
-  for (Rows& row : co_await run_each(batches.subspan(failed + 1), false)) rows.push_back(std::move(row));
-  co_return std::move(rows);
 }
 
 // Waits for the answer, as long as somebody wants it. False if nobody does.
 Task<bool> Connection::wait_for(const Exchange& exchange, const Presence* client) {
-  constexpr Time glance = 20;
   const Time until = now() + limit_;
   bool wanted = true;
   while (!exchange.ended && !lost_ && now() < until) {
-    const bool look = client && wanted;
-    if (co_await changed_.wait(look ? std::min(until, now() + glance) : until) || !look) continue;
+    const Time glance = wanted ? 20 : 200;  // what is ended may have others behind it
+    if (co_await changed_.wait(client ? std::min(until, now() + glance) : until) || !client) continue;
     wanted = !client->gone();
     if (!wanted) co_await session_.cancel();
   }
@@ -161,7 +163,7 @@ bool Connection::is_outdated(const Exchange& exchange) const {
   return exchange.knew && ((code.starts_with("42") && code != "42501") || code == "0A000" || code == "XX000");
 }
 
-std::vector<Rows> Connection::results_of(Exchange& exchange, size_t batch) {
+std::vector<Rows> Connection::results_of(Exchange& exchange) {
   if (!exchange.ended) {
     lose();
     if (!std::exchange(reported_, true))
@@ -171,8 +173,8 @@ std::vector<Rows> Connection::results_of(Exchange& exchange, size_t batch) {
       rows = large ? Rows::refused("54000", "The answer is too large")
                    : Rows::refused("08006", "The database can't be reached");
   }
-  const auto first = exchange.results.begin() + long(exchange.firsts[batch]);
-  const long size = long(exchange.batches[batch].statements_.size());
+  const auto first = exchange.results.begin() + long(exchange.begin);
+  const long size = long(exchange.batch.statements_.size());
   return {std::move_iterator(first), std::move_iterator(first + size)};
 }
 
@@ -189,22 +191,24 @@ void Connection::write(Exchange& exchange, std::string& messages) {
   if (prepared_.size() > 100 || prepared_size_ > most_prepared) forget();
 
   const int newest = last_;
+  const Batch& batch = exchange.batch;
   static const Batch around = std::move(Batch().add("begin").add("rollback").add(undoing));
-  for (const Batch& batch : exchange.batches) {
-    if (exchange.undone) write(around.statements_[0], exchange, out);
-    if (!batch.settings_.empty()) {
-      std::string sql = "select ";
-      for (size_t i = 0; i < batch.settings_.size(); i += 2)
-        sql += std::string(i ? "," : "") + "set_config($" + std::to_string(i + 1) + ",$" +
-               std::to_string(i + 2) + ",true)";
-      const Batch settings = std::move(Batch().add(sql, batch.settings_));
-      write(settings.statements_[0], exchange, out);
-    }
-    for (const Batch::Statement& statement : batch.statements_)
-      exchange.knew |= write(statement, exchange, out) <= newest;
-    if (exchange.undone)
-      for (const int i : {1, 2}) write(around.statements_[i], exchange, out);
+  const auto undo = [&] {
+    for (const int i : {1, 2}) write(around.statements_[i], exchange, out);
+  };
+  if (!exchange.first) undo();
+  if (exchange.undone) write(around.statements_[0], exchange, out);
+  if (!batch.settings_.empty()) {
+    std::string sql = "select ";
+    for (size_t i = 0; i < batch.settings_.size(); i += 2)
+      sql += std::string(i ? "," : "") + "set_config($" + std::to_string(i + 1) + ",$" +
+             std::to_string(i + 2) + ",true)";
+    const Batch settings = std::move(Batch().add(sql, batch.settings_));
+    write(settings.statements_[0], exchange, out);
   }
+  for (const Batch::Statement& statement : batch.statements_)
+    exchange.knew |= write(statement, exchange, out) <= newest;
+  if (exchange.undone && exchange.last) undo();
   out.begin('S');
   out.end();
   messages = std::move(out.text);

@@ -21,8 +21,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   enum class Part { whole, beginning, end };
   Task<std::vector<Rows>> run(const Batch& batch, Part part = Part::whole, bool again = true);
 
-  // Each is a transaction of its own, of which nothing stays. Gives the last rows of each.
-  Task<std::vector<Rows>> run_each(std::span<const Batch> batches, bool again = true);
+  // Each is a transaction of its own, of which nothing stays. Gives the last rows of each: one that fails
+  // takes no other with it.
+  Task<std::vector<Rows>> run_each(std::span<const Batch> batches, const Presence* client, bool again = true);
 
   // Waits until nothing is left of who has had the session. False if it can't serve anybody else.
   Task<bool> be_new();
@@ -32,13 +33,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Pace pace = Pace::quick;  // of what it does
 
  private:
-  // What the server is asked for in one go.
+  // What the server does together: a batch, with what stands around it. Where it fails, the server goes on
+  // with the next.
   struct Exchange {
-    // `undone`: each batch ends with a rollback, which takes nearly everything away that it could have left.
-    Exchange(std::span<const Batch> batches, bool undone);
-    const std::span<const Batch> batches;
-    const bool undone;
-    std::vector<size_t> firsts;  // of each batch's own results
+    Exchange(const Batch& batch, bool undone, bool first = true, bool last = true);
+    const Batch& batch;
+    const bool undone;       // by a rollback, which takes nearly everything away that it could have left,
+    const bool first, last;  // and which the next one begins with, if there is one
+    const size_t begin;      // of the batch's own results
     std::vector<Rows> results;
     Reader reader{results};
     std::vector<std::string> prepared;  // what the server is asked to prepare, in this order
@@ -50,9 +52,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void write(Exchange& exchange, std::string& messages);
   int write(const Batch::Statement& statement, Exchange& exchange, Writer& out);
   void say(const std::string& sql, std::string& messages);
+  Task<> renew(bool open);
   Task<bool> wait_for(const Exchange& exchange, const Presence* client);
   bool is_outdated(const Exchange& exchange) const;
-  std::vector<Rows> results_of(Exchange& exchange, size_t batch = 0);
+  std::vector<Rows> results_of(Exchange& exchange);
   void forget();
   void lose();
 

@@ -233,11 +233,12 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   co_return std::move(results);
 }
 
-Task<std::vector<Rows>> Database::run_each(std::vector<Batch> batches) {
+Task<std::vector<Rows>> Database::run_each(std::vector<Batch> batches, Caller whose) {
   Rows failure;
-  auto connection = co_await take(failure);
+  const Presence* client = whose.presence.get();
+  auto connection = co_await take(failure, whose.address, client ? Pace::unknown : Pace::quick, client);
   if (!connection) co_return std::vector<Rows>(batches.size(), failure);
-  auto results = co_await connection->run_each(batches);
+  auto results = co_await connection->run_each(batches, client);
   start(give_back(std::move(connection)));
   co_return std::move(results);
 }

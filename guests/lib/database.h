@@ -108,8 +108,8 @@ class Database {
   Task<std::vector<Rows>> run(Batch batch);
 
   // Questions that have nothing to do with each other, in one round trip; what they write doesn't stay. Gives
-  // the last rows of each, or its error.
-  Task<std::vector<Rows>> run_each(std::vector<Batch> batches);
+  // the last rows of each, or its error. They wait for their turn as a caller's, and end when he leaves.
+  Task<std::vector<Rows>> run_each(std::vector<Batch> batches, Caller whose = {});
 
   // For each start of a service: runs its migration once more if a table or function of the script is
   // missing. People delete what they don't know.

@@ -1,5 +1,7 @@
 #include "guests/realtime/client.h"
 
+#include "guests/realtime/watch.h"
+
 namespace kivo::guests::realtime {
 namespace {
 
@@ -42,12 +44,13 @@ Task<> take(Client& client, const Message& message) {
     client.count();
     member->caller = std::move(caller);
     member->end = end;
-    if (co_await set_permission(client.service, *member) || !member->socket) co_return;
-    member->tell("phx_close", "{}");
-    co_return leave(client, message.topic);
+    const Time asked = now();
+    const auto may = co_await ask_permission(client.service, member);
+    if (may && member->socket) renew(client.service, member, *may, asked);
+    co_return;
   }
   if (message.event == "broadcast") {
-    if (!member->may.speaks)
+    if (!member->may().speaks)
       co_return client.refuse(message, "The policies don't let you speak in this topic");
     if (message.payload.size() > most_said) co_return client.refuse(message, too_long);
     const size_t listeners = client.service.hub.broadcast(
@@ -58,7 +61,7 @@ Task<> take(Client& client, const Message& message) {
   if (message.event == "presence") {
     const std::string event = lower_ascii((*payload)["event"].text().value_or(""));
     const Json shown = (*payload)["payload"];
-    if (!member->may.shows)
+    if (!member->may().shows)
       co_return client.refuse(message, "The policies don't let you show yourself in this topic");
     if ((event != "track" && event != "untrack") || (shown && !shown.is_object()))
       co_return client.refuse(message, "presence is track, with an object, or untrack");

@@ -47,8 +47,8 @@ struct Client {
 Task<> join(Client& client, const Message& message, Json payload);
 void leave(Client& client, const std::string& topic);
 
-// Finds out what the policies allow a member. False if it may not hear anything there.
-Task<bool> set_permission(Service& service, Member& member);
+// What somebody may do in a topic. None if the database can't tell just now.
+Task<std::optional<Permission>> ask_permission(Service& service, MemberPtr member);
 
 // Speaks with a client over WebSocket, until one of them leaves.
 Task<> talk(Service& service, Request& request, Response& response, const std::vector<Parameter>& parameters);

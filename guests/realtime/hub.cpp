@@ -37,7 +37,7 @@ size_t Hub::broadcast(const std::string& topic, bool closed, std::string payload
   if (found == topics_.end()) return 0;
   const auto shared = std::make_shared<SharedText>(std::move(payload));
   for (const MemberPtr& member : found->second.members)
-    if (member.get() != self) member->tell("broadcast", shared);
+    if (member.get() != self && member->may().hears) member->tell("broadcast", shared);
   return found->second.members.size();
 }
 
@@ -83,7 +83,7 @@ size_t Hub::show(const MemberPtr& member, std::string what) {
   const auto payload =
       std::make_shared<SharedText>("{\"joins\":{" + after + "},\"leaves\":{" + before + "}}");
   for (const MemberPtr& other : found->second.members)
-    if (other->may.sees) other->tell("presence_diff", payload);
+    if (other->may().sees) other->tell("presence_diff", payload);
   found->second.shown += member->shown_size();
   while (found->second.shown > most) hide_most(found->second);
   return found->second.members.size();

@@ -33,12 +33,22 @@ struct Member {
   Caller caller;
   std::int64_t end = 0;  // of its token, in seconds; 0: none
   bool closed_topic = false, hears_itself = false, wants_answers = false;
-  Permission may = {true, true, true, true};  // but in private topics, what the policies allow
-  std::string key;                            // under which it shows itself
-  std::string shown, shown_reference;         // what it shows; JSON
-  size_t size = 0;                            // of what is remembered of it besides
+  std::string key;                     // under which it shows itself
+  std::string shown, shown_reference;  // what it shows; JSON
+  size_t size = 0;                     // of what is remembered of it besides
   std::vector<Wish> wishes;
   bool counts_on_changes = false;  // for it has been told that they are followed
+
+  // In private topics, what the policies allow. That holds for a minute, within which they are asked anew.
+  // Where the database can't be asked for as long, nobody knows, and nothing is allowed until it can.
+  Permission allowed;
+  Time known_until = 0;
+  bool waits = false;  // for that, and has been told so
+  void allow(const Permission& permission, Time asked) {
+    allowed = permission;
+    known_until = closed_topic ? asked + minute : never;
+  }
+  Permission may() const { return now() < known_until ? allowed : Permission(); }
 
   size_t shown_size() const { return shown.empty() ? 0 : key.size() + shown.size(); }
 

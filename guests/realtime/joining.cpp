@@ -97,11 +97,10 @@ Task<> begin_changes(Service& service, MemberPtr member, std::string trouble) {
 
 }  // namespace
 
-Task<bool> set_permission(Service& service, Member& member) {
-  if (member.closed_topic)
-    member.may = (co_await permission_for(service.members_database, member.caller, plain_topic(member.topic)))
-                     .value_or(Permission());
-  co_return member.may.hears;
+Task<std::optional<Permission>> ask_permission(Service& service, MemberPtr member) {
+  if (!member->closed_topic) co_return Permission{true, true, true, true};
+  co_return (
+      co_await permissions_for(service.members_database, member->caller, {plain_topic(member->topic)}))[0];
 }
 
 void leave(Client& client, const std::string& topic) {
@@ -115,6 +114,7 @@ void leave(Client& client, const std::string& topic) {
 
 Task<> join(Client& client, const Message& message, Json payload) {
   Service& service = client.service;
+  std::erase_if(client.members, [](const auto& one) { return !one.second->socket; });  // who was put out
   if (!message.topic.starts_with("realtime:") || message.topic.size() == 9)
     co_return client.refuse(message, "A topic is realtime:NAME");
   if (const std::string why = misunderstood(payload, "config{ access_token"); !why.empty())
@@ -137,19 +137,23 @@ Task<> join(Client& client, const Message& message, Json payload) {
   member->join = message.join;
   why = read_config(service, payload["config"], *member, wishes);
   if (!why.empty()) co_return client.refuse(message, why);
-  if (!co_await set_permission(service, *member))
+  const Time asked = now();
+  const auto may = co_await ask_permission(service, member);
+  if (!may) co_return client.refuse(message, "The database can't say just now what you may do here");
+  if (!may->hears)
     co_return client.refuse(message, "The policies don't let you hear what is said in this private topic");
 
   if (const auto before = client.members.find(message.topic); before != client.members.end())
     before->second->tell("phx_close", "{}");
   leave(client, message.topic);
+  member->allow(*may, asked);
   member->socket = &client.socket;
   client.members[message.topic] = member;
   client.place.owner = member->owner;
   client.count();
   service.hub.join(member);
   client.reply(message, true, "{\"postgres_changes\":[" + wishes + "]}");
-  if (member->may.sees) {
+  if (may->sees) {
     std::string state = service.hub.everyone(*member);
     const size_t size = state.size();
     member->tell("presence_state", std::move(state));

@@ -5,6 +5,7 @@
 #include "guests/lib/settings.h"
 #include "guests/lib/system.h"
 #include "guests/realtime/client.h"
+#include "guests/realtime/watch.h"
 
 // The table of messages, made where it is missing.
 KIVO_TEXT_FILE(schema_sql, "guests/realtime/schema.sql");
@@ -18,7 +19,7 @@ Task<> send_all(Service& service, Request& request, Response& response) {
   if (!text)
     co_return answer_error(response, request.trouble(),
                            "The body didn't arrive, or has more than a megabyte");
-  Caller caller;
+  Caller caller{.role = "", .claims = "", .presence = request.presence, .address = request.client()};
   const std::string key = request.headers.get("apikey");
   if (request.headers.find("authorization") || key.empty()) {
     const Identity who = identify(request, service.secret);
@@ -45,12 +46,12 @@ Task<> send_all(Service& service, Request& request, Response& response) {
       co_return answer_error(response, 422, "A message has a topic and an event");
     if (one.source().size() > most_said) co_return answer_error(response, 413, too_long);
   }
-  for (Json one : messages) {  // all of them may be sent, or none is
-    const std::string topic = plain_topic(*one["topic"].text());
-    if (one["private"].is_true() &&
-        !(co_await may_write(service.members_database, caller, topic, "broadcast")).value_or(false))
-      co_return answer_error(response, 403, "The policies don't let you speak in " + topic);
-  }
+  std::vector<std::string> closed;
+  for (Json one : messages)
+    if (one["private"].is_true()) closed.push_back(plain_topic(*one["topic"].text()));
+  const auto may = co_await may_speak(service.members_database, caller, std::move(closed));
+  if (!may) co_return answer_error(response, 503, "The database can't say just now what you may do there");
+  if (!*may) co_return answer_error(response, 403, "The policies don't let you speak in all of these topics");
   const std::string owner = owner_of(caller, request.client());
   for (Json one : messages) {
     const size_t listeners = service.hub.broadcast(
@@ -73,53 +74,14 @@ Task<> handle(Service& service, Request& request, Response& response) {
   answer_error(response, 404, "There is no such address");
 }
 
-void put_out(Service& service, const MemberPtr& member, std::string_view why) {
-  member->tell("system", json::object({{"extension", "system"},
-                                       {"status", "error"},
-                                       {"message", why},
-                                       {"channel", plain_topic(member->topic)}}));
-  member->tell("phx_close", "{}");
-  service.hub.leave(member);
-}
-
-// Asks the policies anew what the members of private topics may do, one after the other.
-Task<> renew_permissions(Service& service) {
+// Forgets old messages.
+Task<> tidy(Service& service) {
   while (true) {
     while (service.hub.empty()) co_await service.hub.changed.wait();
-    const Time begin = now();
-    std::map<std::string, std::vector<MemberPtr>> alike;
-    service.hub.each([&](const MemberPtr& member) {
-      if (member->closed_topic) alike[member->caller.claims + '\0' + member->topic].push_back(member);
-    });
-    for (const auto& [name, members] : alike) {
-      const Caller caller = members[0]->caller;
-      const auto may =
-          co_await permission_for(service.members_database, caller, plain_topic(members[0]->topic));
-      for (const MemberPtr& member : members) {
-        if (!may || !member->socket || member->caller.claims != caller.claims) continue;
-        member->may = *may;
-        if (!may->shows) service.hub.show(member, "");
-        if (!may->hears)
-          put_out(service, member, "The policies don't let you hear this private topic any more");
-      }
-    }
-    co_await sleep_until(begin + minute / 2);
-  }
-}
-
-// Ends what tokens allowed once they have ended, and forgets old messages.
-Task<> tidy(Service& service) {
-  for (int turn = 0;; ++turn) {
-    while (service.hub.empty()) co_await service.hub.changed.wait();
-    service.hub.each([&](const MemberPtr& member) {
-      if (!member->end || member->end > time(nullptr)) return;
-      put_out(service, member, "The access token has ended");
-    });
-    if (turn % 720 == 0)
-      co_await service.members_database.ask(
-          {.role = "service_role", .claims = "{}"},
-          "delete from realtime.messages where inserted_at < now() - interval '3 days'");
-    co_await sleep_until(now() + 5 * second);
+    co_await service.members_database.ask(
+        {.role = "service_role", .claims = "{}"},
+        "delete from realtime.messages where inserted_at < now() - interval '3 days'");
+    co_await sleep_until(now() + 60 * minute);
   }
 }
 
@@ -127,7 +89,7 @@ Task<int> serve_members(Service& service, int listener) {
   co_await service.database.make_missing(schema_sql);
   start(service.follower.run());
   start(tidy(service));
-  start(renew_permissions(service));
+  start(watch_rights(service));
   co_return co_await serve(
       {listener}, [&](Request& request, Response& response) { return handle(service, request, response); });
 }

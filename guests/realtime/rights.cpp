@@ -1,10 +1,37 @@
 #include "guests/realtime/rights.h"
 
+#include <algorithm>
+#include <set>
+
+#include "guests/lib/crypto.h"
+
 namespace kivo::guests::realtime {
 namespace {
 
-Batch batch_for(const Caller& caller, const std::string& topic) {
-  return std::move(Batch(caller).set("realtime.topic", topic));
+constexpr char long_enough[] = "10s";
+
+Batch question_about(const std::string& topic) {
+  return std::move(Batch().set("realtime.topic", topic).set("statement_timeout", long_enough));
+}
+
+// Which of both kinds of rows he sees. They are there for this question only.
+Batch may_read(const Caller& caller, const std::string& topic) {
+  const std::string broadcast = random_uuid(), presence = random_uuid();
+  return std::move(
+      question_about(topic)
+          .set("role", "service_role")
+          .add("insert into realtime.messages (id, topic, extension, private)"
+               " values ($2, $1, 'broadcast', true), ($3, $1, 'presence', true)",
+               {topic, broadcast, presence})
+          .add("select set_config('role', $1, true), set_config('request.jwt.claims', $2, true),"
+               " set_config('kivo.role_stays', 'on', true)",
+               {caller.role, caller.claims})
+          .add("select extension from realtime.messages where id in ($1, $2)", {broadcast, presence}));
+}
+
+Batch may_write(const Caller& caller, const std::string& topic, const char* kind) {
+  return std::move(question_about(topic).as(caller).add(
+      "insert into realtime.messages (topic, extension, private) values ($1, $2, true)", {topic, kind}));
 }
 
 // Policies may fail as they like: then they allow nothing. Without a database nobody knows.
@@ -14,26 +41,14 @@ std::optional<bool> allowed(const Rows& rows) {
   return !rows.failed();
 }
 
-// Which of both kinds of rows the caller sees for the topic.
-Task<std::optional<Permission>> may_read(Database& database, Caller caller, std::string topic) {
-  Transaction trial(database);
-  Batch both;
-  both.set("role", "service_role");
-  both.add(
-      "with made as (insert into realtime.messages (topic, extension, private)"
-      " values ($1, 'broadcast', true), ($1, 'presence', true) returning id) select array_agg(id) from made",
-      {topic});
-  const Rows made = co_await trial.run(std::move(both));
-  if (made.failed()) co_return std::nullopt;
-  Batch batch = batch_for(caller, topic);
-  batch.while_there(caller);
-  batch.add("select extension from realtime.messages where id = any($1)", {made.text(0)});
-  const Rows seen = co_await trial.run(std::move(batch));
-  if (!allowed(seen)) co_return std::nullopt;
-  Permission may;
-  for (size_t row = 0; row < seen.count(); ++row)
+// What these answers allow: to the question about reading, and those about writing each kind.
+std::optional<Permission> read_permission(const Rows& seen, const Rows& said, const Rows& shown) {
+  const auto sees = allowed(seen), speaks = allowed(said), shows = allowed(shown);
+  if (!sees || !speaks || !shows) return {};
+  Permission may{.speaks = *speaks, .shows = *shows};
+  for (size_t row = 0; *sees && row < seen.count(); ++row)
     (seen.text(row) == "broadcast" ? may.hears : may.sees) = true;
-  co_return may;
+  return may;
 }
 
 }  // namespace
@@ -42,22 +57,31 @@ std::string plain_topic(const std::string& topic) {
   return topic.starts_with("realtime:") ? topic.substr(9) : topic;
 }
 
-Task<std::optional<bool>> may_write(Database& database, Caller caller, std::string topic, std::string kind) {
-  Transaction trial(database);
-  Batch batch = batch_for(caller, topic);
-  batch.add("insert into realtime.messages (topic, extension, private) values ($1, $2, true)", {topic, kind});
-  co_return allowed(co_await trial.run(std::move(batch)));
+Task<std::vector<std::optional<Permission>>> permissions_for(Database& database, Caller caller,
+                                                             std::vector<std::string> topics) {
+  std::vector<Batch> questions;
+  for (const std::string& topic : topics) {
+    questions.push_back(may_read(caller, topic));
+    for (const char* kind : {"broadcast", "presence"}) questions.push_back(may_write(caller, topic, kind));
+  }
+  const std::vector<Rows> answers = co_await database.run_each(std::move(questions), caller);
+  std::vector<std::optional<Permission>> all;
+  for (size_t at = 0; at < answers.size(); at += 3)
+    all.push_back(read_permission(answers[at], answers[at + 1], answers[at + 2]));
+  co_return std::move(all);
 }
 
-Task<std::optional<Permission>> permission_for(Database& database, Caller caller, std::string topic) {
-  auto may = co_await may_read(database, caller, topic);
-  if (!may) co_return std::nullopt;
-  const auto speaks = co_await may_write(database, caller, topic, "broadcast");
-  const auto shows = co_await may_write(database, caller, topic, "presence");
-  if (!speaks || !shows) co_return std::nullopt;
-  may->speaks = *speaks;
-  may->shows = *shows;
-  co_return may;
+Task<std::optional<bool>> may_speak(Database& database, Caller caller, std::vector<std::string> topics) {
+  constexpr size_t at_once = 30;  // before others have their turn
+  const std::set<std::string> each(topics.begin(), topics.end());
+  for (auto topic = each.begin(); topic != each.end();) {
+    std::vector<Batch> questions;
+    for (; topic != each.end() && questions.size() < at_once; ++topic)
+      questions.push_back(may_write(caller, *topic, "broadcast"));
+    for (const Rows& answer : co_await database.run_each(std::move(questions), caller))
+      if (const auto may = allowed(answer); !may.value_or(false)) co_return may;
+  }
+  co_return true;
 }
 
 }  // namespace kivo::guests::realtime

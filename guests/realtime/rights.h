@@ -7,14 +7,14 @@
 
 namespace kivo::guests::realtime {
 
-// Whether the caller may write a row of this kind ("broadcast", "presence") for the topic. Leaves none
-// behind. None if the database can't tell just now.
-Task<std::optional<bool>> may_write(Database& database, Caller caller, std::string topic, std::string kind);
-
-// What he may do there; likewise.
-Task<std::optional<Permission>> permission_for(Database& database, Caller caller, std::string topic);
-
 // The name that the database knows a topic by: without "realtime:".
 std::string plain_topic(const std::string& topic);
+
+// What a caller may do in each of these topics, asked in one go. None where the database can't tell just now.
+Task<std::vector<std::optional<Permission>>> permissions_for(Database& database, Caller caller,
+                                                             std::vector<std::string> topics);
+
+// Whether he may say something in all of them; likewise.
+Task<std::optional<bool>> may_speak(Database& database, Caller caller, std::vector<std::string> topics);
 
 }  // namespace kivo::guests::realtime

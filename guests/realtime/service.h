@@ -16,6 +16,7 @@ struct Service {
   std::string secret;
   Database database{{.login = login, .usual = 2, .most = 4}};
   Database members_database{{.login = without_rights(login)}};  // for what is asked with their rights
+  Database renewals{{.login = without_rights(login), .usual = 2, .most = 4}};  // likewise, whoever comes anew
   Hub hub = {};
   Follower follower{login, database, members_database, hub};
   Places places{{1900, 20'000, 64 << 20}};  // of the 2000 clients that can be served; the others ask and go
