@@ -198,6 +198,39 @@ class Live(unittest.TestCase):
         self.assertEqual([one.hear("postgres_changes")["data"]["old_record"] for _ in range(2)], [{"id": 1}, {"id": 5}])
         self.assertIsNone(one.hear("postgres_changes", 0.3))
 
+    def test_each_hears_of_the_rows_that_he_may_read(self):
+        ann, bob = ("00000000-0000-0000-0000-%012d" % number for number in (1, 2))
+        people = {"ann": {"role": "authenticated", "sub": ann, "level": "1", "email": "A@x.test"},
+                  "bob": {"role": "authenticated", "sub": bob, "level": "none"}, "guest": {"role": "anon"}}
+        seen_by = {"owner = auth.uid()": "ann", "owner = (select auth.uid())": "ann", "open": "ann bob guest",
+                   "owner is distinct from (select auth.uid())": "bob guest", "(auth.jwt() ->> 'level')::int > 0": "ann",
+                   "current_user = 'anon'": "guest", "mood = 'good' and auth.role() = 'authenticated'": "ann bob",
+                   "lower(auth.email()) = lower(mail)": "ann", "owner = cached_user()": "ann",
+                   "exists (select from friends where person = auth.uid())": "bob"}
+        self.sql("""create schema seen; grant usage on schema seen to anon, authenticated;
+                    create type seen.mood as enum ('good', 'bad');
+                    create table friends (person uuid); insert into friends values ('%s');
+                    create function cached_user() returns uuid language plpgsql as $$ begin
+                      if coalesce(current_setting('own.user', true), '') = '' then
+                        perform set_config('own.user', coalesce(auth.uid(), gen_random_uuid())::text, false);
+                      end if;
+                      return current_setting('own.user'); end $$""" % bob)
+        tables = ["seen.t%d" % number for number in range(len(seen_by))]
+        for table, condition in zip(tables, seen_by):
+            self.sql("""create table {0} (id int primary key, owner uuid, mail text, mood seen.mood, open bool);
+                        alter table {0} enable row level security; grant select on {0} to anon, authenticated;
+                        create policy it on {0} using ({1}); create policy most on {0} as restrictive using (id < 5);
+                        alter publication voveraze_realtime add table {0}""".format(table, condition))
+        clients = {name: Socket(self.project.port, token(person)) for name, person in people.items()}
+        for client in clients.values(): client.join("seen", postgres_changes=[{"schema": "seen"}])
+        for change in "insert into %s values (5, '{0}', 'a@X.test', 'good', true), (1, '{0}', 'a@X.test', 'good', true)".format(ann), "delete from %s":
+            for table in tables: self.sql(change % table)
+            heard = {condition: [] for condition in seen_by}
+            for name, client in clients.items():
+                while change := client.hear("postgres_changes", 1):
+                    heard[list(seen_by)[int(change["data"]["table"][1:])]].append(name)
+            self.assertEqual({condition: " ".join(names) for condition, names in heard.items()}, seen_by)
+
     def test_rows_that_go_with_what_showed_them(self):
         self.sql("""create table clubs (id int primary key);
                     create table members (club int references clubs on delete cascade, who uuid);

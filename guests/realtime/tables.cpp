@@ -49,14 +49,20 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
     for (Batch& question : questions) question.set("search_path", "pg_catalog");
     questions[0].add("select exists(select from pg_locks where transactionid = $1)", {change.transaction});
     questions[1].add(
-        "select r.rolsuper or r.rolbypassrls, a.attname, coalesce(("
+        "select r.rolsuper or r.rolbypassrls, a.attname, policies, pg_snapshot_xmin(pg_current_snapshot()),"
+        "   regexp_replace(policies, '(auth\\.(uid|role|email|jwt)|now)\\(\\)|(COALESCE|lower)\\(', '', 'g')"
+        "     !~ '[\\w\"]\\(|SELECT|CURRENT_|SESSION_|\\mUSER\\M' and not exists(select from pg_policy p"
+        "     join pg_depend d on d.classid = 'pg_policy'::regclass and d.objid = p.oid"
+        "     join pg_type t on d.refclassid = 'pg_type'::regclass and d.refobjid = t.oid"
+        "     where polrelid = $2 and typtype <> 'e')"
+        " from pg_roles r cross join lateral (select regexp_replace(coalesce(("
         "   select '(' || string_agg('(' || condition || ')', ' or ') filter (where polpermissive) || ')'"
         "     || coalesce(string_agg(' and (' || condition || ')', '') filter (where not polpermissive), '')"
         "   from (select polpermissive, coalesce(pg_get_expr(polqual, polrelid), 'true') as condition from pg_policy"
         "     where polrelid = $2 and polcmd in ('r', '*') and (polroles = '{0}'"
-        "       or exists (select from unnest(polroles) one where pg_has_role($1::name, one, 'usage')))) policies),"
-        "   'false'), pg_snapshot_xmin(pg_current_snapshot())"
-        " from pg_roles r left join pg_attribute a on a.attrelid = $2"
+        "       or exists (select from unnest(polroles) one where pg_has_role(r.rolname, one, 'usage')))) each),"
+        "   'false'), '\\( SELECT (auth\\.(uid|role|email|jwt)\\(\\)) AS \\2\\)', '\\1', 'g')) known(policies)"
+        " left join pg_attribute a on a.attrelid = $2"
         "   and a.attnum > 0 and not a.attisdropped and has_column_privilege(r.oid, a.attrelid, a.attnum, 'select')"
         "   and has_schema_privilege(r.oid, (select relnamespace from pg_class where oid = $2), 'usage')"
         " where r.rolname = $1",
@@ -75,6 +81,7 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
     for (size_t row = 0; row < rows.count(); ++row) {
       rights.sees_all = rows.text(row) == "t";
       rights.policies = rows.text(row, 2);
+      rights.plain = rows.text(row, 4) == "t";
       for (size_t at = 0; at < table->columns.size(); ++at)
         if (rows.text(row, 1) == table->columns[at].name) rights.may_read[at] = true;
     }

@@ -11,6 +11,7 @@ struct Rights {
   bool sees_all = false;         // no policies hold for the role
   std::vector<bool> may_read{};  // by column
   std::string policies{};        // which rows it sees, as a condition
+  bool plain = false;            // which goes by nothing but the row and who sees it
 
   // Whether they were looked up behind that transaction, which may have changed them.
   bool holds_for(std::int64_t one) const { return one == transaction || std::int32_t(oldest - one) > 0; }

@@ -99,23 +99,72 @@ Telling::View Telling::make_view(const Member& member) {
   return view;
 }
 
+// What may be read of the row.
+std::string Telling::columns(const Rights& rights) const {
+  std::string list;
+  for (size_t at = 0; at < known_.table->columns.size(); ++at)
+    if (rights.may_read[at])
+      list += (list.empty() ? "" : ", ") +
+              (left_out_.contains(at) ? "null" : quoted_name(known_.table->columns[at].name));
+  return list;
+}
+
+// Where the row is: in its table, under its key, or as it was before it was deleted.
+std::string Telling::place(const Rights& rights, std::vector<Value>& values) const {
+  const Table& table = *known_.table;
+  const std::string name = quoted_name(table.name), whole_name = quoted_name(table.schema) + "." + name;
+  if (change_.kind != 'D') {
+    std::string condition;
+    for (const size_t at : known_.key) {
+      values.push_back(change_.row[at].value);
+      condition += (condition.empty() ? " where " : " and ") + quoted_name(table.columns[at].name) + " = $" +
+                   std::to_string(values.size());
+    }
+    return whole_name + condition;
+  }
+  std::string row;  // as the database writes it: ("1","a text",)
+  for (const size_t at : known_.order) {
+    row += row.empty() ? "(" : ",";
+    if (at == KnownTable::untold || change_.old[at].kind != Cell::text) continue;
+    if (change_.old[at].value.size() > long_value && !counts(at, rights)) continue;
+    row += '"';
+    for (const char one : change_.old[at].value)
+      row += one == '"' || one == '\\' ? std::string(2, one) : std::string(1, one);
+    row += '"';
+  }
+  values.push_back(row + ")");
+  return "unnest(array[$" + std::to_string(values.size()) + "::" + whole_name + "]) as " + name;
+}
+
 // Asks for the row with the member's rights.
 Batch Telling::question(const View& view) const {
-  const Table& table = *known_.table;
-  std::string columns, condition;
-  std::vector<Value> key;
-  for (size_t at = 0; at < table.columns.size(); ++at) {
-    const std::string name = quoted_name(table.columns[at].name);
-    if (view.rights.may_read[at])
-      columns += (columns.empty() ? "" : ", ") + (left_out_.contains(at) ? "null" : name);
-    if (!known_.is_key(at)) continue;
-    key.push_back(change_.row[at].value);
-    condition += (condition.empty() ? "" : " and ") + name + " = $" + std::to_string(key.size());
-  }
-  return std::move(Batch(view.caller)
-                       .add("select " + columns + " from " + quoted_name(table.schema) + "." +
-                                quoted_name(table.name) + " where " + condition,
-                            key));
+  std::vector<Value> values;
+  const std::string from = place(view.rights, values);
+  if (change_.kind != 'D')
+    return std::move(Batch(view.caller).add("select " + columns(view.rights) + " from " + from, values));
+  // Whether the policies showed what the row was, before the change took away what they go by.
+  return std::move(Batch()
+                       .set("kivo.as_before", std::to_string(std::int32_t(change_.transaction)))
+                       .set("max_parallel_workers_per_gather", "0")  // they'd see what is there now
+                       .as(view.caller)
+                       .read_only()
+                       .add("select from " + from + " where " + view.rights.policies, values));
+}
+
+// Asks for the row, and to which of all these the policies show it: a digit for each.
+Batch Telling::question_for_all(const Rights& rights, const std::string& claims) const {
+  std::vector<Value> values = {"[" + claims + "]"};
+  const std::string from = place(rights, values);
+  return std::move(
+      Batch({.role = "service_role", .claims = "{}"})
+          .set("search_path", "pg_catalog")
+          .add("select (select string_agg(case when set_config('request.jwt.claims', \"their claims\", true)"
+               " is null then '0' when " +
+                   rights.policies +
+                   " then '1' else '0' end, '' order by \"their place\") from json_array_elements_text($1)"
+                   " with ordinality as \"their claims\"(\"their claims\", \"their place\"))" +
+                   (change_.kind == 'D' ? "" : ", " + columns(rights)) + " from " + from,
+               values));
 }
 
 // Whether the policies may go by a column: their text has its name, other than as a type's, or the whole row.
@@ -127,34 +176,11 @@ bool Telling::counts(size_t column, const Rights& rights) const {
   return at != text.npos;
 }
 
-// Asks whether the policies showed what the row was, before the change took away what they go by.
-Batch Telling::question_about_deleted(const View& view) const {
-  std::string row;  // as the database writes it: ("1","a text",)
-  for (const size_t at : known_.order) {
-    row += row.empty() ? "(" : ",";
-    if (at == KnownTable::untold || change_.old[at].kind != Cell::text) continue;
-    if (change_.old[at].value.size() > long_value && !counts(at, view.rights)) continue;
-    row += '"';
-    for (const char one : change_.old[at].value)
-      row += one == '"' || one == '\\' ? std::string(2, one) : std::string(1, one);
-    row += '"';
-  }
-  const std::string name = quoted_name(known_.table->name);
-  return std::move(Batch()
-                       .set("kivo.as_before", std::to_string(std::int32_t(change_.transaction)))
-                       .set("max_parallel_workers_per_gather", "0")  // they'd see what is there now
-                       .as(view.caller)
-                       .read_only()
-                       .add("select from unnest(array[$1::" + quoted_name(known_.table->schema) + "." + name +
-                                "]) as " + name + " where " + view.rights.policies,
-                            {row + ")"}));
-}
-
-void Telling::take(View& view, const Rows& answer) {
+void Telling::take(View& view, const Rows& answer, size_t first) {
   if (answer.count()) {
     if (change_.kind == 'D') return;
     Row row(view.sight->row.size());
-    for (size_t at = 0, column = 0; at < row.size(); ++at)
+    for (size_t at = 0, column = first; at < row.size(); ++at)
       if (view.rights.may_read[at])
         if (const auto value = answer.at(0, column++)) row[at] = {Cell::text, std::string(*value)};
     view.sight = sight_of(view.rights, std::move(row));
@@ -163,7 +189,43 @@ void Telling::take(View& view, const Rows& answer) {
   }
 }
 
+// Asks once for all of a role, where the policies go by nothing but the row and who sees it. That may fail
+// for one of them, and so for all: then each is asked for by himself.
+Task<> Telling::look_together(Database& database) {
+  constexpr size_t most_claims = 512 << 10;
+  for (auto next = views_.begin(); next != views_.end();) {
+    const Rights& rights = next->second.rights;
+    std::vector<View*> views;
+    std::string claims;
+    for (; next != views_.end() && &next->second.rights == &rights && claims.size() < most_claims; ++next) {
+      View& view = next->second;
+      if (!view.look || !view.bound || !rights.plain) continue;
+      claims += (views.empty() ? "" : ",") + json::quoted(view.caller.claims);
+      views.push_back(&view);
+    }
+    if (views.size() < 2) continue;
+    std::vector<Batch> batches;
+    batches.push_back(question_for_all(rights, claims));
+    const Rows answer = (co_await database.run_each(std::move(batches)))[0];
+    if (answer.failed()) continue;
+    const std::string digits = answer.text(0);
+    const View* first = nullptr;  // of those who see it
+    for (size_t at = 0; at < views.size(); ++at) {
+      View& view = *views[at];
+      view.look = false;
+      view.seen = at < digits.size() && digits[at] == '1';
+      if (!view.seen) continue;
+      if (first)
+        view.sight = first->sight;
+      else
+        take(view, answer, 1);
+      first = &view;
+    }
+  }
+}
+
 Task<> Telling::look(Database& database) {
+  co_await look_together(database);
   std::vector<View*> views;
   for (auto& [name, view] : views_)
     if (view.look) views.push_back(&view);
@@ -174,7 +236,7 @@ Task<> Telling::look(Database& database) {
   for (size_t at = 0; at < views.size();) {
     std::vector<Batch> batches;
     for (size_t i = at; i < std::min(at + std::max<size_t>(count, 1), views.size()); ++i)
-      batches.push_back(change_.kind == 'D' ? question_about_deleted(*views[i]) : question(*views[i]));
+      batches.push_back(question(*views[i]));
     size_t longest = 0;
     for (const Rows& answer : co_await ask(database, std::move(batches))) {
       View& view = *views[at++];

@@ -46,13 +46,16 @@ class Telling {
   View make_view(const Member& member);
   Sight* sight_of(const Rights& rights, Row row);
   bool counts(size_t column, const Rights& rights) const;
+  std::string columns(const Rights& rights) const;
+  std::string place(const Rights& rights, std::vector<Value>& values) const;
   Batch question(const View& view) const;
-  Batch question_about_deleted(const View& view) const;
+  Batch question_for_all(const Rights& rights, const std::string& claims) const;
   const std::string* value_for(const Wish& wish, const View& view) const;
   Task<> judge(Database& database);
   void drop_unwanted();
+  Task<> look_together(Database& database);
   Task<> look(Database& database);
-  void take(View& view, const Rows& answer);
+  void take(View& view, const Rows& answer, size_t first = 0);
 
   std::string ids_of(const Member& member, const View& view) const;
   std::string data_of(const View& view) const;
