@@ -128,7 +128,6 @@ test("the way to the allowed origins leads into their field, which no bar covers
   await page.setViewportSize({ width: 800, height: 400 });
   await open("Connect");
   assert.equal(await page.getByText("S3").count(), 0); // which is off
-  await press("fetch");
   await see("http://localhost:3000");
   await open("Change allowed origins");
   const focusIsCovered = () =>

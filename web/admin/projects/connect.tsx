@@ -23,13 +23,50 @@ const open = (project: Project): Connections => ({
   s3SecretAccessKey: hidden,
 });
 
-type Group = [title: string, hint: string, rows: [name: string, value: (known: Connections) => string][]];
+type Read = (known: Connections) => string;
+
+interface Group {
+  title: string;
+  hint: string;
+  rows: [name: string, value: Read][];
+  examples: [name: string, code: Read, hint?: string][];
+}
+
+const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`; // for a shell
+
+const page: Read = ({ apiUrl, anonKey }) => `<!doctype html>
+<meta charset="utf-8">
+<pre></pre>
+<script type="module">
+  const project = ${JSON.stringify(apiUrl)};
+  const key = ${JSON.stringify(anonKey)};
+  const answer = await fetch(project + "/rest/v1/", {
+    headers: { apikey: key },
+  });
+  document.querySelector("pre").textContent = await answer.text();
+</script>`;
 
 const groups: Group[] = [
-  [
-    "Database",
-    "For PostgreSQL drivers and tools.",
-    [
+  {
+    title: "API",
+    hint: "For web pages and apps, which can hold the anonymous key. The service key bypasses all access rules, so keep it on a server.",
+    rows: [
+      ["URL", (known) => known.apiUrl],
+      ["Anonymous key", (known) => known.anonKey],
+      ["Service key", (known) => known.serviceRoleKey],
+    ],
+    examples: [
+      ["Web page", page],
+      [
+        "curl",
+        (known) => `curl ${quote(known.apiUrl + "/rest/v1/")} \\\n  -H ${quote("apikey: " + known.anonKey)}`,
+      ],
+    ],
+  },
+  {
+    title: "Database",
+    hint: "For PostgreSQL drivers and tools, past all access rules.",
+    rows: [
       ["URL", (known) => known.databaseUrl],
       ["Host", (known) => known.host],
       ["Port", (known) => String(known.port)],
@@ -37,58 +74,46 @@ const groups: Group[] = [
       ["User", (known) => known.username],
       ["Password", (known) => known.databasePassword],
     ],
-  ],
-  [
-    "API",
-    "Web pages can use the anonymous key. The service key bypasses all access rules, so keep it on a server.",
-    [
-      ["URL", (known) => known.apiUrl],
-      ["Anonymous key", (known) => known.anonKey],
-      ["Service key", (known) => known.serviceRoleKey],
+    examples: [
+      ["psql", (known) => `psql ${quote(known.databaseUrl)}`],
+      [
+        "Node.js",
+        (known) =>
+          `import pg from "pg";\n\n` +
+          `const database = new pg.Client(${JSON.stringify(known.databaseUrl)});\nawait database.connect();`,
+      ],
+      [
+        "Python",
+        (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(known.databaseUrl)})`,
+      ],
+      [
+        "pg_dump",
+        (known) => `build/migration-tools/bin/pg_dump ${quote(known.databaseUrl)} > copy.sql`,
+        "This one lies in Kivo Desktop’s own folder. Debian 12 has an older one, which can’t read this database.",
+      ],
     ],
-  ],
+  },
 ];
 
-const fileStorage: Group = [
-  "File storage",
-  "For S3 clients.",
-  [
+const fileStorage: Group = {
+  title: "File storage",
+  hint: "For S3 clients.",
+  rows: [
     ["Endpoint", (known) => known.s3Endpoint],
     ["Access key", (known) => known.s3AccessKeyId],
     ["Secret key", (known) => known.s3SecretAccessKey],
   ],
-];
-
-const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`; // for a shell
-
-const clients: [name: string, code: (known: Connections) => string][] = [
-  ["psql", (known) => `psql ${quote(known.databaseUrl)}`],
-  [
-    "curl",
-    (known) => `curl ${quote(known.apiUrl + "/rest/v1/")} \\\n  -H ${quote("apikey: " + known.anonKey)}`,
-  ],
-  [
-    "fetch",
-    (known) =>
-      `const answer = await fetch(${JSON.stringify(known.apiUrl + "/rest/v1/")}, {\n` +
-      `  headers: { apikey: ${JSON.stringify(known.anonKey)} },\n});`,
-  ],
-  [
-    "Node.js",
-    (known) =>
-      `import pg from "pg";\n\n` +
-      `const database = new pg.Client(${JSON.stringify(known.databaseUrl)});\nawait database.connect();`,
-  ],
-  ["pg_dump", (known) => `build/migration-tools/bin/pg_dump ${quote(known.databaseUrl)} > copy.sql`],
-  ["Python", (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(known.databaseUrl)})`],
-];
+  examples: [],
+};
 
 // Browsers ask for this before they let a page call.
 function Callers({ project }: { project: Project }) {
   const origins = new Intl.ListFormat("en").format(project.allowedOrigins);
   return (
     <p className="hint">
-      {origins ? `In a browser, this works on pages from ${origins}.` : "No web page can call the API yet."}{" "}
+      Save it as <code>index.html</code>, type <code>python3 -m http.server 3000</code> beside it, and open
+      http://localhost:3000.{" "}
+      {origins ? `Pages from ${origins} can call the API.` : "No web page can call the API yet."}{" "}
       <a href={linkTo(project.id, "settings") + "/allowedOrigins"}>Change allowed origins</a>
     </p>
   );
@@ -141,8 +166,52 @@ function Value({ what, known, value, reveal, show }: ValueProps) {
   );
 }
 
+interface ExamplesProps {
+  project: Project;
+  examples: Group["examples"];
+  known: Connections;
+  reveal: () => Promise<Connections>;
+}
+
+function Examples({ project, examples, known, reveal }: ExamplesProps) {
+  const [chosen, choose] = useState(0);
+  const [name, code, hint] = examples[chosen]!;
+  return (
+    <div className="code">
+      <div role="group" aria-label="Examples">
+        {examples.map(([name], index) => (
+          <button key={name} aria-pressed={index === chosen} onClick={() => choose(index)}>
+            {name}
+          </button>
+        ))}
+      </div>
+      <div className="value">
+        <Value
+          key={name}
+          what={`the ${name} example`}
+          known={known}
+          value={code}
+          reveal={reveal}
+          show={(text) => (
+            <pre role="figure" aria-label={name}>
+              {text}
+            </pre>
+          )}
+        />
+      </div>
+      {hint && <p className="hint">{hint}</p>}
+      {code === page && <Callers project={project} />}
+      {code(known).includes("/rest/v1/") && (
+        <p className="hint">
+          This shows what there is to call. Add the name of a table behind <code>/rest/v1/</code> to read its
+          rows. All that you can call stands in <code>guests/README.md</code>, in Kivo Desktop’s own folder.
+        </p>
+      )}
+    </div>
+  );
+}
+
 export function Connect({ project }: { project: Project }) {
-  const [client, setClient] = useState(0);
   const secrets = useRef<Promise<Connections> | null>(null);
   const reveal = () => {
     secrets.current ??= backend.connections(project.id);
@@ -150,7 +219,6 @@ export function Connect({ project }: { project: Project }) {
     return secrets.current;
   };
   const known = open(project);
-  const [name, code] = clients[client]!;
 
   if (!project.sqlPort)
     return isBusy(project) ? null : (
@@ -161,43 +229,7 @@ export function Connect({ project }: { project: Project }) {
   return (
     <>
       {project.state === "stopped" && <p className="hint">Start the project to use these.</p>}
-      <section className="code">
-        <div role="group" aria-label="Examples">
-          {clients.map(([name], index) => (
-            <button key={name} aria-pressed={index === client} onClick={() => setClient(index)}>
-              {name}
-            </button>
-          ))}
-        </div>
-        <div className="value">
-          <Value
-            key={name}
-            what={`the ${name} example`}
-            known={known}
-            value={code}
-            reveal={reveal}
-            show={(text) => (
-              <pre role="figure" aria-label={name}>
-                {text}
-              </pre>
-            )}
-          />
-        </div>
-        {code(known).includes("/rest/v1/") && (
-          <p className="hint">
-            This lists the tables. Add the name of one to the URL to read its rows. All that you can call
-            stands in <code>guests/README.md</code>, in Kivo Desktop’s own folder.
-          </p>
-        )}
-        {name === "pg_dump" && (
-          <p className="hint">
-            This one lies in Kivo Desktop’s own folder. Debian 12 has an older one, which can’t read this
-            database.
-          </p>
-        )}
-        {name === "fetch" && <Callers project={project} />}
-      </section>
-      {[...groups, ...(project.s3Enabled ? [fileStorage] : [])].map(([title, hint, rows]) => (
+      {[...groups, ...(project.s3Enabled ? [fileStorage] : [])].map(({ title, hint, rows, examples }) => (
         <Section key={title} title={title} hint={hint}>
           <dl>
             {rows.map(([name, value]) => (
@@ -215,6 +247,9 @@ export function Connect({ project }: { project: Project }) {
               </div>
             ))}
           </dl>
+          {examples.length > 0 && (
+            <Examples project={project} examples={examples} known={known} reveal={reveal} />
+          )}
         </Section>
       ))}
     </>

@@ -98,7 +98,8 @@ export function ProjectSettings({ project, field }: { project: Project; field?: 
           placeholder="https://api.example.com"
           hint={
             "Only if you make the project reachable from outside, through a proxy of your own. " +
-            `It has to send this header: Host: ${new URL(project.localApiUrl).host}`
+            `It has to send these headers: Host: ${new URL(project.localApiUrl).host}, and in X-Forwarded-For ` +
+            "the address of who asks, as limits go by that."
           }
           {...bind.text("publicApiUrl")}
         />
