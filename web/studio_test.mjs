@@ -35,6 +35,15 @@ async function stopwatch() {
   };
 }
 
+// What a program needs to call the project.
+const credentials = () =>
+  page.evaluate(async () => {
+    const [project] = /\w{32}/.exec(location.pathname);
+    const headers = { "x-kivo-csrf": /kivo_csrf=([^;]*)/.exec(document.cookie)[1] };
+    const address = `/api/admin/v1/projects/${project}/credentials/reveal`;
+    return (await fetch(address, { method: "POST", headers })).json();
+  });
+
 // Runs it in the editor, and waits for what it says.
 async function beginQuery() {
   await press("New query");
@@ -66,7 +75,7 @@ test("a project's page leads to its first table", async () => {
   await press("Create table");
   await see("Only the service key can read and change these rows");
   await press("Allow access…");
-  await page.getByLabel("Everyone can read, users can change their own rows").check();
+  await page.getByLabel("Everyone can read rows, users can change their own").check();
   await press("Apply");
   await see("Everyone can read all rows. Signed-in users can change their own rows.");
   await open("Structure");
@@ -388,6 +397,54 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
   await gone(page.getByRole("link", { name: "texts" }));
 });
 
+test("who can use rows and files is chosen, and holds", async () => {
+  const { apiUrl, anonKey } = await credentials();
+  const visit = (path) => fetch(apiUrl + path, { headers: { apikey: anonKey } });
+  const shown = async () =>
+    (await (await visit("/rest/v1/films?select=title&title=gte.R&order=title")).json()).length;
+  await open("Tables");
+  await open("films");
+  for (const [title, seen] of [
+    ["Rope", "true"],
+    ["Roma", "null"],
+  ]) {
+    await press("Insert row");
+    await field("title").fill(title);
+    await page.getByLabel("seen", { exact: true }).selectOption(seen);
+    const owner = page.getByLabel("user_id", { exact: true }); // nobody is signed in here
+    await owner.fill("grace");
+    await owner.fill(await page.locator('option[label="grace@example.com"]').getAttribute("value"));
+    await press("Insert");
+    await gone(page.getByRole("dialog"));
+  }
+  assert.equal(await shown(), 2);
+  await press("Change access…");
+  await page.getByLabel("Rows that everyone can read").selectOption("Those where seen is true");
+  await press("Apply");
+  await see("Everyone can read rows where seen is true. Signed-in users can read and change their own rows.");
+  assert.equal(await shown(), 1);
+  await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
+  await cell("Roma").waitFor();
+  await open("Structure");
+  await press("Change “Everyone can read rows where seen is true”");
+  await page.getByLabel("Who", { exact: true }).selectOption("People you choose");
+  await page.getByLabel("grace@example.com").check();
+  await press("Save");
+  await press("Delete “grace@example.com can read all rows”");
+  await press("Delete");
+  await see(/^Signed-in users can read and change their own rows\.$/);
+  assert.equal(await shown(), 0);
+
+  await open("Files");
+  await open("our files");
+  assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 404);
+  await press("Allow access…");
+  await page.getByLabel("Everyone can see files, users can upload and delete their own").check();
+  await press("Apply");
+  await see("Everyone can see all files. Signed-in users can upload and delete their own files.");
+  assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 200);
+});
+
 test("what the READMEs show works", async () => {
   const exampleIn = (file, kind) =>
     readFileSync(new URL(`../${file}`, import.meta.url), "utf8")
@@ -397,12 +454,7 @@ test("what the READMEs show works", async () => {
   await beginQuery();
   await run(exampleIn("guests/README.md", "sql"), "1 row inserted in");
 
-  const { apiUrl, anonKey } = await page.evaluate(async () => {
-    const [project] = /\w{32}/.exec(location.pathname);
-    const headers = { "x-kivo-csrf": /kivo_csrf=([^;]*)/.exec(document.cookie)[1] };
-    const address = `/api/admin/v1/projects/${project}/credentials/reveal`;
-    return (await fetch(address, { method: "POST", headers })).json();
-  });
+  const { apiUrl, anonKey } = await credentials();
   const withKey = (text) =>
     text.replace("http://p-….localhost:54321", apiUrl).replace("ANONYMOUS KEY", anonKey);
 
@@ -510,12 +562,14 @@ test("every dialog can be used by everybody", async () => {
     ["tables/public/films", "Change access…"],
     ["tables/public/films", "Insert row"],
     ["tables/public/films/structure", "Add column"],
+    ["tables/public/films/structure", "Add policy"],
     ["tables/public/films/structure", "Delete table…"],
     ["users", "Create user"],
     ["users", "Invite…"],
     ["users", "grace@example.com"],
     ["files", "New bucket"],
     ["files/our%20files", "large.txt"],
+    ["files/our%20files", "Change access…"],
   ]) {
     await page.goto(studio + "#/" + place);
     await press(name);

@@ -1,8 +1,7 @@
 // A bucket, and the rules for its files.
 import { useState, type FormEvent } from "react";
 import { Button, Dialog, Failure, Field, Switch, sizeText } from "../shared/parts/parts";
-import { useAction, useLoaded } from "../shared/parts/tasks";
-import { literal, look } from "./database";
+import { useAction } from "../shared/parts/tasks";
 import { DialogEnd } from "./parts";
 import { project } from "./place";
 import { StorageHint, useStorageSettings } from "./storage_settings";
@@ -22,30 +21,6 @@ function limitText(bytes: number | null) {
   if (bytes === null) return "";
   const text = sizeText(bytes);
   return text.includes(".") || text.includes(",") || text.endsWith("bytes") ? String(bytes) : text;
-}
-
-// Who may upload, besides the service key: the policies for new rows of storage.objects decide, except those for
-// other buckets.
-async function readPolicies(bucket: string) {
-  const rule = "pg_get_expr(coalesce(polwithcheck, polqual), polrelid)";
-  const { rows } = await look(
-    "select polname as name from pg_policy where polrelid = to_regclass('storage.objects') and polpermissive " +
-      `and polcmd in ('a', '*') and (${rule} !~ 'bucket_id' or strpos(${rule}, ${literal(literal(bucket))}) > 0) order by 1`,
-  );
-  return rows.map(({ name }) => `“${name}”`);
-}
-
-function Uploaders({ bucket }: { bucket: string }) {
-  const { value } = useLoaded(() => readPolicies(bucket), [bucket]);
-  return (
-    <p className="hint">
-      <a href="#/tables/storage/objects/structure/policies" target="_blank">
-        Policies
-      </a>{" "}
-      say who can upload files here without the service key
-      {value && (value.length ? `: ${value.join(", ")}.` : ". There are none for that yet, so nobody can.")}
-    </p>
-  );
 }
 
 interface BucketDialogProps {
@@ -85,11 +60,15 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
         {!bucket && <Field label="Name" value={name} onChange={setName} required />}
         <Switch
           label="Public"
-          hint="Anyone who has a file’s link can open it, without a key."
+          hint={
+            (open
+              ? "Anyone who has a file’s link can open it, without a key."
+              : "Files are opened with a key or a signed link.") +
+            (bucket ? "" : " Who can upload is chosen once the bucket is there.")
+          }
           checked={open}
           onChange={setOpen}
         />
-        <Uploaders bucket={bucket?.id ?? name.trim()} />
         <Field
           label="Maximum file size (optional)"
           placeholder={settings ? sizeText(settings.fileSizeLimit) : undefined}

@@ -106,14 +106,35 @@ export function renewCatalogue() {
   if (known.get().tables) void readCatalogue();
 }
 
+type Keyed = Pick<Table, "schema" | "name" | "relationships">;
+
 // The foreign keys that lead from this table to others.
-export const referencesOf = (table: Table) =>
+export const referencesOf = (table: Keyed) =>
   table.relationships.filter(
     (key) => key.source_schema === table.schema && key.source_table_name === table.name,
   );
 
 export const isKey = (table: Table, column: Column) =>
   table.primary_keys.some(({ name }) => name === column.name);
+
+// As people would type it: "open", where the database has 'open'::text.
+export const defaultOf = ({ default_value }: Column) =>
+  default_value?.replace(/^'((?:[^']|'')*)'::[\w ."[\]()]+$/, (_, text) =>
+    text ? text.replaceAll("''", "'") : "empty string",
+  );
+
+// Whether new rows belong to whoever adds them by the API.
+export const isOwner = ({ default_value }: Column) => Boolean(default_value?.includes("auth.uid()"));
+
+// Whether the column refers to users, be it by a table that has a row for each of them.
+export function refersToUsers(table: Keyed, column: string, further = true): boolean {
+  const key = referencesOf(table).find(({ source_columns }) => source_columns.includes(column));
+  if (!key || key.target_table_schema === "auth") return Boolean(key);
+  const target = known
+    .get()
+    .tables?.find(({ schema, name }) => schema === key.target_table_schema && name === key.target_table_name);
+  return Boolean(further && target) && refersToUsers(target!, key.target_columns[0]!, false);
+}
 
 export const typeOf = ({ data_type, declared_type, format }: Column) =>
   !declared_type.includes(".") ? declared_type : data_type === "ARRAY" ? format.slice(1) + "[]" : format;

@@ -3,10 +3,12 @@ import { useState, type DragEvent } from "react";
 import { Button, Failure, Icon, Title, download, sizeText } from "../shared/parts/parts";
 import { useAction, useLoaded } from "../shared/parts/tasks";
 import { inPlainWords } from "../shared/parts/plain_words";
+import { Exposure } from "./access";
 import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, ShareDialog, addressOfFile, type Entry } from "./file_dialog";
 import { Missing, Split, Time } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
+import { filesOf } from "./policies";
 import { StorageHint, useStorageSettings } from "./storage_settings";
 import { ask } from "./tasks";
 import { droppedFiles, forget, replace, upload, useUploads, type Upload } from "./uploads";
@@ -288,6 +290,7 @@ export default function Files({ path: [id, ...path] }: SectionProps) {
                 ))}
               </nav>
             )}
+            <Exposure place={filesOf(bucket.id, bucket.public)} />
             <Folder key={[id, ...path].join("/")} bucket={bucket} path={path} />
           </>
         ) : (

@@ -147,6 +147,8 @@ export function type(id: string, text: string) {
   keepDraft(id, isChanged({ ...query, text }) ? text : null);
 }
 
+export const howTo = "-- Change this as you need it, then run it.\n";
+
 // Opens a new query that begins with the text.
 export function begin(text = "") {
   const id = newId();

@@ -11,7 +11,9 @@ import {
 import { Button, Choice, Copy, Dialog, Field, Icon, sizeText } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
 import {
+  defaultOf,
   isKey,
+  isOwner,
   referencesOf,
   typeOf,
   useCatalogue,
@@ -48,6 +50,19 @@ interface ValueProps {
   wrong: boolean;
 }
 
+const none = "\0"; // chosen for null, as no other value can be that
+
+// Where a column has the user who adds the row, but refers to no table.
+const toUser = (table: Table, { name }: Column): ForeignKey => ({
+  constraint_name: "",
+  source_schema: table.schema,
+  source_table_name: table.name,
+  source_columns: [name],
+  target_table_schema: "auth",
+  target_table_name: "users",
+  target_columns: ["id"],
+});
+
 const width = 56; // letters in a line of the dialog
 
 const linesOf = (text: string) =>
@@ -79,12 +94,15 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
     () => /^(text|jsonb?|xml)$/.test(column.format) || linesOf((value ?? "").slice(0, readable)) > 1,
   );
   const [isHuge, setHuge] = useState((value ?? "").length > readable);
-  const key = referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name));
+  const isUser = isOwner(column); // by default whoever is signed in, which nobody is here
+  const key =
+    referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name)) ??
+    (isUser ? toUser(table, column) : undefined);
   const target = key?.target_columns[key.source_columns.indexOf(column.name)];
   const referenced = useReferenced(key, (value ?? "").slice(0, 100));
   const meant = referenced.rows.find((row) => row.value === value)?.label;
   const list = useId();
-  const byItself = column.default_value ?? (column.is_identity ? "next number" : null);
+  const byItself = isUser ? null : (defaultOf(column) ?? (column.is_identity ? "next number" : null));
   const choices =
     column.format === "bool" ? ["true", "false"] : column.data_type === "ARRAY" ? [] : column.enums;
   const hint = (
@@ -104,6 +122,7 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
           {meant && `: ${meant}`}
         </>
       )}
+      {isNew && isUser && ". Choose whose the row is: here, nobody is signed in to your app."}
       {column.comment && ` – ${column.comment}`}
     </>
   );
@@ -111,14 +130,15 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
   const nothing = isNew ? undefined : null;
   if (choices.length && isWritable(column)) {
     const options = choices.map((choice): [string, string] => [choice, choice]);
-    const none = isNew && byItself ? byItself : column.is_nullable ? "null" : "Choose…";
-    if (isNew || column.is_nullable) options.unshift(["", none]);
+    const unsaid = isNew && (byItself ?? (column.is_nullable ? null : "Choose…"));
+    if (column.is_nullable) options.unshift([none, "null"]);
+    if (unsaid) options.unshift(["", unsaid]);
     return (
       <Choice
         {...common}
-        value={value ?? ""}
+        value={value ?? (value === undefined && unsaid ? "" : none)}
         options={options}
-        onChange={(value) => onChange(value || nothing)}
+        onChange={(value) => onChange(value === none ? null : value || undefined)}
       />
     );
   }
@@ -147,7 +167,7 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
         )}
       </Field>
     );
-  const missing = byItself ?? (column.is_nullable ? "null" : "");
+  const missing = byItself ?? (column.is_nullable ? (isUser ? "nobody" : "null") : "");
   const placeholder = value === null ? "null" : value === undefined ? missing : "empty string";
   const clear = ({ currentTarget }: MouseEvent) => {
     currentTarget.parentElement!.querySelector<HTMLElement>("input, textarea")!.focus(); // as the button goes

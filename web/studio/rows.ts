@@ -4,7 +4,7 @@ import { isKey, type Column, type ForeignKey, type Table } from "./catalogue";
 import { Refusal, literal, name, run, tooLarge, type Row } from "./database";
 import { link } from "./place";
 
-export const nameOf = (table: Table) => name(table.schema) + "." + name(table.name);
+export const nameOf = (table: Pick<Table, "schema" | "name">) => name(table.schema) + "." + name(table.name);
 
 // Rows are shown and changed with the rights of their table's owner, as they run what he has tied to them.
 const placeOf = ({ schema, name }: Table) => ({ schema, name });

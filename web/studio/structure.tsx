@@ -3,25 +3,22 @@ import { useEffect, useState, type ReactNode } from "react";
 import { Failure, Icon, Section, Switch } from "../shared/parts/parts";
 import { useAction, useLoaded } from "../shared/parts/tasks";
 import { Exposure } from "./access";
-import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
+import {
+  defaultOf,
+  isKey,
+  readCatalogue,
+  referencesOf,
+  typeOf,
+  type ForeignKey,
+  type Table,
+} from "./catalogue";
 import { database, literal, look, run } from "./database";
 import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";
-import { begin } from "./queries";
+import { begin, howTo } from "./queries";
 import { nameOf } from "./rows";
 import { ColumnDialog } from "./table_dialog";
 import { ask } from "./tasks";
-
-interface Policy {
-  id: number;
-  table_id: number;
-  name: string;
-  action: string;
-  roles: string[];
-  command: string;
-  definition: string | null;
-  check: string | null;
-}
 
 interface Trigger {
   id: number;
@@ -53,16 +50,7 @@ const List = ({ titles, rows }: { titles: string[]; rows: ReactNode[][] }) => (
   </div>
 );
 
-const Code = ({ text }: { text: string | null }) => (text ? <code>{text}</code> : null);
-
-const howTo = "-- Change this as you need it, then run it.\n";
-
-const policyOn = (table: string) =>
-  table === "storage.objects"
-    ? `create policy "Users can keep files of their own in photos" on storage.objects to authenticated\n` +
-      `  using (bucket_id = 'photos' and owner_id = (select auth.uid())::text);\n`
-    : `create policy "Signed-in users can add" on ${table} for insert to authenticated with check (true);\n\n` +
-      `-- To see what the anonymous key sees, run: set role anon; select * from ${table};\n`;
+const Code = ({ text }: { text?: string | null }) => (text ? <code>{text}</code> : null);
 
 // A project's services keep their own tables here, and don't start without them.
 const ofServices = ["auth", "storage", "realtime", "_realtime"];
@@ -70,12 +58,7 @@ const ofServices = ["auth", "storage", "realtime", "_realtime"];
 const publication = "voveraze_realtime"; // of the tables whose changes Realtime tells
 
 async function readMore(table: Table) {
-  const below = (list: string) =>
-    ask<(Policy & Trigger)[]>(
-      "GET",
-      `${database}${list}?included_schemas=${encodeURIComponent(table.schema)}`,
-    );
-  const [indexes, heard, policies, triggers] = await Promise.all([
+  const [indexes, heard, triggers] = await Promise.all([
     look(
       "select i.relname as name, pg_get_indexdef(i.oid) as definition from pg_index x " +
         `join pg_class i on i.oid = x.indexrelid where x.indrelid = ${Number(table.id)} order by 1`,
@@ -84,16 +67,12 @@ async function readMore(table: Table) {
       `select from pg_publication_tables where pubname = '${publication}' ` +
         `and schemaname = ${literal(table.schema)} and tablename = ${literal(table.name)}`,
     ),
-    below("policies"),
-    below("triggers"),
+    ask<Trigger[]>("GET", `${database}triggers?included_schemas=${encodeURIComponent(table.schema)}`),
   ]);
-  const ofTable = <T extends { table_id: number }>(all: T[]) =>
-    all.filter(({ table_id }) => table_id === table.id);
   return {
     indexes: indexes.rows as { name: string; definition: string }[],
     isHeard: heard.rows.length > 0,
-    policies: ofTable<Policy>(policies),
-    triggers: ofTable<Trigger>(triggers),
+    triggers: triggers.filter(({ table_id }) => table_id === table.id),
   };
 }
 
@@ -162,9 +141,7 @@ export function Structure({ table, section }: { table: Table; section?: string }
             typeOf(column),
             column.is_nullable ? "yes" : "no",
             <Code
-              text={
-                column.is_identity ? "identity" : column.is_generated ? "generated" : column.default_value
-              }
+              text={column.is_identity ? "identity" : column.is_generated ? "generated" : defaultOf(column)}
             />,
             <Code text={column.check} />,
           ])}
@@ -213,22 +190,7 @@ export function Structure({ table, section }: { table: Table; section?: string }
             title="Policies"
             hint={`Row-level security is ${table.rls_enabled ? "on" : "off"}.`}
           >
-            <Exposure table={table} onChange={reload} />
-            {value.policies.length ? (
-              <List
-                titles={["Name", "For", "Roles", "Rows", "New rows"]}
-                rows={value.policies.map(({ name, command, action, roles, definition, check }) => [
-                  name,
-                  command.toLowerCase() + (action === "RESTRICTIVE" ? ", restrictive" : ""),
-                  roles.join(", "),
-                  <Code text={definition} />,
-                  <Code text={check} />,
-                ])}
-              />
-            ) : (
-              <p className="hint">None.</p>
-            )}
-            <button onClick={() => begin(`${howTo}${policyOn(nameOf(table))}`)}>Add with SQL</button>
+            <Exposure place={table} whole />
           </Section>
           {!ofServices.includes(table.schema) && (
             <Heard table={table} isHeard={value.isHeard} onChange={reload} />

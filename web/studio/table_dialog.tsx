@@ -186,6 +186,13 @@ function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps
   );
 }
 
+const DefaultHint = () => (
+  <p className="hint">
+    The default is what new rows have where nothing else is said: a value, or SQL such as <code>now()</code>.{" "}
+    <code>auth.uid()</code> is the user who adds the row.
+  </p>
+);
+
 export function TableDialog({ schema, onClose }: { schema: string; onClose: () => void }) {
   const targets = useTargets(schema);
   const [table, setTable] = useState("");
@@ -227,6 +234,7 @@ export function TableDialog({ schema, onClose }: { schema: string; onClose: () =
         <button type="button" onClick={add}>
           <Icon name="plus" /> Add column
         </button>
+        <DefaultHint />
       </fieldset>
       <Switch
         label="Row-level security"
@@ -255,6 +263,7 @@ export function ColumnDialog({ table, onClose }: { table: Table; onClose: () => 
     >
       <div className="columns">
         <ColumnFields column={column} targets={targets} onChange={setColumn} />
+        <DefaultHint />
       </div>
     </SqlDialog>
   );

@@ -228,7 +228,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
         filters={filters}
         onChange={(filters) => want({ ...wanted, filters, starts: [0] })}
       />
-      <Exposure table={table} viewer={viewer} onView={setViewer} onChange={reload} />
+      <Exposure place={table} viewer={viewer} onView={setViewer} onChange={reload} />
       {elsewhere && (
         <p className="hint" role="status">
           The row was saved, but isn’t among these. <a href={addressOfRow(table, written.key)}>Show it</a>

@@ -1,0 +1,328 @@
+// Who can use the rows of a table by the project's API: its policies, as people say them and as SQL. In the same way,
+// those of storage.objects say who can use the files of a bucket.
+import { isOwner, type Table } from "./catalogue";
+import { literal, look, name } from "./database";
+import { isText, nameOf } from "./rows";
+
+// What the policies are for: a table, or the files of a bucket.
+export type Place = Pick<Table, "schema" | "name" | "kind" | "columns" | "relationships"> & {
+  bucket?: string;
+  isPublic?: boolean; // anyone can open its files by their links
+};
+
+export const isOfFiles = (place: Place) => nameOf(place) === "storage.objects";
+
+const files = { schema: "storage", name: "objects", kind: "table" as const, columns: [], relationships: [] };
+export const filesOf = (bucket?: string, isPublic = false): Place => ({ ...files, bucket, isPublic });
+
+// ------------------------------------------------------------------------------------------- Rules
+
+const commands = {
+  all: "",
+  read: " for select",
+  add: " for insert",
+  change: " for update",
+  delete: " for delete",
+};
+export type Deed = keyof typeof commands;
+const changes: Deed[] = ["add", "change", "delete"];
+
+// What these pages can write, and understand where others have written it.
+export interface Rule {
+  who: "everyone" | "users" | "people"; // users are signed in
+  people?: string[]; // the identifiers of chosen users
+  deed: Deed;
+  rows: "all" | "own" | "marked"; // by a column with the user's identifier, or one that is true
+  column?: string; // none for a new one
+}
+
+type Condition = Partial<Rule> & { bucket?: string }; // without `rows` if it's of another kind
+
+const column = String.raw`\(?((?!true\b|false\b)\w+|"(?:[^"]|"")+")\)?(?:::text)?`;
+const user = String.raw`\(*(?: ?SELECT )?auth\.uid\(\)(?: AS uid)?\)*(?:::text)?`;
+const own = new RegExp(String.raw`^\((?:${column} = ${user}|${user} = ${column})\)$`);
+const marked = new RegExp(String.raw`^(?:${column}|\(${column} (?:= true|IS TRUE)\))$`);
+const id = String.raw`'[\w-]{36}'::uuid`;
+const people = new RegExp(String.raw`^\(${user} = (${id}|ANY \(ARRAY\[${id}(?:, ${id})*\]\))\)$`);
+const inBucket =
+  /^\((?:\(bucket_id = '((?:[^']|'')*)'::text\) AND (.*)|bucket_id = '((?:[^']|'')*)'::text)\)$/s;
+
+// What a condition means, as the database writes it.
+function conditionIn(text: string, place: Place): Condition {
+  const [, some, rest = "true", whole] = (isOfFiles(place) && inBucket.exec(text)) || [];
+  const bucket = some ?? whole;
+  if (bucket !== undefined) return { ...conditionIn(rest, place), bucket: bucket.replaceAll("''", "'") };
+  const by = (pattern: RegExp) => pattern.exec(text)?.slice(1).find(Boolean);
+  const columnBy = (pattern: RegExp) =>
+    by(pattern)?.replace(/^"(.*)"$/s, (_, quoted) => quoted.replaceAll('""', '"'));
+  if (text === "true") return { rows: "all" };
+  if (by(people)) return { rows: "all", who: "people", people: by(people)!.match(/[\w-]{36}/g)! };
+  if (by(own)) return { rows: "own", who: "users", column: columnBy(own) };
+  return by(marked) ? { rows: "marked", column: columnBy(marked) } : {};
+}
+
+const added = { all: "", own: "user_id", marked: "published" }; // where a table has no such column
+
+function conditionOf({ bucket, columns }: Place, { people, rows, column = added[rows] }: Rule) {
+  const isOfText = bucket !== undefined || columns.some((each) => each.name === column && isText(each));
+  const conditions = {
+    all: people && `(select auth.uid()) in (${people.map(literal).join(", ")})`,
+    own: `${name(column)} = (select auth.uid())${isOfText ? "::text" : ""}`,
+    marked: name(column),
+  };
+  const parts = [bucket !== undefined && `bucket_id = ${literal(bucket)}`, conditions[rows]];
+  return parts.filter(Boolean).join(" and ") || "true";
+}
+
+// ------------------------------------------------------------------------------------------- Words
+
+export const listed = (texts: string[]) => new Intl.ListFormat("en-GB").format(texts);
+
+// `all` is what those do who can do all but reading.
+export const wordsOf = (place: Place) =>
+  isOfFiles(place)
+    ? { rows: "files", read: "see", add: "upload", all: ["upload", "delete"] }
+    : { rows: "rows", read: "read", add: "add", all: ["change"] };
+
+function extentOf(place: Place, { rows, column }: Condition, isNew: boolean) {
+  const things = wordsOf(place).rows;
+  if (rows === "own") return isNew ? `${things} of their own` : `their own ${things}`;
+  if (rows === "marked") return `${things} where ${column ?? added.marked} is true`;
+  return isNew ? things : `all ${things}`;
+}
+
+// "read and change their own rows"
+function phrase(place: Place, deeds: Deed[], extent: (isNew: boolean) => string) {
+  const words = wordsOf(place);
+  const isWhole = changes.every((deed) => deeds.includes(deed));
+  const old = [
+    ...(deeds.includes("read") ? [words.read] : []),
+    ...(isWhole ? words.all : deeds.filter((deed) => deed === "change" || deed === "delete")),
+  ];
+  return listed([
+    ...(old.length ? [`${listed(old)} ${extent(false)}`] : []),
+    ...(deeds.includes("add") && !isWhole ? [`${words.add} ${extent(true)}`] : []),
+  ]);
+}
+
+const deedsOf = (deed: Deed): Deed[] => (deed === "all" ? ["read", ...changes] : [deed]);
+
+export interface User {
+  id: string;
+  email: string;
+}
+
+const visitors = "Visitors who aren’t signed in";
+const groups = { everyone: "Everyone", users: "Signed-in users" };
+const emailsOf = (users: User[], ids: string[]) =>
+  listed(ids.map((id) => users.find((user) => user.id === id)?.email ?? `User ${id}`));
+
+export function sayRule(place: Place, rule: Rule, users: User[]) {
+  const who = rule.who === "people" ? emailsOf(users, rule.people!) : groups[rule.who];
+  const can = phrase(place, deedsOf(rule.deed), (isNew) => extentOf(place, rule, isNew));
+  return `${rule.rows === "own" ? "Users" : who} can ${can}`;
+}
+
+// A policy that makes the rule, under a name that no other has, and the column that it takes.
+export function sqlOf(place: Place, rule: Rule, { users, names }: Pick<Access, "users" | "names">) {
+  const table = nameOf(place);
+  const columns = {
+    all: "",
+    own: `add ${added.own} uuid default auth.uid() references auth.users on delete set null`,
+    marked: `add ${added.marked} boolean not null default false`,
+  };
+  const column = place.columns.find(({ name }) => name === rule.column);
+  const fills = rule.rows === "own" && column && !isOwner(column);
+  const change = rule.column
+    ? fills && `alter ${name(rule.column)} set default auth.uid()`
+    : columns[rule.rows];
+  const whole = (place.bucket === undefined ? "" : place.bucket + ": ") + sayRule(place, rule, users);
+  const shortened = (end: string) => {
+    const letters = [...whole];
+    while (new TextEncoder().encode(letters.join("") + end).length > 63) letters.pop(); // as the database would
+    return letters.join("") + end;
+  };
+  let unique = shortened("");
+  for (let number = 2; names.includes(unique); number++) unique = shortened(` ${number}`);
+  return (
+    (change ? `alter table ${table} ${change};\n` : "") +
+    `create policy ${name(unique)} on ${table}${commands[rule.deed]}` +
+    `${rule.who === "everyone" ? "" : " to authenticated"}\n` +
+    `  ${rule.deed === "add" ? "with check" : "using"} (${conditionOf(place, rule)});`
+  );
+}
+
+// ----------------------------------------------------------------------------------------- Reading
+
+// One that somebody has made, in whatever way.
+export interface Policy {
+  name: string;
+  deed: Deed;
+  roles: string[]; // "public" is everybody
+  anon: boolean; // whether it is for whoever has the anonymous key
+  authenticated: boolean;
+  restrictive: boolean;
+  using: string | null; // the condition for rows that there are
+  check: string | null; // and for new ones, if that is another
+}
+
+export interface Access {
+  exposed: boolean; // by the API, as its schema is
+  guarded: boolean; // by row-level security
+  open: boolean; // a view that shows what its owner may see
+  policies: Policy[];
+  names: string[]; // of those for other buckets, too
+  anon: Deed[]; // what the anonymous key may do, as far as policies agree
+  authenticated: Deed[];
+  users: (User & { claims: string })[]; // the latest, and those whom policies name
+}
+
+export async function readAccess(place: Place): Promise<Access | null> {
+  const isFor = (role: string) =>
+    `exists (select from unnest(polroles) r where r = 0 or pg_has_role('${role}', r, 'usage')) as ${role}`;
+  const allowed = (role: string) =>
+    "(select coalesce(json_agg(deed), '[]') from (values ('read', 'select'), ('add', 'insert'), ('change', 'update'), " +
+    `('delete', 'delete')) _(deed, privilege) where has_schema_privilege('${role}', relnamespace, 'usage') ` +
+    `and has_table_privilege('${role}', c.oid, privilege)) as ${role}`;
+  const chosen =
+    "select id[1]::uuid from pg_policy, regexp_matches(concat(pg_get_expr(polqual, polrelid), " +
+    "pg_get_expr(polwithcheck, polrelid)), '''([0-9a-f-]{36})''::uuid', 'g') id where polrelid = c.oid";
+  const { rows } = await look(
+    `select ${literal(place.schema)} = any(regexp_split_to_array(coalesce(current_setting('pgrst.db_schemas', true), ` +
+      "'public'), '\\s*,\\s*')) as exposed, relrowsecurity as guarded, relkind = 'm' or relkind = 'v' and not coalesce(" +
+      "(select option_value::bool from pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) " +
+      "as open, (select coalesce(json_agg(p order by name), '[]') from (select polname as name, case polcmd " +
+      "when 'r' then 'read' when 'a' then 'add' when 'w' then 'change' when 'd' then 'delete' else 'all' end as deed, " +
+      "array(select coalesce(rolname, 'public') from unnest(polroles) r left join pg_roles on oid = r order by 1) as roles, " +
+      `${isFor("anon")}, ${isFor("authenticated")}, not polpermissive as restrictive, ` +
+      'pg_get_expr(polqual, polrelid) as "using", pg_get_expr(polwithcheck, polrelid) as "check" ' +
+      `from pg_policy where polrelid = c.oid) p) as policies, ${allowed("anon")}, ${allowed("authenticated")}, ` +
+      "(select coalesce(json_agg(u), '[]') from (select id, email, json_build_object('sub', id, 'role', 'authenticated', " +
+      "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
+      "as claims from auth.users where email <> '' and (id in (select id from auth.users order by created_at desc limit 20) " +
+      `or id in (${chosen})) order by created_at desc) u) as users ` +
+      `from pg_class c where oid = to_regclass(${literal(nameOf(place))})`,
+  );
+  const access = rows[0] as unknown as Omit<Access, "names"> | undefined;
+  if (!access) return null;
+  const concerns = ({ using, check }: Policy) =>
+    place.bucket === undefined ||
+    [using, check].some((text) => text && (!/bucket_id/.test(text) || text.includes(literal(place.bucket!))));
+  const { policies } = access;
+  return { ...access, policies: policies.filter(concerns), names: policies.map(({ name }) => name) };
+}
+
+const audiences: Record<string, keyof typeof groups> = {
+  public: "everyone",
+  "anon,authenticated": "everyone",
+  authenticated: "users",
+};
+
+// The rule that a policy is, if these pages could have made it.
+export function ruleOf(place: Place, policy: Policy): (Rule & Condition) | null {
+  const { deed, roles, restrictive, using, check } = policy;
+  const text = using ?? check;
+  const who = audiences[String(roles)];
+  if (!who || restrictive || text === null || (check ?? text) !== text) return null;
+  const condition = conditionIn(text, place);
+  return condition.rows ? { who, deed, ...condition, rows: condition.rows } : null;
+}
+
+// The policy as somebody would write it.
+export function textOf(place: Place, { name: title, deed, roles, restrictive, using, check }: Policy) {
+  const to = roles.map((role) => (role === "public" ? role : name(role))).join(", ");
+  return (
+    `create policy ${name(title)} on ${nameOf(place)}${restrictive ? " as restrictive" : ""}${commands[deed]} to ${to}` +
+    `${using === null ? "" : `\n  using (${using})`}${check === null ? "" : `\n  with check (${check})`};\n`
+  );
+}
+
+// Whether it's about these rows or files alone.
+export const isOnlyFor = (place: Place, { using, check }: Policy) =>
+  conditionIn(using ?? check ?? "", place).bucket === place.bucket;
+
+// "Everyone can read rows that meet:" goes on with conditions of another kind.
+export function sayPolicy(place: Place, policy: Policy, users: User[]) {
+  const rule = ruleOf(place, policy);
+  const elsewhere = place.bucket === undefined && rule?.bucket !== undefined;
+  if (rule) return (elsewhere ? rule.bucket + ": " : "") + sayRule(place, rule, users);
+  const roles = String(policy.roles);
+  const who = audiences[roles]
+    ? groups[audiences[roles]]
+    : roles === "anon"
+      ? visitors
+      : `Who has the role ${policy.roles.join(" or ")}`;
+  const extent = `${policy.restrictive ? "only " : ""}${wordsOf(place).rows} that meet:`;
+  return `${who} can ${phrase(place, deedsOf(policy.deed), () => extent)}`;
+}
+
+// Whether anybody can change the rows.
+export const isUnguarded = ({ guarded, anon }: Access) =>
+  !guarded && changes.some((deed) => anon.includes(deed));
+
+// "Everyone can read all rows. Signed-in users can change their own rows."
+export function sayAccess(place: Place, access: Access) {
+  const { exposed, guarded, open, policies, anon, authenticated, users } = access;
+  const { rows, read, all: change } = wordsOf(place);
+  if (!exposed && place.bucket === undefined) return "";
+  if (place.kind === "view" && !open)
+    return "The API shows to each person what the tables behind this view allow.";
+  if (!guarded) {
+    const can = anon.filter((deed) => deed === "read" || place.kind === "table");
+    return (
+      can.length > 0 &&
+      `Anyone with the anonymous key, which web pages contain, can ${phrase(place, can, () => `these ${rows}`)}` +
+        (open ? ", whatever the policies of the tables behind them say." : ".")
+    );
+  }
+
+  interface Part {
+    who: string;
+    extent: (isNew: boolean) => string;
+    deeds: Deed[];
+  }
+  const parts: Part[] = [];
+  for (const policy of policies.filter(({ restrictive }) => !restrictive))
+    for (const deed of deedsOf(policy.deed)) {
+      const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
+      if (text === null) continue;
+      const condition = conditionIn(text, place);
+      const isForUsers = policy.authenticated && authenticated.includes(deed);
+      const isForVisitors = policy.anon && anon.includes(deed) && !condition.who;
+      if (!isForUsers && !isForVisitors) continue;
+      const who = condition.people
+        ? emailsOf(users, condition.people)
+        : !isForUsers
+          ? visitors
+          : isForVisitors
+            ? groups.everyone
+            : groups.users;
+      const extent = (isNew: boolean) =>
+        condition.rows ? extentOf(place, condition, isNew) : `the ${rows} that “${policy.name}” allows`;
+      const same = parts.find((part) => part.who === who && part.extent(false) === extent(false));
+      if (!same) parts.push({ who, extent, deeds: [deed] });
+      else if (!same.deeds.includes(deed)) same.deeds.push(deed);
+    }
+  // Who can use all has no need of less.
+  const all = extentOf(place, { rows: "all" }, false);
+  for (const part of parts)
+    part.deeds = part.deeds.filter(
+      (deed) =>
+        !parts.some(
+          ({ who, extent, deeds }) =>
+            extent(false) === all &&
+            deeds.includes(deed) &&
+            (who === part.who ? part.extent(false) !== all : who === groups.everyone),
+        ),
+    );
+  const said = new Map<string, string[]>();
+  for (const { who, extent, deeds } of parts)
+    if (deeds.length) said.set(who, [...(said.get(who) ?? []), phrase(place, deeds, extent)]);
+  const limits = policies.filter(({ restrictive }) => restrictive).map(({ name }) => `“${name}”`);
+  const sentences = [...said].map(([who, can]) => `${who} can ${listed(can)}.`);
+  if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
+  if (!said.size)
+    sentences.push(`Only the service key can ${listed([read, ...change])} these ${rows} through the API.`);
+  else if (limits.length) sentences.push(`All this only as far as ${listed(limits)} allows.`);
+  return sentences.join(" ");
+}
