@@ -3,7 +3,7 @@
 #   kivo_guest(echo)                       makes guests/echo.wasm of echo.c
 #   kivo_guest(counter THREADED)           with a shared memory and guests/thread.h
 #   kivo_guest(store SOURCES a.c b.cpp OPTIONS -DSMALL -Wl,--export=look_up LIBRARIES service)
-#   kivo_guest(mail OPENSSL)               with OpenSSL, and guests/openssl/link.h for encrypted connections
+#   kivo_guest(mail OPENSSL)               with OpenSSL
 #
 # The target is guest_NAME; KIVO_GUESTS is the folder that the modules lie in. C++ comes without exceptions
 # and without type information.
@@ -78,7 +78,7 @@ function(kivo_guest name)
   endif()
   if(guest_OPENSSL)
     list(APPEND guest_OPTIONS -I${KIVO_CACHED}/openssl/include -lwasi-emulated-getpid)
-    set(openssl ${KIVO_GUESTS}/openssl_link.o ${KIVO_CACHED}/openssl/libssl.a ${KIVO_CACHED}/openssl/libcrypto.a)
+    set(openssl ${KIVO_CACHED}/openssl/libssl.a ${KIVO_CACHED}/openssl/libcrypto.a)
   endif()
   guest_objects(objects ${name} "${guest_SOURCES}" "${guest_OPTIONS}" "${openssl}")
   set(libraries ${guest_LIBRARIES})

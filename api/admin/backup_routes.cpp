@@ -8,6 +8,7 @@
 #include "common/http/files.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
+#include "core/backups/limits.h"
 #include "core/backups/streams.h"
 
 namespace kivo::admin {
@@ -83,7 +84,8 @@ Task<std::string_view> next_piece(http::Body& body) {
   } catch (const Error& error) {
     // With 408, browsers would send it all again by themselves.
     if (error.code() == "timed_out") throw ApiError(504, "Upload stalled: nothing came for 60 seconds");
-    if (error.code() == "body_too_large") throw ApiError(413, "Archive exceeds 10 GiB");
+    if (error.code() == "body_too_large")
+      throw ApiError(413, "Archive exceeds " + kivo::backups::size_text(kivo::backups::largest_archive));
     throw ApiError(400, "Upload interrupted");
   }
 }

@@ -165,8 +165,7 @@ TEST(ReadWriteLock, LetsInReadersTogetherAndWritersInTheirTurn) {
 
   auto scenario = [&]() -> Task<> {
     auto first = co_await lock.read();
-    EXPECT_TRUE(lock.try_read());
-    EXPECT_FALSE(lock.try_write());
+    (co_await lock.read()).release();  // at once
     Tasks tasks;
     Executor here = co_await boost::asio::this_coro::executor;
     tasks.start(here, "w", enter("w", true));
@@ -174,7 +173,7 @@ TEST(ReadWriteLock, LetsInReadersTogetherAndWritersInTheirTurn) {
     tasks.start(here, "r1", enter("r1", false));
     tasks.start(here, "r2", enter("r2", false));
     co_await sleep_for(5ms);
-    EXPECT_FALSE(lock.try_read());  // a writer waits, so nobody overtakes it
+    EXPECT_THAT(order, testing::IsEmpty());  // a writer waits, so nobody overtakes it
     first.release();
     co_await tasks.join();
   };
@@ -182,7 +181,6 @@ TEST(ReadWriteLock, LetsInReadersTogetherAndWritersInTheirTurn) {
   loops.run(scenario());
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "impatient: Timed out after 1 ms\n");
   EXPECT_THAT(order, ElementsAre("w", "w leaves", "r1", "r2", "r1 leaves", "r2 leaves"));
-  EXPECT_TRUE(lock.try_write());
 }
 
 TEST(ReadWriteLock, ExcludesAcrossThreads) {

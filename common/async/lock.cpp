@@ -92,8 +92,6 @@ struct ReadWriteLock::State : std::enable_shared_from_this<State> {
 ReadWriteLock::ReadWriteLock() : state_(std::make_shared<State>()) {}
 Task<ReadWriteLock::Guard> ReadWriteLock::read() { return State::acquire(state_, false); }
 Task<ReadWriteLock::Guard> ReadWriteLock::write() { return State::acquire(state_, true); }
-ReadWriteLock::Guard ReadWriteLock::try_read() { return state_->try_acquire(false); }
-ReadWriteLock::Guard ReadWriteLock::try_write() { return state_->try_acquire(true); }
 
 std::shared_ptr<ReadWriteLock::State> NamedLocks::find(const std::string& name) {
   Lock lock(mutex_);

@@ -35,10 +35,6 @@ class ReadWriteLock {
   Task<Guard> read();
   Task<Guard> write();
 
-  // Without waiting; empty when it isn't free.
-  Guard try_read();
-  Guard try_write();
-
  private:
   friend class NamedLocks;
   struct State;

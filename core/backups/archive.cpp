@@ -16,6 +16,7 @@
 #include "common/text.h"
 #include "core/backups/age.h"
 #include "core/backups/gzip.h"
+#include "core/backups/limits.h"
 #include "core/backups/tar.h"
 #include "core/records/rules.h"
 
@@ -23,9 +24,7 @@ namespace kivo::backups {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr std::uint64_t largest_content = 100ull << 30;
-constexpr std::size_t most_entries = 1'000'000, most_headers = 2'000'000, largest_manifest = 64 * 1024,
-                      largest_path = 4095, longest_link = 4096, deepest_path = 64, most_trailing = 1 << 20;
+constexpr std::size_t most_trailing = 1 << 20;
 constexpr std::string_view parts[] = {"postgres", "storage", "studio"};
 
 // Overwrites a secret when it is done with.
@@ -64,7 +63,8 @@ class Tree {
     if (fstat(file.get(), &about)) throw Error::system("cannot read " + path);
     if (about.st_nlink != 1) throw Error("Backups cannot contain hard links");
     const auto size = static_cast<std::uint64_t>(about.st_size);
-    if ((bytes_ += size) > largest_content) throw Error("Backup exceeds the 100 GiB expanded size limit");
+    if ((bytes_ += size) > largest_content)
+      throw Error("Backup exceeds the " + size_text(largest_content) + " expanded size limit");
     archive_.begin(path, about);
     FileSource source(file);
     for (std::uint64_t left = size; left;) {
@@ -139,7 +139,7 @@ class Unpacker {
     if (seen_.size() == most_entries || !seen_.insert(crypto::sha256(path).substr(0, 15)).second)
       throw Error("Duplicate or excessive archive entries");
     if (header.size > largest_content || (bytes_ += header.size) > largest_content)
-      throw Error("Archive exceeds 100 GiB expanded");
+      throw Error("Archive exceeds " + size_text(largest_content) + " expanded");
     if (header.type != '0' && header.type != '5')
       throw Error("Links and special archive entries are forbidden");
     if (is_manifest(path)) {
@@ -199,7 +199,7 @@ void read_rest(Source& source) {
 }  // namespace
 
 void check_archive_path(std::string_view path) {
-  if (path.empty() || path.size() > largest_path) throw Error("Invalid archive path");
+  if (path.empty() || path.size() > longest_path) throw Error("Invalid archive path");
   std::string_view first;
   std::size_t components = path.starts_with('/') ? 1 : 0;
   bool unsafe = components > 0;
@@ -251,7 +251,8 @@ Manifest decode(Fd input, std::string passphrase, const fs::path& destination, C
   const Forget forget{passphrase};
   struct stat about;
   if (fstat(input.get(), &about)) throw Error::system("cannot read the backup");
-  if (static_cast<std::uint64_t>(about.st_size) > largest_archive) throw Error("Archive exceeds 10 GiB");
+  if (static_cast<std::uint64_t>(about.st_size) > largest_archive)
+    throw Error("Archive exceeds " + size_text(largest_archive));
   FileSource file(input, std::move(check));
   const auto plain = decrypt(passphrase, file);
   const auto unpacked = gunzip(*plain);

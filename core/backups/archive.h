@@ -37,6 +37,4 @@ Manifest decode(Fd input, std::string passphrase, const std::filesystem::path& d
 // Whether a path may stand in an archive; throws if not.
 void check_archive_path(std::string_view path);
 
-inline constexpr std::uint64_t largest_archive = 10ull << 30;
-
 }  // namespace kivo::backups

@@ -6,6 +6,7 @@
 
 #include "common/error.h"
 #include "common/files.h"
+#include "core/backups/limits.h"
 
 namespace kivo::backups {
 
@@ -20,7 +21,7 @@ void require_room(const Fd& file, std::uint64_t bytes) {
 
 void FileSink::write(std::string_view bytes) {
   check_();
-  if (bytes.size() > left_) throw Error("Backup exceeds 10 GiB");
+  if (bytes.size() > left_) throw Error("Backup exceeds " + size_text(most_));
   require_room(file_, bytes.size());
   files::write(file_, bytes);
   left_ -= bytes.size();

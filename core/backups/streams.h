@@ -36,11 +36,12 @@ inline void go_on() {}
 class FileSink : public Sink {
  public:
   FileSink(const Fd& file, std::uint64_t most, Check check = go_on)
-      : file_(file), left_(most), check_(std::move(check)) {}
+      : file_(file), most_(most), left_(most), check_(std::move(check)) {}
   void write(std::string_view bytes) override;
 
  private:
   const Fd& file_;
+  const std::uint64_t most_;
   std::uint64_t left_;
   const Check check_;
 };

@@ -192,12 +192,4 @@ void Signal::raise() {
   for (Listener* listener : std::exchange(listeners_, {})) listener->end(true);
 }
 
-void Signal::raise_one() {
-  for (bool told = false; !told && !listeners_.empty();) {
-    Listener* first = listeners_.front();
-    listeners_.erase(listeners_.begin());
-    told = first->end(true);
-  }
-}
-
 }  // namespace kivo::guests

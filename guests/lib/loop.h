@@ -90,8 +90,7 @@ class Signal {
   };
   Listener wait(Time until = never) { return {*this, until}; }
 
-  void raise();      // for all who wait now
-  void raise_one();  // for who has waited longest
+  void raise();  // for all who wait now
 
  private:
   std::vector<Listener*> listeners_;

@@ -242,7 +242,6 @@ class Store {
   Memory memory(const SharedMemory& shared);  // as this thread sees it
   Table new_table(const TableType& type);
   Global new_global(const GlobalType& type, Word value);
-  Function new_function(const HostFunction* function);  // for tables
   // One that isn't there: whoever calls it ends with an Error of this message.
   Function new_missing_function(const FunctionType& type, std::string message);
 

@@ -134,9 +134,9 @@ TEST_F(EngineTest, RefusesWhatDoesNotFit) {
     EXPECT_THROW(Module::compile(std::span(cut).first(size)), Error) << size;
 }
 
-TEST_F(EngineTest, HostFunctionsKeepTheirTypeInTables) {
+TEST_F(EngineTest, FunctionsKeepTheirTypeInTables) {
   uint32_t slot = table.grow(1);
-  table.set(slot, store.new_function(&blend));
+  table.set(slot, function("call_blend", {Type::i32, Type::i64, Type::f32, Type::f64}, {Type::f64}));
   EXPECT_EQ(std::bit_cast<double>(function("apply", {Type::i32}, {Type::f64})(slot)), 10);
   EXPECT_THROW(function("apply_wrongly", {Type::i32}, {Type::i32})(slot), Trap);
 }

@@ -190,10 +190,6 @@ Global Store::new_global(const GlobalType& type, Word word) {
   return Global(root(construct(cx, "Global", arguments)), type);
 }
 
-Function Store::new_function(const HostFunction* function) {
-  return with_type(*context_, type_of(*function), host_function(context_->cx(), function));
-}
-
 Function Store::new_missing_function(const FunctionType& type, std::string message) {
   const std::string& kept = context_->missing.emplace_back(std::move(message));
   return with_type(*context_, type, native_function(context_->cx(), refuse_call, &kept));

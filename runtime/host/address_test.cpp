@@ -19,18 +19,6 @@ TEST(Address, ReadsWhatItWrites) {
     EXPECT_FALSE(Address::parse(text)) << text;
 }
 
-TEST(Lookup, FindsNameServers) {
-  EXPECT_EQ(name_servers("# comment\n"
-                         "search lan\n"
-                         "nameserver 10.0.0.1 # lan\r\n"
-                         "  nameserver\tfe80::1%en0\n"
-                         "nameserver router\n"
-                         "nameserver\n"
-                         "nameservers 10.0.0.2\n"
-                         "nameserver 10.0.0.3"),
-            (std::vector<std::string>{"10.0.0.1:53", "[fe80::1]:53", "10.0.0.3:53"}));
-}
-
 TEST(Lookup, AsksTheMachine) {
   Lookup found = look_up("localhost", AF_INET);
   ASSERT_EQ(found.result, Lookup::found);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <sstream>
 
 namespace kivo::host {
 namespace {
@@ -49,20 +48,6 @@ Lookup look_up(const std::string& name, int family) {
     if (std::find(known.begin(), known.end(), address) == known.end()) known.push_back(address);
   }
   return answer;
-}
-
-std::vector<std::string> name_servers(std::string_view resolv_conf) {
-  std::vector<std::string> found;
-  std::istringstream lines{std::string(resolv_conf)};
-  for (std::string line; std::getline(lines, line);) {
-    std::istringstream words(line);
-    std::string keyword, server;
-    words >> keyword >> server;
-    if (keyword != "nameserver") continue;
-    if (auto address = Address::parse_host(server.substr(0, server.find('%'))))
-      found.push_back(address->with_port(53).text());
-  }
-  return found;
 }
 
 }  // namespace kivo::host

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "runtime/host/address.h"
@@ -18,8 +17,5 @@ struct Lookup {
 // Waits as long as the resolver does, seconds perhaps. `family` is AF_INET, AF_INET6
 // or AF_UNSPEC for both.
 Lookup look_up(const std::string& name, int family);
-
-// The name servers that a resolv.conf lists, each as "127.0.0.1:53" or "[::1]:53".
-std::vector<std::string> name_servers(std::string_view resolv_conf);
 
 }  // namespace kivo::host

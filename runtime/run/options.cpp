@@ -171,8 +171,7 @@ std::string explain(const Row& row) {
     return std::string(row.help) +
            (machine ? "This build runs each in an emulated machine of its own: programs for arm64"
                     : "This build runs each in a container: programs for this machine's own processor, on "
-                      "its own "
-                      "kernel");
+                      "its own kernel");
   if (row.name == std::string_view("--compute-idle-stop"))
     return std::string(row.help) + (machine ? "A snapshot of its machine keeps what the app has in memory"
                                             : "What the app keeps in memory is gone when it sleeps");
