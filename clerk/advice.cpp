@@ -50,8 +50,7 @@ constexpr Lint lints[] = {
      "write names with their schemas."},
     {"rls_disabled_in_public", "0013_rls_disabled_in_public", "RLS Disabled in Public", "ERROR", "SECURITY",
      "Everybody who may use the API reads and changes the whole table. Switch row level security on, and "
-     "write "
-     "policies."},
+     "write policies."},
     {"extension_in_public", "0014_extension_in_public", "Extension in Public", "WARN", "SECURITY",
      "What an extension brings is part of the API where it lies in the schema public. Move it to the schema "
      "extensions."},
@@ -79,8 +78,7 @@ constexpr Lint lints[] = {
     {"sensitive_columns_exposed", "0023_sensitive_columns_exposed", "Sensitive Columns Exposed", "ERROR",
      "SECURITY",
      "By their names, these columns hold what only few may see, and everybody who may use the API reads "
-     "them. "
-     "Switch row level security on, and write policies."},
+     "them. Switch row level security on, and write policies."},
     {"rls_policy_always_true", "0024_permissive_rls_policy", "RLS Policy Always True", "WARN", "SECURITY",
      "The policy lets everybody change every row, as if there were no row level security. Say who may."},
     {"public_bucket_allows_listing", "0025_public_bucket_allows_listing", "Public Bucket Allows Listing",

@@ -6,8 +6,7 @@ namespace kivo::log_store {
 
 const char* const schema =
     "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; CREATE TABLE IF NOT EXISTS logs(seq INTEGER PRIMARY "
-    "KEY, "
-    "project TEXT NOT NULL, timestamp INTEGER NOT NULL, service TEXT NOT NULL, document TEXT NOT NULL); "
+    "KEY, project TEXT NOT NULL, timestamp INTEGER NOT NULL, service TEXT NOT NULL, document TEXT NOT NULL); "
     "CREATE INDEX IF NOT EXISTS project_logs ON logs(project,timestamp);";
 
 std::vector<std::string> read(const std::filesystem::path& file, const std::string& project,

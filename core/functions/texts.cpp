@@ -1,21 +1,15 @@
 #include "core/functions/texts.h"
 
 #include "common/json.h"
+#include "common/text_file.h"
 
-asm(R"(
-.section .rodata
-function_ts: .incbin ")" FOLDER R"(/function.ts"
-function_ts_end:
-prepare_ts: .incbin ")" FOLDER R"(/prepare.ts"
-prepare_ts_end:
-.previous
-)");
-extern "C" const char function_ts[], function_ts_end[], prepare_ts[], prepare_ts_end[];
+KIVO_TEXT_FILE(function_ts, "core/functions/function.ts");
+KIVO_TEXT_FILE(prepare_ts, "core/functions/prepare.ts");
 
 namespace kivo::functions {
 
 std::string serving_program(std::string_view entrypoint, std::string_view probe) {
-  const std::string_view text(function_ts, function_ts_end - function_ts);
+  const std::string_view text = function_ts;
   constexpr std::string_view entry_place = "__ENTRY__", probe_place = "__PROBE__";
   const size_t entry_at = text.find(entry_place), probe_at = text.find(probe_place);  // the probe comes first
   std::string program(text.substr(0, probe_at));
@@ -26,6 +20,6 @@ std::string serving_program(std::string_view entrypoint, std::string_view probe)
   return program;
 }
 
-std::string_view preparing_program() { return {prepare_ts, size_t(prepare_ts_end - prepare_ts)}; }
+std::string_view preparing_program() { return prepare_ts; }
 
 }  // namespace kivo::functions

@@ -23,8 +23,7 @@ constexpr std::pair<const char*, const char*> cors_headers[] = {
      "if-modified-since, if-unmodified-since"},
     {"access-control-expose-headers",
      "content-range, range, location, upload-offset, upload-length, upload-expires, tus-resumable, "
-     "tus-version, "
-     "tus-extension, tus-max-size, etag, retry-after"}};
+     "tus-version, tus-extension, tus-max-size, etag, retry-after"}};
 
 constexpr std::string_view uploads = "/storage/v1/upload/resumable";
 

@@ -280,8 +280,7 @@ Task<Storage> open_storage(const Destination& destination, bool for_owners) {
   if (storage.owner_secret.size() < 32 || storage.owner_secret.size() > 8192)
     throw Error(
         "This account or token can’t read the hosted project’s secrets, which keeping them takes. Use "
-        "another "
-        "one, or leave the files here");
+        "another one, or leave the files here");
   co_return storage;
 }
 

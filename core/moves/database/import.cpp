@@ -25,12 +25,9 @@ Task<std::vector<std::string>> choose_contents(const Reader& reader, const Selec
   std::vector<std::string> arguments;
   for (const std::string& name : names) arguments.push_back("--schema=" + identifier(name));
   if (selection.application_data && !selection.data_tables) co_return arguments;
-  const Json relations = co_await reader.ask(
-      "SELECT "
-      "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'kind',c.relkind)),'[]'::"
-      "json) FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE c.relkind IN ('r','p','m') "
-      "AND " +
-      is_application());
+  const Json relations = co_await reader.ask(in_schemas(is_application(), R"(
+      SELECT coalesce(json_agg(json_build_object('schema', nspname, 'name', relname, 'kind', relkind)), '[]')
+      FROM pg_class JOIN schemas n ON n.oid = relnamespace WHERE relkind IN ('r', 'p', 'm'))"));
   for (const Json& relation : relations) {
     const Table table = {relation.at("schema"), relation.at("name")};
     const bool is_view = relation.at("kind") == "m";  // without any rows, each is filled with what that gives

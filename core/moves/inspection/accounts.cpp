@@ -47,12 +47,12 @@ std::string moved_account_column(const Json& column, const Json& destination, bo
 }
 
 Task<Json> read_account_columns(const Reader& reader, std::string table) {
-  co_return co_await reader.ask(
-      "SELECT "
-      "json_agg(json_build_object('name',a.attname,'type',format_type(a.atttypid,a.atttypmod),'generated',a."
-      "attgenerated,'required',a.attnotnull,'hasDefault',a.atthasdef,'identity',a.attidentity) ORDER BY "
-      "a.attnum) FROM pg_attribute a WHERE a.attrelid='auth." +
-      table + "'::regclass AND a.attnum>0 AND NOT a.attisdropped");
+  co_return co_await reader.ask(R"(
+      SELECT json_agg(json_build_object('name', attname, 'type', format_type(atttypid, atttypmod),
+        'generated', attgenerated, 'required', attnotnull, 'hasDefault', atthasdef, 'identity', attidentity)
+        ORDER BY attnum)
+      FROM pg_attribute WHERE attnum > 0 AND NOT attisdropped AND attrelid = 'auth.)" +
+                                table + "'::regclass");
 }
 
 }  // namespace

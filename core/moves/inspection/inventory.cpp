@@ -6,49 +6,15 @@
 
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/text_file.h"
 #include "core/moves/inspection/accounts.h"
 #include "core/moves/inspection/descriptions.h"
 #include "core/moves/inspection/names.h"
 
+KIVO_TEXT_FILE(inventory_sql, "core/moves/inspection/inventory.sql");
+
 namespace kivo::moves {
 namespace {
-
-std::string document() {
-  const std::string relations =
-      " FROM pg_class c JOIN pg_namespace n ON n.oid=c.relnamespace WHERE " + is_application();
-  return "SELECT "
-         "json_build_object('postgresMajor',current_setting('server_version_num')::integer/"
-         "10000,'tables',coalesce((SELECT "
-         "json_agg(json_build_object('schema',n.nspname,'name',c.relname,'kind',c.relkind,'populated',c."
-         "relispopulated) ORDER BY n.nspname,c.relname)" +
-         relations +
-         " AND c.relkind IN ('r','p','f','m')),'[]'::json),'users',(SELECT count(*) FROM "
-         "auth.users),'buckets',(SELECT count(*) FROM storage.buckets),'files',(SELECT count(*) FROM "
-         "storage.objects),'fileBytes',(SELECT coalesce(sum(" +
-         std::string(file_size) +
-         "),0) FROM "
-         "storage.objects),'userOwnedFiles',(SELECT count(*) FROM storage.objects WHERE "
-         "owner_id<>''),'foreignKeys',coalesce((SELECT "
-         "json_agg(json_build_object('sourceSchema',n.nspname,'sourceTable',c.relname,'name',k.conname,'"
-         "targetSchema',rn.nspname,'targetTable',rc.relname) ORDER BY n.nspname,c.relname,k.conname) FROM "
-         "pg_constraint k JOIN pg_class c ON c.oid=k.conrelid JOIN pg_namespace n ON n.oid=c.relnamespace "
-         "JOIN pg_class rc ON rc.oid=k.confrelid JOIN pg_namespace rn ON rn.oid=rc.relnamespace WHERE "
-         "k.contype='f' AND " +
-         is_application() +
-         " AND rn.nspname IN ('auth','storage')),'[]'::json),'extensions',(SELECT "
-         "json_agg(json_build_object('name',extname,'version',extversion) ORDER BY extname) FROM "
-         "pg_extension),'authTables',(SELECT json_agg(tablename ORDER BY tablename) FROM pg_tables WHERE "
-         "schemaname='auth'),'columns',(SELECT md5(string_agg(md5(row_to_json(a)::text),'' ORDER "
-         "BY table_schema,table_name,ordinal_position)) FROM information_schema.columns a WHERE " +
-         is_application("a.table_schema") +
-         "),'policies',(SELECT md5(string_agg(md5(row_to_json(p)::text),'' ORDER BY "
-         "schemaname,tablename,policyname)) FROM "
-         "pg_policies p),'grants',(SELECT "
-         "json_agg(json_build_object('schema',n.nspname,'table',c.relname,'acl',c.relacl,'owner',pg_get_"
-         "userbyid(c.relowner),'rls',c.relrowsecurity,'forceRls',c.relforcerowsecurity) ORDER BY "
-         "n.nspname,c.relname)" +
-         relations + "))";
-}
 
 // The rows of one relation, counted and digested as far as it has any of its own.
 Task<std::uint64_t> count_rows(const Reader& reader, const Json& relation, const std::string& name,
@@ -91,7 +57,9 @@ Task<std::vector<std::string>> find_account_features(const Reader& reader, const
 }  // namespace
 
 Task<Inventory> take_inventory(const Reader& reader) {
-  const Json found = co_await reader.ask(document());
+  Json found = co_await reader.ask(in_schemas(is_application(), inventory_sql));
+  found["fileBytes"] = co_await reader.ask("SELECT to_json(coalesce(sum(" + std::string(file_size) +
+                                           "),0)) FROM storage.objects");
   const Json& tables = found.at("tables");
   if (tables.size() > 1000) throw Error("Migration supports at most 1000 application relations");
 

@@ -10,6 +10,11 @@ std::string is_application(std::string_view schema) {
   return "(" + name + " NOT IN (" + std::string(platform_schemas) + ") AND " + name + " !~ '^pg_')";
 }
 
+std::string in_schemas(const std::string& condition, const std::string& query) {
+  return "WITH schemas AS (SELECT * FROM pg_namespace n WHERE " + condition + ") SELECT * FROM (" + query +
+         ") answer";
+}
+
 std::string text_array(const std::vector<std::string>& texts) {
   std::string values;
   for (const std::string& text : texts) values += (values.empty() ? "" : ",") + sql::literal(text);

@@ -16,6 +16,9 @@ inline constexpr std::string_view platform_schemas =
 // A condition for SQL on an expression that gives a schema's name.
 std::string is_application(std::string_view schema = "n.nspname");
 
+// A query over `schemas`: the rows of pg_namespace "n" for which the condition holds.
+std::string in_schemas(const std::string& condition, const std::string& query);
+
 // For SQL: ARRAY['a','b']::text[].
 std::string text_array(const std::vector<std::string>& texts);
 

@@ -152,15 +152,18 @@ Task<std::vector<std::string>> try_statements(const Import& import, std::vector<
 // project has there. Platforms let their owners do more than roles tell, so it is tried, and taken back at
 // once.
 Task<std::vector<std::string>> find_closed_tables(const Reader& source, Database destination) {
-  const Json used = co_await source.ask(
-      "SELECT coalesce(json_agg(DISTINCT ARRAY[kind,place]),'[]'::json) FROM (SELECT "
-      "'policies',format('%I.%I',schemaname,tablename) FROM pg_policies WHERE schemaname='auth' OR "
-      "(schemaname,tablename) IN (('storage','objects'),('storage','buckets'),('realtime','messages')) UNION "
-      "ALL SELECT 'triggers',format('%I.%I',n.nspname,c.relname) FROM pg_trigger t JOIN pg_class c ON "
-      "c.oid=t.tgrelid JOIN pg_namespace n ON n.oid=c.relnamespace JOIN pg_proc p ON p.oid=t.tgfoid JOIN "
-      "pg_namespace pn ON pn.oid=p.pronamespace WHERE NOT t.tgisinternal AND n.nspname IN "
-      "('auth','storage','realtime') AND " +
-      is_application("pn.nspname") + ") found(kind,place)");
+  const Json used = co_await source.ask(in_schemas(is_application(), R"(
+      SELECT coalesce(json_agg(DISTINCT ARRAY[kind, place]), '[]')
+      FROM (
+        SELECT 'policies', format('%I.%I', schemaname, tablename) FROM pg_policies
+        WHERE schemaname = 'auth'
+          OR (schemaname, tablename) IN (('storage', 'objects'), ('storage', 'buckets'), ('realtime', 'messages'))
+        UNION ALL
+        SELECT 'triggers', format('%I.%I', n.nspname, relname)
+        FROM pg_trigger JOIN pg_class c ON c.oid = tgrelid JOIN pg_namespace n ON n.oid = relnamespace
+          JOIN pg_proc p ON p.oid = tgfoid JOIN schemas ON schemas.oid = pronamespace
+        WHERE NOT tgisinternal AND n.nspname IN ('auth', 'storage', 'realtime')
+      ) found(kind, place))"));
   std::vector<std::string> closed;
   for (const Json& one : used) {
     const std::string kind = one.at(0), place = one.at(1);

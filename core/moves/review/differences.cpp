@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "common/record.h"
+#include "common/text_file.h"
 #include "core/moves/inspection/names.h"
+
+KIVO_TEXT_FILE(settings_sql, "core/moves/review/settings.sql");
 
 namespace kivo::moves {
 namespace {
@@ -38,10 +41,10 @@ Task<> check_extensions(const Reader& source, const Reader& destination, Invento
 
 // The platform has some schemas for itself, which no move touches. (Others are compared with a baseline.)
 Task<> check_platform_schemas(const Reader& source, const Reader& destination, Inventory& inventory) {
-  const std::string schemas = "n.nspname IN (" + std::string(platform_schemas) +
-                              ") AND n.nspname NOT IN "
-                              "('pg_catalog','information_schema','auth','storage','realtime','_realtime','"
-                              "voveraze_functions','voveraze_migrations')";
+  const std::string schemas =
+      "n.nspname IN (" + std::string(platform_schemas) +
+      ") AND n.nspname NOT IN ('pg_catalog','information_schema','auth','storage','realtime','_realtime',"
+      "'voveraze_functions','voveraze_migrations')";
   const Kind kinds[] = {
       {"pg_class", "rel", "",
        "o.relkind IN ('r','p','v','m','f','S') AND pg_get_userbyid(relowner) !~ '^voveraze_'"},
@@ -66,29 +69,7 @@ Task<> check_differences(const Reader& source, const Reader& destination, Invent
 }
 
 Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination) {
-  // Without those that each project has from the start. What postgres gives by default moves along.
-  const std::string query =
-      "SELECT coalesce(json_agg(json_build_array(label,md5(content)) ORDER BY label),'[]'::json) FROM "
-      "(SELECT format('ALTER %s SET %s',concat_ws(' IN ','ROLE '||quote_ident(r.rolname),'DATABASE "
-      "'||quote_ident(d.datname)),split_part(setting,'=',1)) AS label,setting AS content FROM "
-      "pg_db_role_setting s LEFT JOIN pg_roles r ON r.oid=s.setrole LEFT JOIN pg_database d ON "
-      "d.oid=s.setdatabase,unnest(s.setconfig) setting WHERE "
-      "coalesce(d.datname,current_database())=current_database() AND coalesce(r.rolname,'') !~ '^voveraze_' "
-      "AND (r.oid IS NOT NULL OR setting NOT IN ('pgrst.db_schemas=public','search_path=\"$user\", public, "
-      "extensions')) UNION ALL SELECT format('ALTER DEFAULT PRIVILEGES FOR ROLE "
-      "%I%s',pg_get_userbyid(a.defaclrole),' IN SCHEMA "
-      "'||quote_ident(n.nspname)),a.defaclobjtype::text||a.defaclacl::text FROM pg_default_acl a LEFT JOIN "
-      "pg_namespace n ON n.oid=a.defaclnamespace WHERE pg_get_userbyid(a.defaclrole)<>'postgres' AND (n.oid "
-      "IS NULL OR " +
-      is_application() +
-      ") UNION ALL SELECT 'Rights on '||pg_describe_object(class,o.oid,part),acl::text FROM (SELECT "
-      "'pg_class'::regclass,oid,0,relacl,relnamespace FROM pg_class UNION ALL SELECT "
-      "'pg_class',c.oid,attnum,attacl,relnamespace FROM pg_attribute JOIN pg_class c ON c.oid=attrelid UNION "
-      "ALL SELECT 'pg_proc',oid,0,proacl,pronamespace FROM pg_proc) o(class,oid,part,acl,namespace) LEFT "
-      "JOIN pg_init_privs i ON (classoid,objoid,objsubid)=(class,o.oid,part) WHERE acl IS DISTINCT FROM "
-      "initprivs "
-      "AND namespace='pg_catalog'::regnamespace UNION ALL SELECT format('ALTER SCHEMA public OWNER TO "
-      "%I',pg_get_userbyid(nspowner)),'' FROM pg_namespace WHERE nspname='public') found";
+  const std::string query = in_schemas(is_application(), settings_sql);
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
   std::vector<std::string> settings;
   for (const Json& setting : ours)
@@ -119,22 +100,26 @@ Task<std::vector<std::string>> list_other_owners(const Reader& source) {
   for (const Kind& kind : kinds)
     all += " UNION ALL SELECT '" + kind.catalog + "'::regclass,oid," + kind.prefix + "owner FROM " +
            kind.catalog + " WHERE oid IN (SELECT oid FROM (" + own(kind, application) + ") own)";
-  const Json found = co_await source.ask(
-      "SELECT coalesce(json_agg(label ORDER BY label COLLATE \"C\"),'[]'::json) FROM (SELECT format('ALTER "
-      "%s %s OWNER TO "
-      "%I',upper(replace(i.type,'statistics object','statistics')),i.identity,pg_get_userbyid(owner)) FROM "
-      "(" +
-      all +
-      ") o(class,id,owner),pg_identify_object(class,id,0) i WHERE owner<>'postgres'::regrole) found(label)");
+  const Json found = co_await source.ask("WITH things(class,id,owner) AS (" + all + ")" + R"(
+      SELECT coalesce(json_agg(label ORDER BY label COLLATE "C"), '[]')
+      FROM (
+        SELECT format('ALTER %s %s OWNER TO %I', upper(replace(i.type, 'statistics object', 'statistics')),
+          i.identity, pg_get_userbyid(owner))
+        FROM things, pg_identify_object(class, id, 0) i
+        WHERE owner <> 'postgres'::regrole
+      ) found(label))");
   co_return record::from_json<std::vector<std::string>>(found);
 }
 
 Task<std::vector<std::string>> list_left_behind(const Reader& source) {
-  const Json found = co_await source.ask(
-      "SELECT coalesce(json_agg(label ORDER BY label),'[]'::json) FROM (SELECT format('Database %I',datname) "
-      "FROM pg_database WHERE NOT datistemplate AND datname<>current_database() UNION SELECT format('ALTER "
-      "SYSTEM SET %s',name) FROM pg_file_settings WHERE sourcefile LIKE '%/postgresql.auto.conf') "
-      "found(label)");
+  const Json found = co_await source.ask(R"(
+      SELECT coalesce(json_agg(label ORDER BY label), '[]')
+      FROM (
+        SELECT format('Database %I', datname) FROM pg_database
+        WHERE NOT datistemplate AND datname <> current_database()
+        UNION SELECT format('ALTER SYSTEM SET %s', name) FROM pg_file_settings
+        WHERE sourcefile LIKE '%/postgresql.auto.conf'
+      ) found(label))");
   co_return record::from_json<std::vector<std::string>>(found);
 }
 

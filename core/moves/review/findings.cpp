@@ -81,8 +81,7 @@ std::vector<Row> list_warnings(const Facts& facts, const Plan& plan) {
       {chosen.users, "fresh_login", "Users keep their passwords, but have to sign in again."},
       {chosen.files && facts.by_account, "oauth_storage_limit",
        "Voveraze doesn’t say how large a file can be. If you have very large ones, check the hosted "
-       "project’s "
-       "limit first."},
+       "project’s limit first."},
       {chosen.files && source.files > 0, "file_times",
        "Files are created anew in the hosted project, so their dates are those of the move."},
       {!facts.database_settings.empty(), "database_settings",
@@ -93,15 +92,13 @@ std::vector<Row> list_warnings(const Facts& facts, const Plan& plan) {
        facts.owners},
       {!facts.outside_database.empty(), "outside_database",
        "Only the database postgres moves, with the settings that lie in it. Bring these there by hand if "
-       "your "
-       "application needs them.",
+       "your application needs them.",
        facts.outside_database},
       {facts.free_space >= facts.needed_space, "capture_space",
        "The move takes about " + megabytes(facts.needed_space) + " of disk space on this computer."},
       {rehearsal.refused.empty() && !rehearsal.reworded.empty(), "reworded_definitions",
        "PostgreSQL will write these definitions otherwise in the hosted project, or name them otherwise. "
-       "They "
-       "mean the same.",
+       "They mean the same.",
        rehearsal.reworded},
       {!rehearsal.rights.refused.empty(), "platform_rights",
        "These rights on the platform’s own tables stay behind, as the hosted project’s owner may not change "
@@ -136,8 +133,7 @@ std::vector<std::string> make_checklist(const Selection& chosen, const std::stri
                                         std::size_t omitted_functions) {
   std::vector<std::string> list = {
       "Try everything with the hosted project first. Then give your app its URL and keys, which its "
-      "dashboard "
-      "shows.",
+      "dashboard shows.",
       "Check that users see what they should, signed in and not, and that they can open their files.",
       "Set up domains, network restrictions and backups there.",
       "Check that the organization’s plan has enough room for the database and the files."};

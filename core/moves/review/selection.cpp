@@ -10,12 +10,14 @@ namespace kivo::moves {
 namespace {
 
 Task<> add_partitions(const Reader& source, std::vector<Table>& tables) {
-  const Json pairs = co_await source.ask(
-      "WITH RECURSIVE descendants(parent,child) AS (SELECT inhparent,inhrelid FROM pg_inherits UNION SELECT "
-      "d.parent,i.inhrelid FROM descendants d JOIN pg_inherits i ON i.inhparent=d.child) SELECT "
-      "coalesce(json_agg(json_build_array(pn.nspname,p.relname,cn.nspname,c.relname)),'[]'::json) FROM "
-      "descendants d JOIN pg_class p ON p.oid=d.parent JOIN pg_namespace pn ON pn.oid=p.relnamespace JOIN "
-      "pg_class c ON c.oid=d.child JOIN pg_namespace cn ON cn.oid=c.relnamespace");
+  const Json pairs = co_await source.ask(R"(
+      WITH RECURSIVE descendants(parent, child) AS (
+        SELECT inhparent, inhrelid FROM pg_inherits
+        UNION SELECT parent, inhrelid FROM descendants JOIN pg_inherits ON inhparent = child)
+      SELECT coalesce(json_agg(json_build_array(pn.nspname, p.relname, cn.nspname, c.relname)), '[]')
+      FROM descendants
+        JOIN pg_class p ON p.oid = parent JOIN pg_namespace pn ON pn.oid = p.relnamespace
+        JOIN pg_class c ON c.oid = child JOIN pg_namespace cn ON cn.oid = c.relnamespace)");
   const std::set<Table> chosen(tables.begin(), tables.end());
   std::set<Table> all = chosen;
   for (const Json& pair : pairs)
@@ -58,15 +60,15 @@ Task<bool> needs_omitted_bucket(const Reader& source, const Table& table, const 
 
 Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known, const Selection& selection,
                           Inventory& inventory) {
-  const Json keys = co_await source.ask(
-      "SELECT "
-      "coalesce(json_agg(json_build_object('schema',n.nspname,'name',c.relname,'targetSchema',rn.nspname,'"
-      "targetName',r.relname,'constraint',k.conname,'column',a.attname) ORDER BY "
-      "n.nspname,c.relname,k.conname),'[]'::json) FROM pg_constraint k JOIN pg_class c ON c.oid=k.conrelid "
-      "JOIN pg_namespace n ON n.oid=c.relnamespace JOIN pg_class r ON r.oid=k.confrelid JOIN pg_namespace rn "
-      "ON rn.oid=r.relnamespace LEFT JOIN pg_attribute a ON a.attrelid=k.conrelid AND a.attnum=k.conkey[1] "
-      "WHERE k.contype='f' AND " +
-      is_application());
+  const Json keys = co_await source.ask(in_schemas(is_application(), R"(
+      SELECT coalesce(json_agg(json_build_object('schema', n.nspname, 'name', c.relname, 'constraint', conname,
+        'column', attname, 'targetSchema', tn.nspname, 'targetName', t.relname)
+        ORDER BY n.nspname, c.relname, conname), '[]')
+      FROM pg_constraint
+        JOIN pg_class c ON c.oid = conrelid JOIN schemas n ON n.oid = c.relnamespace
+        JOIN pg_class t ON t.oid = confrelid JOIN pg_namespace tn ON tn.oid = t.relnamespace
+        LEFT JOIN pg_attribute ON attrelid = conrelid AND attnum = conkey[1]
+      WHERE contype = 'f')"));
   for (const Json& key : keys) {
     const Table table = {key.at("schema"), key.at("name")},
                 target = {key.at("targetSchema"), key.at("targetName")};
