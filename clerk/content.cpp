@@ -8,7 +8,7 @@
 
 #include "clerk/project_folder.h"
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/ids.h"
 #include "common/numbers.h"
@@ -82,7 +82,7 @@ void check_name(const Json& entry) {
 
 Json& existing(std::map<std::string, Json>& entries, const std::string& id) {
   const auto found = entries.find(identifier(id));
-  if (found == entries.end()) refuse("Content not found", 404);
+  if (found == entries.end()) refuse(sentence_of("query_gone"), 404);
   return found->second;
 }
 

@@ -114,9 +114,8 @@ Task<bool> only_reads(Session& session, const std::string& sql) {
 // Who changes the database just now.
 Task<std::string> whose_turn(Session& session) {
   const std::string question =
-      "select a.application_name as name from pg_catalog.pg_locks l join pg_catalog.pg_stat_activity a "
-      "on a.pid operator(pg_catalog.=) l.pid where l.granted and l.locktype operator(pg_catalog.=) "
-      "'advisory' "
+      "select a.application_name as name from pg_catalog.pg_locks l join pg_catalog.pg_stat_activity a on "
+      "a.pid operator(pg_catalog.=) l.pid where l.granted and l.locktype operator(pg_catalog.=) 'advisory' "
       "and l.objid operator(pg_catalog.=) 675820105";
   const std::string rows = (co_await ask(session, question, true)).rows;
   for (const auto& [asker, program] : programs)
@@ -280,8 +279,8 @@ Task<Answer> run(Running& running, const Query& question, const std::string& sql
     co_return std::move(*answer);
   } catch (const DatabaseError& error) {
     running.idle = true;
-    const bool too_long = error.message() == "canceling statement due to statement timeout" &&
-                          std::chrono::steady_clock::now() - began > time_to_run - 1s;
+    const bool too_long =
+        error.code() == "57014" && std::chrono::steady_clock::now() - began > time_to_run - 1s;
     if (too_long) throw Error(too_slow(), "timed_out");
     throw;
   } catch (const Error& error) {

@@ -14,7 +14,8 @@
 namespace kivo {
 
 struct Failure {
-  std::string_view name, sentence;  // or the part of it that is always the same
+  std::string_view name;
+  const char* sentence;  // or the part of it that is always the same
 };
 
 // clang-format off
@@ -25,6 +26,8 @@ inline constexpr Failure failures[] = {
     {"database_locked", "Another runtime still holds this project's database lock"},
     {"disk_full", "The project volume has run out of disk space"},
     {"files_closed", "The runtime cannot access a required file or directory"},
+    {"service_ended", "service exited with code"},
+    {"service_failed", "service failed during shutdown"},
     {"modules_blocked", "macOS blocked executable service modules; rebuild the app with the required runtime entitlements"},
     {"database_crashes", "The database has crashed three times within a minute"},
     {"no_sign_in", "Database password verification failed"},
@@ -42,6 +45,31 @@ inline constexpr Failure failures[] = {
     {"unexpected_failure", "Operation failed unexpectedly"},
     {"outcome_unknown", "The service restarted before the outcome was recorded"},
     {"too_many_operations", "Too many pending operations"},
+    {"starting", "Starting the local runtime"},
+    {"api_port_in_use", "Cannot bind the API port; another application may be using it"},
+    {"signed_out", "Sign in to Kivo Desktop"},
+    {"query_gone", "Content not found"},
+
+    // An installation that isn't whole
+    {"runtime_not_found", "Runtime binary not found; run npm run runtime:prepare"},
+    {"runtime_missing", "Kivo-wasm runtime missing. Prepare the runtime before starting the application."},
+    {"runtime_unsuited", "Runtime is missing the required desktop adapter; run the runtime preparation script"},
+    {"runtime_of_other_build", "Runtime build/protocol does not match this application"},
+    {"runtime_without_smtp", "Runtime lacks SMTP configuration support; rebuild with npm run runtime:prepare"},
+    {"runtime_without_service", "Runtime is missing a required service"},
+    {"runtime_unnamed", "Invalid runtime identity"},
+    {"runtime_unclear", "Invalid runtime readiness response"},
+    {"runtime_unknown", "Unsupported runtime handshake"},
+    {"tools_missing", "Migration tools are not installed for this platform"},
+
+    // Projects' own passwords and keys, where they are kept
+    {"key_ring_closed", "Credential store unavailable or project credentials missing"},
+    {"key_ring_missing", "There is no key ring here"},
+    {"secrets_missing", "Project credentials missing"},
+    {"secrets_sealed", "Cannot unlock project credentials"},
+    {"secrets_damaged", "Invalid encrypted credential record"},
+    {"vault_key_damaged", "Vault key must contain exactly 32 random bytes"},
+    {"vault_key_missing", "This key is missing, but there are secrets that need it. Put it back"},
 
     // Edge functions, and the settings that others may have changed meanwhile
     {"settings_changed", "Settings changed in another tab"},
@@ -58,6 +86,8 @@ inline constexpr Failure failures[] = {
     {"deployment_taken_back", "Function deployment failed; previous deployment restored"},
     {"project_ended_by_deployment", "Function deployment failed and previous runtime could not be restored"},
     {"never_prepared", "This function was never prepared"},
+    {"no_dependencies", "Dependency preparation failed; inspect function logs"},
+    {"function_damaged", "Damaged prepared dependency; redeploy the function"},
     {"slow_dependencies", "Dependency preparation exceeded five minutes"},
     {"function_name", "Invalid function name"},
     {"secret_name", "Invalid or reserved function secret name"},
@@ -68,6 +98,7 @@ inline constexpr Failure failures[] = {
     // Backups and passwords
     {"passphrase_length", "Use a backup passphrase between 12 and 256 bytes"},
     {"password_length", "Use a database password between 12 and 256 bytes"},
+    {"password_characters", "Database passwords cannot contain control characters"},
     {"wrong_passphrase", "Cannot decrypt backup"},
     {"no_backup", "Invalid encrypted backup"},
     {"backup_unencrypted", "A passphrase-encrypted backup is required"},
@@ -76,13 +107,31 @@ inline constexpr Failure failures[] = {
     {"nothing_to_back_up", "Start this project once before exporting a backup"},
     {"transfers_active", "Two backup transfers are already active"},
     {"transfers_waiting", "Download or restore your existing transfers first"},
+    {"upload_gone", "Upload missing or expired; upload the backup again"},
 
     // Settings of projects and of the application
     {"site_url", "Enter a valid site URL"},
     {"wrong_origin", "Enter a valid HTTP or HTTPS origin"},
     {"no_origin", "An HTTP or HTTPS origin is required"},
+    {"unclean_origin", "Use an origin without a path, credentials, query, or fragment"},
+    {"too_many_origins", "At most 32 allowed origins are supported"},
+    {"inexact_url", "Enter an exact HTTP(S) URL without wildcards, commas, or control characters; %2C stands for a comma"},
+    {"no_url", "Invalid HTTP(S) URL"},
+    {"unclean_url", "Use an HTTP(S) URL without credentials or a fragment"},
+    {"too_many_redirect_urls", "At most 32 additional Auth redirect URLs are supported"},
     {"public_url", "The public API must use an exact HTTPS origin"},
     {"smtp_settings", "Enabled SMTP requires"},
+    {"smtp_field", "Invalid SMTP field: use at most 320 bytes without control characters"},
+    {"smtp_host", "Invalid SMTP hostname or IP address"},
+    {"unclean_smtp_host", "SMTP host must be a hostname or IP address, without a URL scheme or path"},
+    {"no_port", "expected u16"},
+    {"smtp_port", "SMTP port must be between 1 and 65535"},
+    {"smtp_password", "SMTP password must contain 1–8192 bytes without control characters"},
+    {"sender_address", "Enter a single sender email address"},
+    {"client_id", "Invalid OAuth client ID"},
+    {"provider_unfinished", "An enabled OAuth provider needs a client ID and secret"},
+    {"realm_url_missing", "Keycloak requires a realm URL"},
+    {"provider_url_fixed", "This provider uses its standard service URL"},
     {"administration_port_in_use", "Cannot bind administration port"},
     {"metrics_settings", "Metrics requires"},
     {"metrics_port_in_use", "Cannot bind metrics port"},
@@ -91,11 +140,13 @@ inline constexpr Failure failures[] = {
     {"mcp_origin", "Remote MCP origin requires"},
     {"endpoint_changed", "Endpoint changed"},
     {"too_many_clients", "OAuth capacity reached"},
+    {"request_gone", "Request not found"},
 
     // The hosted platform, and access to it
     {"hosted_access_ended", "Voveraze access token expired or invalid"},
     {"wrong_access_token", "Invalid account access token"},
     {"hosted_access_too_little", "Voveraze access token lacks permission"},
+    {"account_not_connected", "Complete Voveraze account sign-in first"},
     {"account_disconnected", "Voveraze account disconnected"},
     {"account_unreadable", "Voveraze account credentials unavailable"},
     {"account_unusable", "Invalid Voveraze account credentials"},
@@ -105,6 +156,8 @@ inline constexpr Failure failures[] = {
     {"sign_in_interrupted", "Voveraze sign-in response interrupted"},
     {"sign_in_failed", "Voveraze sign-in service could not complete"},
     {"sign_in_expired", "Sign-in expired"},
+    {"sign_in_gone", "Account sign-in not found"},
+    {"sign_in_unusable", "Invalid sign-in credentials"},
     {"hosted_unreachable", "Hosted request failed; check network connectivity"},
     {"hosted_interrupted", "Hosted response interrupted"},
     {"hosted_too_busy", "Voveraze rate limit reached"},
@@ -118,6 +171,7 @@ inline constexpr Failure failures[] = {
     {"creation_unnamed", "Project creation returned no reference"},
     {"region_full", "Selected region is not available"},
     {"organization_gone", "Selected organization is unavailable"},
+    {"address_unreadable", "Invalid database connection URI"},
     {"address_without_password", "Provide a PostgreSQL URI"},
     {"address_of_other_project", "Database must belong to the selected"},
     {"user_of_other_project", "Database username does not match"},
@@ -144,16 +198,21 @@ inline constexpr Failure failures[] = {
     {"start_to_resume", "Restart the local source before resuming"},
     {"captured_but_stopped", "Capture saved, but the local source could not restart"},
     {"changed_during_capture", "Source changed during capture"},
+    {"function_source_changed", "Function source changed"},
     {"source_changed", "Source changed; prepare a new plan"},
     {"destination_changed", "Destination changed; prepare a new plan"},
     {"destination_changed_since", "Destination changed since review"},
     {"other_move_runs", "Another migration is running"},
+    {"wait_for_move", "Wait for the active migration"},
+    {"wait_for_moves", "Wait for active migrations"},
+    {"import_refused", "The destination would refuse a part of the project"},
     {"review_changed", "Migration review changed"},
     {"table_gone", "A selected table no longer exists"},
     {"bucket_gone", "A selected bucket no longer exists"},
     {"too_many_tables", "Too many selected tables"},
     {"staging_space", "Insufficient local staging space"},
     {"move_interrupted", "Application stopped during migration"},
+    {"move_stopped_by_quitting", "Migration cancelled, as the application was quitting"},
     {"move_signed_out", "Administration authorization expired"},
     {"capture_interrupted", "An interrupted capture already exists"},
     {"move_timed_out", "Migration database operation timed out"},
@@ -179,7 +238,7 @@ class FailureName {
   consteval FailureName(const char* name) : failure_(failures) {
     while (failure_->name != name) ++failure_;
   }
-  const Failure* operator->() const { return failure_; }
+  constexpr const Failure* operator->() const { return failure_; }
 
  private:
   const Failure* failure_;

@@ -8,6 +8,7 @@
 #include "api/admin/server.h"
 #include "common/async/loops.h"
 #include "common/async/signal.h"
+#include "common/failures.h"
 #include "common/mutex.h"
 #include "core/projects/manager.h"
 #include "shell/platform/desktop.h"
@@ -65,7 +66,7 @@ class App {
   mutable Mutex mutex_;  // over these three
   std::shared_ptr<Manager> manager_ GUARDED_BY(mutex_);
   std::shared_ptr<admin::AdminServer> administration_ GUARDED_BY(mutex_);
-  std::string trouble_ GUARDED_BY(mutex_) = "Starting the local runtime…";  // why there is no manager
+  std::string trouble_ GUARDED_BY(mutex_) = sentence_of("starting") + "…";  // why there is no manager
 
   Signal quitting_;
   bool failed_ = false;

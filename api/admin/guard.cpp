@@ -4,6 +4,7 @@
 
 #include "api/admin/answers.h"
 #include "common/crypto.h"
+#include "common/failures.h"
 #include "common/http/url.h"
 #include "common/text.h"
 
@@ -58,7 +59,7 @@ std::optional<Response> refusal(const Request& request, const Origin& origin, co
     response.headers.set("location", "/sign-in?returnTo=" + http::form_encode(request.path_and_query()));
     return response;
   }
-  if (!csrf) return refuse(401, "Sign in to Kivo Desktop");
+  if (!csrf) return refuse(401, sentence_of("signed_out"));
   if (!only_reads(request) && !crypto::equal_secrets(headers.get("x-kivo-csrf"), *csrf))
     return refuse(403, "Invalid administration request token");
   return std::nullopt;

@@ -5,6 +5,7 @@
 #include "api/admin/answers.h"
 #include "api/admin/app.h"
 #include "common/async/blocking.h"
+#include "common/failures.h"
 #include "core/hosted/accounts.h"
 #include "core/hosted/connections.h"
 #include "core/hosted/creation.h"
@@ -60,7 +61,7 @@ Task<Response> poll_sign_in(App& app, Request& request) {
 }
 
 Task<Response> disconnect_account(App& app, Request& request) {
-  const auto held = app.moves.hold("Wait for active migrations before disconnecting an account");
+  const auto held = app.moves.hold(named_error("wait_for_moves", " before disconnecting an account"));
   co_await hosted::disconnect_account(app.manager->installation(), request.parameter("id"));
   co_return answer({{"disconnected", true}});
 }
@@ -77,7 +78,7 @@ Task<> check_unused(App& app, std::string project_ref) {
   if (!current) co_return;
   const auto run = co_await blocking([&] { return moves::read_run(*app.manager->installation(), *current); });
   if (run.plan.target.project_ref == project_ref)
-    throw Error("Wait for the active migration before updating credentials");
+    throw named_error("wait_for_move", " before updating credentials");
 }
 
 Task<Response> connect(App& app, Request& request) {
@@ -95,7 +96,7 @@ Task<Response> connect_created(App& app, Request& request) {
 }
 
 Task<Response> remove_connection(App& app, Request& request) {
-  const auto held = app.moves.hold("Wait for the active migration before disconnecting");
+  const auto held = app.moves.hold(named_error("wait_for_move", " before disconnecting"));
   co_await hosted::remove_connection(app.manager->installation(), request.parameter("id"));
   co_return answer({{"disconnected", true}});
 }

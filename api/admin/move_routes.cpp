@@ -150,7 +150,7 @@ Task<Response> release_source(App& app, Request& request) {
 
 Task<Response> remove(App& app, Request& request) {
   const std::string id = request.parameter("id");
-  const auto held = app.moves.hold("Wait for the active migration before removing its capture", id);
+  const auto held = app.moves.hold(named_error("wait_for_move", " before removing its capture"), id);
   co_await blocking([&] { moves::remove_run(*app.manager->installation(), id); });
   co_return answer({{"removed", true}});
 }

@@ -19,8 +19,7 @@ bool Moves::start(std::shared_ptr<projects::Manager> manager, moves::Run run,
       .check_stop =
           [manager, is_allowed = std::move(is_allowed), cancelled = cancelled_] {
             if (cancelled.raised()) throw Error("Migration cancelled at a safe boundary", "cancelled");
-            if (manager->closing())
-              throw Error("Migration cancelled, as the application was quitting", "cancelled");
+            if (manager->closing()) throw Error(sentence_of("move_stopped_by_quitting"), "cancelled");
             if (!is_allowed()) throw named_error("move_signed_out", ". Sign in and resume the migration.");
           }};
   current_ = id;
@@ -46,9 +45,9 @@ std::optional<std::string> Moves::current() {
   return current_;
 }
 
-std::shared_ptr<void> Moves::hold(const char* refusal, const std::string& run) {
+std::shared_ptr<void> Moves::hold(const Error& refusal, const std::string& run) {
   const Lock lock(mutex_);
-  if (current_ && (run.empty() || current_ == run)) throw Error(refusal);
+  if (current_ && (run.empty() || current_ == run)) throw refusal;
   const auto held = held_.insert(run);
   return {nullptr, [this, held](void*) {
             const Lock lock(mutex_);

@@ -28,7 +28,7 @@ class Moves {
 
   // No move begins while the result is kept, or only that of the given `run` doesn't. Throws `refusal` while
   // it runs.
-  std::shared_ptr<void> hold(const char* refusal, const std::string& run = "");
+  std::shared_ptr<void> hold(const Error& refusal, const std::string& run = "");
 
   // In the background, too.
   void remove(std::shared_ptr<projects::Manager> manager, moves::Leftovers leftovers) {

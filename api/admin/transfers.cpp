@@ -91,7 +91,7 @@ std::shared_ptr<TransferFile> Transfers::take_upload(const std::string& id) {
   const Lock guard(mutex_);
   prune();
   const auto found = entries_.find(id);
-  if (found == entries_.end()) throw Error("Upload missing or expired; upload the backup again");
+  if (found == entries_.end()) throw named_error("upload_gone");
   if (found->second.kind != Kind::upload) throw Error("An uploaded backup is required");
   auto file = std::move(found->second.file);
   entries_.erase(found);

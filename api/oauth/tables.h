@@ -4,7 +4,7 @@
 #include <string>
 
 #include "common/clock.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/record.h"
 #include "common/sqlite.h"
 
@@ -21,7 +21,7 @@ void require_room(SQLite::Database& database, const std::string& table);
 template <class T>
 T read_document(SQLite::Database& database, const std::string& table, const std::string& id) {
   const auto text = sqlite::find(database, ("SELECT document FROM " + table + " WHERE id=?1").c_str(), id);
-  if (!text) throw Error("Request not found");
+  if (!text) throw named_error("request_gone");
   return record::from_text<T>(*text);
 }
 

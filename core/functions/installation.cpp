@@ -198,7 +198,7 @@ Task<> Addon::try_out(fs::path staged, Checkpoint check) {
   co_await use(std::move(bench), std::move(check), [expected](Ask ask) {
     return [](Ask ask, Json expected) -> Task<> {
       const std::string answer =
-          co_await at_most(90s, ask("/", 4095, "The Edge Functions runtime doesn't start here"));
+          co_await at_most(90s, ask("/", 4095, Error("The Edge Functions runtime doesn't start here")));
       if (json::parse(answer) != expected)
         throw named_error("addon_incompatible", ": guest runtime identity mismatch");
     }(std::move(ask), expected);

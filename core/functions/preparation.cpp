@@ -44,12 +44,11 @@ void flush_all(const fs::path& version, const std::vector<PreparedFile>& files) 
 }
 
 Task<> fetch(Ask ask, fs::path version) {
-  const std::string index =
-      co_await ask("/prepare", largest_index, "Dependency preparation failed; inspect function logs");
+  const std::string index = co_await ask("/prepare", largest_index, named_error("no_dependencies"));
   const auto files = read_index(json::parse(index));
   for (size_t i = 0; i < files.size(); ++i) {
     const std::string content =
-        co_await ask("/file/" + std::to_string(i), files[i].bytes, "Dependency transfer failed");
+        co_await ask("/file/" + std::to_string(i), files[i].bytes, Error("Dependency transfer failed"));
     co_await blocking([&] { keep(version, files[i], content); });
   }
   co_await blocking([&] {

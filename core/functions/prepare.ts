@@ -72,7 +72,7 @@ const prepare = async () => {
     const reason = mistake(output);
     if (reason) return refuse(reason);
     console.error(`Dependency preparation failed (Deno exit ${code}). Check import paths, pinned versions and network availability.`);
-    return refuse("Dependency preparation failed; inspect function logs");
+    return refuse(); // the log has the reason
   }
   await Deno.mkdir(`${root}/${cache}`, { recursive: true });
   await collect(cache);

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/text.h"
 
@@ -13,8 +13,6 @@ namespace {
 
 constexpr size_t most_entries = 8193;
 constexpr std::uint64_t largest_file = 16 << 20, most_bytes = 65 << 20;
-
-constexpr const char* damaged = "Damaged prepared dependency; redeploy the function";
 
 void check_path(const std::string& path) {
   constexpr std::string_view root = ".kivo-deps/";
@@ -45,7 +43,7 @@ std::vector<PreparedFile> read_index(const Json& index) {
 }
 
 std::string digest_of(const fs::path& folder) {
-  if (!fs::is_directory(folder)) throw Error(damaged);
+  if (!fs::is_directory(folder)) throw named_error("function_damaged");
   std::map<std::string, fs::path> files;  // in one order on every disk
   for (auto entry = fs::recursive_directory_iterator(folder); entry != fs::recursive_directory_iterator();
        ++entry) {
@@ -54,7 +52,7 @@ std::string digest_of(const fs::path& folder) {
     const fs::file_status status = entry->symlink_status();
     if (name == ".kivo-deps" || name == "deno.lock" || name == note_of_entry || fs::is_directory(status))
       continue;
-    if (!fs::is_regular_file(status)) throw Error(damaged);
+    if (!fs::is_regular_file(status)) throw named_error("function_damaged");
     files[name] = entry->path();
   }
   crypto::Sha256 digest;
@@ -74,7 +72,7 @@ bool verify_prepared(const fs::path& folder) {
     const bool fits = fs::is_regular_file(fs::symlink_status(path, error)) &&
                       fs::file_size(path, error) == file.bytes &&
                       crypto::to_hex(crypto::sha256(files::read(path, largest_file))) == file.sha256;
-    if (!fits) throw Error(damaged);
+    if (!fits) throw named_error("function_damaged");
   }
   return true;
 }

@@ -30,7 +30,7 @@ std::vector<PreparedFile> read_index(const Json& index);
 std::string digest_of(const std::filesystem::path& folder);
 
 // False for a function without a record, which has to be deployed again. Throws when anything differs from
-// the record: "Damaged prepared dependency; redeploy the function" where a file does.
+// the record: "function_damaged" where a file does.
 bool verify_prepared(const std::filesystem::path& folder);
 
 }  // namespace kivo::functions

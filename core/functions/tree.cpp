@@ -202,7 +202,7 @@ Served Tree::served() const {
       const Json digest = entry.value("digest", Json()), number = entry.value("version", Json());
       if (number.is_number_unsigned()) served.versions[name] = number;
       if (!digest.is_null() && digest != digest_of(version(*generation)))
-        throw Error("Damaged prepared dependency; redeploy the function");
+        throw named_error("function_damaged");
       if (verify_prepared(version(*generation)))
         served.functions.push_back(
             {name, version(*generation),

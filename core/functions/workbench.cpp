@@ -29,23 +29,26 @@ supervision::Launch plan(const Workbench& bench, const std::string& token) {
 }
 
 // What the function says of its refusal, if that is fit to be told.
-Task<std::string> reason(http::Response response, std::string otherwise) {
+Task<std::string> reason(http::Response response) {
   response.body.limit(2000);
   try {
     const Json said = json::parse(co_await response.body.text());
     if (said.is_object() && said.value("error", "") != "") co_return said["error"];
   } catch (const std::exception&) {
   }
-  co_return otherwise;
+  co_return "";
 }
 
 Task<std::string> ask(http::Client client, http::Address runtime, std::string target, std::string token,
-                      size_t limit, const char* refused) {
+                      size_t limit, Error refused) {
   http::Request request = {.target = std::move(target)};
   request.headers.set("x-kivo-desktop-token", token);
   http::Response response = co_await client.send(runtime, std::move(request));
-  if (response.status == 422) throw Error(co_await reason(std::move(response), refused));
-  if (response.status / 100 != 2) throw Error(refused);
+  if (response.status == 422) {
+    const std::string said = co_await reason(std::move(response));
+    if (!said.empty()) throw Error(said);
+  }
+  if (response.status / 100 != 2) throw refused;
   response.body.limit(limit);
   try {
     co_return co_await response.body.text();
@@ -63,8 +66,7 @@ Task<> use(Workbench bench, Checkpoint check, std::function<Task<>(Ask)> work) {
   co_await watched(check, store(supervision::launch(plan(bench, token)), runtime));
   const http::Client client({.head_time = 5min});
   const std::string root = "/compute/v1/" + bench.functions.functions.front().name;
-  const Ask asking = [=, address = runtime->ready().http](std::string path, size_t limit,
-                                                          const char* refused) {
+  const Ask asking = [=, address = runtime->ready().http](std::string path, size_t limit, Error refused) {
     return ask(client, address, root + path, token, limit, refused);
   };
   auto failure = co_await outcome(watched(check, work(asking)));

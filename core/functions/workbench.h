@@ -22,9 +22,9 @@ struct Workbench {
   supervision::FunctionLaunch functions;  // the first one is asked
 };
 
-// Asks the function for a path. A status other than one of success is an error with this message, or with the
-// reason that the function gives.
-using Ask = std::function<Task<std::string>(std::string path, size_t limit, const char* refused)>;
+// Asks the function for a path. A status other than one of success is an error: the reason that the
+// function gives, else this one.
+using Ask = std::function<Task<std::string>(std::string path, size_t limit, Error refused)>;
 
 // Starts the runtime, lets `work` ask, and ends it again whatever happened.
 Task<> use(Workbench bench, Checkpoint check, std::function<Task<>(Ask)> work);

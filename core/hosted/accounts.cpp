@@ -149,7 +149,7 @@ Task<std::optional<Tokens>> collect_tokens(std::string address, Credential pendi
   if (status != "ready")
     throw named_error("sign_in_expired",
                       " or was declined. Disconnect this pending account and start again.");
-  co_return read_tokens(answer.value("tokens", Json()), "Invalid sign-in credentials");
+  co_return read_tokens(answer.value("tokens", Json()), sentence_of("sign_in_unusable"));
 }
 
 // ---------------------------------------------------------------------------------------------------
@@ -159,10 +159,10 @@ Task<std::string> account_token(std::shared_ptr<Installation> installation, std:
   const Credential known = co_await blocking([&] {
     std::vector<Account> accounts = read_accounts(*installation);
     if (find(accounts, id, sentence_of("account_disconnected") + "; connect it again")->status != "connected")
-      throw Error("Complete Voveraze account sign-in first");
+      throw named_error("account_not_connected");
     return read_credential(*installation, id);
   });
-  if (!known.tokens) throw Error("Complete Voveraze account sign-in first");
+  if (!known.tokens) throw named_error("account_not_connected");
   if (known.tokens->expires_at > unix_seconds() + least_time_left) co_return known.tokens->access_token;
 
   const Platform platform = co_await blocking([&] { return read_platform(*installation); });
@@ -216,7 +216,7 @@ Task<SignIn> start_sign_in(std::shared_ptr<Installation> installation) {
 Task<bool> poll_sign_in(std::shared_ptr<Installation> installation, std::string id) {
   const auto guard = co_await installation->hosted.write();
   std::vector<Account> accounts = co_await blocking([&] { return read_accounts(*installation); });
-  const auto account = find(accounts, id, "Account sign-in not found");
+  const auto account = find(accounts, id, sentence_of("sign_in_gone"));
   const Credential credential = co_await blocking([&] { return read_credential(*installation, id); });
   if (!credential.tokens) {
     const Platform platform = co_await blocking([&] { return read_platform(*installation); });

@@ -44,7 +44,7 @@ std::size_t find_host(std::string_view address) {
   return address.rfind('@');
 }
 
-boost::urls::url parse(std::string_view text, const char* refusal) {
+boost::urls::url parse(std::string_view text, const std::string& refusal) {
   const std::size_t start = text.find("://") + 3;
   if (start < 3) throw Error(refusal);  // not found
   const std::size_t end = find_host(text.substr(start));
@@ -69,7 +69,7 @@ void validate_organization_slug(std::string_view slug) {
 
 std::string validate_database_url(const Platform& platform, const std::string& project_ref,
                                   std::string_view text) {
-  constexpr const char* invalid = "Invalid database connection URI";
+  const std::string invalid = sentence_of("address_unreadable");
   validate_project_ref(project_ref);
   if (text.size() > 8192 || records::has_control_characters(text)) throw Error(invalid);
   boost::urls::url url = parse(text, invalid);

@@ -10,7 +10,7 @@
 
 #include "common/async/signal.h"
 #include "common/desktop_protocol.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/process.h"
 
 namespace kivo::installation {
@@ -37,8 +37,7 @@ Task<std::string> ask(std::filesystem::path program) {
                        .session = true});
   output.write.reset();
   std::string answer = co_await read_to_end(std::move(output.read));
-  if (!(co_await child.ended()).success())
-    throw Error("Runtime is missing the required desktop adapter; run the runtime preparation script");
+  if (!(co_await child.ended()).success()) throw named_error("runtime_unsuited");
   co_return answer;
 }
 
@@ -55,11 +54,10 @@ bool has_required_services(const Json& identity) {
 }  // namespace
 
 Task<RuntimeProgram> check_runtime(std::filesystem::path program) {
-  const auto path = within("Runtime binary not found; run npm run runtime:prepare",
-                           [&] { return std::filesystem::canonical(program); });
+  const auto path =
+      within(sentence_of("runtime_not_found"), [&] { return std::filesystem::canonical(program); });
   std::error_code error;
-  if (!std::filesystem::is_regular_file(path, error))
-    throw Error("Kivo-wasm runtime missing. Prepare the runtime before starting the application.");
+  if (!std::filesystem::is_regular_file(path, error)) throw named_error("runtime_missing");
 
   std::string answer;
   try {
@@ -68,7 +66,7 @@ Task<RuntimeProgram> check_runtime(std::filesystem::path program) {
     if (failure.code() == "timed_out") throw Error::because("Runtime did not answer within ten seconds");
     throw;
   }
-  const Json parsed = within("Invalid runtime identity", [&] { return json::parse(answer); });
+  const Json parsed = within(sentence_of("runtime_unnamed"), [&] { return json::parse(answer); });
   const Json identity = parsed.is_object() ? parsed : Json::object();
 
   auto is = [&](const char* member, const Json& value) {
@@ -76,10 +74,9 @@ Task<RuntimeProgram> check_runtime(std::filesystem::path program) {
   };
   if (!is("protocol", desktop::protocol) || !is("upstream", desktop::build) ||
       !is("patch", desktop::protocol_tag))
-    throw Error("Runtime build/protocol does not match this application");
-  if (!is("smtp", true))
-    throw Error("Runtime lacks SMTP configuration support; rebuild with npm run runtime:prepare");
-  if (!has_required_services(identity)) throw Error("Runtime is missing a required service");
+    throw named_error("runtime_of_other_build");
+  if (!is("smtp", true)) throw named_error("runtime_without_smtp");
+  if (!has_required_services(identity)) throw named_error("runtime_without_service");
   co_return RuntimeProgram{path, identity.value("capabilities", Json())};
 }
 

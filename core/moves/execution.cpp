@@ -37,10 +37,8 @@ Task<> check_both_sides(Move& move) {
   const Plan& plan = move.run.plan;
   co_await move.begin("revalidating");
   const records::Project project = move.manager->installation()->registry.get(plan.source_id);
-  co_await blocking([&] {
-    check_function_sources(*move.manager, project.id, move.run,
-                           "Function source changed; prepare a new review");
-  });
+  co_await blocking(
+      [&] { check_function_sources(*move.manager, project.id, move.run, "; prepare a new review"); });
   if (project.state != records::State::running) throw named_error("start_to_capture");
   co_await move.begin("source_revalidation");
   const Reader reader = co_await Reader::open(
@@ -221,7 +219,7 @@ Leftovers recover(Manager& manager) {
 
 Task<Run> release_source(std::shared_ptr<Manager> manager, std::string id) {
   const Fd lock = co_await blocking([&] { return lock_moves(*manager); });
-  if (!lock) throw Error("Wait for the active migration before restarting the source");
+  if (!lock) throw named_error("wait_for_move", " before restarting the source");
   Run run = co_await blocking([&] { return read_run(*manager->installation(), id); });
   if (!run.captured_at || !run.plan.selection.keep_source_stopped)
     throw Error("This migration did not retain a stopped source");

@@ -67,10 +67,8 @@ Task<> Transfer::inspect_capture() {
   if (inventory.fingerprint != run().plan.inventory.fingerprint)
     throw named_error("changed_during_capture",
                       ". Prepare a new review; the hosted destination has not been modified by this run.");
-  co_await blocking([&] {
-    check_function_sources(*worker, captured, run(),
-                           "Function source changed during capture; prepare a new review");
-  });
+  co_await blocking(
+      [&] { check_function_sources(*worker, captured, run(), " during capture; prepare a new review"); });
   contents = co_await digest_contents(reader, selection(), true);
   accounts = co_await digest_accounts(reader);
   permissions = co_await read_permissions(reader);
@@ -83,8 +81,7 @@ Task<> Transfer::inspect_capture() {
 Task<> Transfer::rehearse_import(const Database& target) {
   rehearsal = co_await rehearse(worker, import, {}, target);
   if (!rehearsal.refused.empty())
-    throw Error("The destination would refuse a part of the project; prepare a new review: " +
-                rehearsal.refused.front());
+    throw named_error("import_refused", "; prepare a new review: " + rehearsal.refused.front());
   const Reader reader = co_await Reader::open(import.source);
   const Json ours = co_await describe_schemas(reader);
   const auto lists_of = [](const Json& schemas) {

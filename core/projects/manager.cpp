@@ -81,7 +81,7 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
 Task<> Manager::open_gateway(Loops& loops, std::optional<std::uint16_t> wanted) {
   const auto setting = registry_.setting("api_port");
   const std::uint16_t port = wanted.value_or(remembered_port(setting));
-  constexpr const char* refusal = "Cannot bind the API port; another application may be using it";
+  const std::string refusal = sentence_of("api_port_in_use");
   auto ipv4 = within(refusal, [&] { return http::Listener({"127.0.0.1", port}); });
   api_port_ = ipv4.address().port;
   gateway_.emplace(loops, gateway::handler(routes_, installation_->telemetry, api_port_),

@@ -37,22 +37,18 @@ bool is_email_address(std::string_view text) {
          text.find_first_of(" ,;:<>()[]\\\"") == text.npos;
 }
 
-void validate_secret(std::string_view secret, const char* message) {
-  if (secret.empty() || secret.size() > 8192 || has_control_characters(secret)) throw Error(message);
+void validate_secret(std::string_view secret, const Error& refusal) {
+  if (secret.empty() || secret.size() > 8192 || has_control_characters(secret)) throw refusal;
 }
 
 void validate_smtp(const SmtpConfig& smtp, const std::optional<std::string>& password) {
   for (const auto* field : {&smtp.host, &smtp.username, &smtp.sender_email, &smtp.sender_name})
-    if (field->size() > 320 || has_control_characters(*field))
-      throw Error("Invalid SMTP field: use at most 320 bytes without control characters");
-  if (smtp.host.find_first_of("/@?# ") != smtp.host.npos)
-    throw Error("SMTP host must be a hostname or IP address, without a URL scheme or path");
-  if (!smtp.host.empty() && !is_hostname(smtp.host)) throw Error("Invalid SMTP hostname or IP address");
-  if (!smtp.sender_email.empty() && !is_email_address(smtp.sender_email))
-    throw Error("Enter a single sender email address");
-  if (password)
-    validate_secret(*password, "SMTP password must contain 1–8192 bytes without control characters");
-  if (smtp.port == 0) throw Error("SMTP port must be between 1 and 65535");
+    if (field->size() > 320 || has_control_characters(*field)) throw named_error("smtp_field");
+  if (smtp.host.find_first_of("/@?# ") != smtp.host.npos) throw named_error("unclean_smtp_host");
+  if (!smtp.host.empty() && !is_hostname(smtp.host)) throw named_error("smtp_host");
+  if (!smtp.sender_email.empty() && !is_email_address(smtp.sender_email)) throw named_error("sender_address");
+  if (password) validate_secret(*password, named_error("smtp_password"));
+  if (smtp.port == 0) throw named_error("smtp_port");
   // Servers that catch mail for tests ask for no login.
   const bool half_a_login = smtp.username.empty() == password.has_value();
   if (smtp.enabled &&
@@ -65,16 +61,15 @@ void validate_provider(const std::string& name, const Provider& provider, const 
   if (std::ranges::find(supported_providers, name) == supported_providers.end())
     throw Error("Unsupported OAuth provider");
   if (provider.client_id.size() > 2048 || has_control_characters(provider.client_id))
-    throw Error("Invalid OAuth client ID");
-  if (secret) validate_secret(*secret, "OAuth secret must contain 1–8192 bytes without control characters");
+    throw named_error("client_id");
+  if (secret)
+    validate_secret(*secret, Error("OAuth secret must contain 1–8192 bytes without control characters"));
   if (!provider.url.empty()) {
-    if (!has_own_url(name)) throw Error("This provider uses its standard service URL");
+    if (!has_own_url(name)) throw named_error("provider_url_fixed");
     validate_url(provider.url);
   }
-  if (provider.enabled && name == "keycloak" && provider.url.empty())
-    throw Error("Keycloak requires a realm URL");
-  if (provider.enabled && (provider.client_id.empty() || !secret))
-    throw Error("An enabled OAuth provider needs a client ID and secret");
+  if (provider.enabled && name == "keycloak" && provider.url.empty()) throw named_error("realm_url_missing");
+  if (provider.enabled && (provider.client_id.empty() || !secret)) throw named_error("provider_unfinished");
 }
 
 void apply_smtp(const SmtpUpdate& update, SmtpConfig& smtp, std::optional<std::string>& password) {
@@ -135,7 +130,7 @@ void apply(const AuthUpdate& update, AuthConfig& config, secrets::Secrets& secre
 
 void validate(const AuthConfig& config, const secrets::Secrets& secrets) {
   validate_smtp(config.smtp, secrets.smtp_password);
-  if (config.redirect_urls.size() > 32) throw Error("At most 32 additional Auth redirect URLs are supported");
+  if (config.redirect_urls.size() > 32) throw named_error("too_many_redirect_urls");
   for (const auto& url : config.redirect_urls) validate_url(url);
 
   size_t size = 0;

@@ -90,7 +90,7 @@ std::string validate_organization_name(std::string_view name) {
 
 std::string validate_password(const std::string& password) {
   if (password.size() < 12 || password.size() > 256) throw named_error("password_length");
-  if (has_control_characters(password)) throw Error("Database passwords cannot contain control characters");
+  if (has_control_characters(password)) throw named_error("password_characters");
   return prepared_password(password);
 }
 
@@ -99,12 +99,12 @@ std::string validate_origin(std::string_view origin) {
   if (!address) throw named_error("wrong_origin");
   if (address->origin.empty()) throw named_error("no_origin");
   if (!address->plain || (!address->rest.empty() && address->rest != "/"))
-    throw Error("Use an origin without a path, credentials, query, or fragment");
+    throw named_error("unclean_origin");
   return address->origin;
 }
 
 std::vector<std::string> validate_origins(const std::vector<std::string>& origins) {
-  if (origins.size() > 32) throw Error("At most 32 allowed origins are supported");
+  if (origins.size() > 32) throw named_error("too_many_origins");
   std::vector<std::string> valid;
   for (const auto& origin : origins) {
     std::string next = validate_origin(origin);
@@ -123,14 +123,11 @@ std::optional<std::string> validate_public_api(std::string_view origin) {
 }
 
 std::string validate_url(std::string_view url) {
-  if (url.find_first_of("*,") != url.npos || has_control_characters(url))
-    throw Error(
-        "Enter an exact HTTP(S) URL without wildcards, commas, or control characters; %2C stands for a "
-        "comma");
+  if (url.find_first_of("*,") != url.npos || has_control_characters(url)) throw named_error("inexact_url");
   // As browsers do with spaces and letters beyond ASCII, which people see there.
   auto address = parse_address(percent_encode(trim(url), "!\"#$%&'()*+,-./:;<=>?@[\\]^_`{|}~"));
-  if (!address || address->origin.empty()) throw Error("Invalid HTTP(S) URL");
-  if (!address->plain) throw Error("Use an HTTP(S) URL without credentials or a fragment");
+  if (!address || address->origin.empty()) throw named_error("no_url");
+  if (!address->plain) throw named_error("unclean_url");
   return address->origin + address->rest;
 }
 

@@ -1,7 +1,7 @@
 #include "core/secrets/store.h"
 
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "common/mutex.h"
 #include "common/print.h"
@@ -13,9 +13,9 @@ namespace {
 constexpr Kind project_kind = {"",
                                "",
                                "",
-                               "Project credentials missing",
-                               "Credential store unavailable or project credentials missing",
-                               "Cannot unlock project credentials",
+                               FailureName("secrets_missing")->sentence,
+                               FailureName("key_ring_closed")->sentence,
+                               FailureName("secrets_sealed")->sentence,
                                "Cannot encrypt credentials",
                                "Cannot save project credentials"};
 constexpr Kind hosted_kind = {".hosted",
@@ -84,7 +84,7 @@ class ApplicationPlace : public Place {
 
   std::string read(const Kind& kind, const std::string& reference) override {
     if (!service_ && !in_vault(kind, reference))
-      throw Error(std::string("There is no key ring here. ") + kind.missing, lost);
+      throw Error(sentence_of("key_ring_missing") + ". " + kind.missing, lost);
     return place_of(kind, reference)->read(kind, reference);
   }
   void write(const Kind& kind, const std::string& reference, const std::string& text) override {
@@ -139,8 +139,7 @@ class ApplicationPlace : public Place {
     const Fd turn = files::private_file(folder_ / "vault.lock");
     files::lock(turn);
     if (has_key()) return;
-    if (has_records())
-      throw Error("This key is missing, but there are secrets that need it. Put it back", lost);
+    if (has_records()) throw Error(sentence_of("vault_key_missing"), lost);
     files::atomic_write(key_file(), crypto::random_bytes(32));
   }
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "common/crypto.h"
-#include "common/error.h"
+#include "common/failures.h"
 #include "common/files.h"
 #include "core/secrets/places.h"
 
@@ -19,7 +19,7 @@ std::string read_key(const std::filesystem::path& path) {
   if (::lstat(path.c_str(), &status) != 0) throw Error::system("cannot read " + path.string());
   if (!S_ISREG(status.st_mode)) throw Error("Vault key must be a regular file", lost);
   if (status.st_mode & 077) throw Error("Vault key must be readable only by its owner (chmod 600)");
-  if (status.st_size != key_size) throw Error("Vault key must contain exactly 32 random bytes", lost);
+  if (status.st_size != key_size) throw Error(sentence_of("vault_key_damaged"), lost);
   return files::read(path, key_size);
 }
 
@@ -88,7 +88,7 @@ std::string Vault::read(const Kind& kind, const std::string& reference) {
   const std::filesystem::path file = file_of(folder_, kind, reference);
   if (!std::filesystem::exists(file)) throw Error(kind.missing, lost);
   const std::string record = within(kind.missing, [&] { return files::read(file, most_bytes); });
-  if (record.size() <= nonce_size) throw Error("Invalid encrypted credential record", lost);
+  if (record.size() <= nonce_size) throw Error(sentence_of("secrets_damaged"), lost);
   auto text = unseal(key_, kind.sealed_with + reference, record);
   if (!text) throw Error(kind.locked, lost);
   return *text;

@@ -28,16 +28,18 @@ std::optional<Error> failure_category(std::string_view line) {
     const std::string prefix = "kivo-wasm: " + std::string(service) + " ";
     if (!line.starts_with(prefix)) continue;
     std::string_view rest = line.substr(prefix.size());
-    const std::string subject = "The " + std::string(service) + " service ",
+    const std::string subject = "The " + std::string(service) + " ",
                       kind = service == "postgres" ? database_failed : service_ended;
-    if (rest.starts_with("failed during shutdown:")) return Error(subject + "failed during shutdown", kind);
+    if (rest.starts_with("failed during shutdown:"))
+      return Error(subject + sentence_of("service_failed"), kind);
     constexpr std::string_view before = "exited with code ", after = " during shutdown";
     if (!rest.starts_with(before) || !rest.ends_with(after) || rest.size() <= before.size() + after.size())
       continue;
     rest.remove_prefix(before.size());
     rest.remove_suffix(after.size());
     if (auto code = read_signed_number<int>(rest))
-      return Error(subject + "exited with code " + std::to_string(*code) + " during shutdown", kind);
+      return Error(subject + sentence_of("service_ended") + " " + std::to_string(*code) + " during shutdown",
+                   kind);
   }
   return std::nullopt;
 }

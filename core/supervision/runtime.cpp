@@ -141,19 +141,18 @@ std::optional<http::Address> loopback_address(std::string_view text) {
 }
 
 Ready check(const std::string& line, bool has_database) {
-  const auto readiness = within("Invalid runtime readiness response",
-                                [&] { return record::from_text<desktop::Readiness>(line); });
+  const auto readiness =
+      within(sentence_of("runtime_unclear"), [&] { return record::from_text<desktop::Readiness>(line); });
   if (readiness.protocol != desktop::protocol || readiness.upstream != desktop::build ||
       readiness.patch != desktop::protocol_tag || readiness.event != "ready")
-    throw Error("Unsupported runtime handshake");
+    throw named_error("runtime_unknown");
   const auto http = loopback_address(readiness.http);
   const auto postgres =
       has_database ? loopback_address(readiness.postgres.value_or("")) : std::optional(http::Address{});
   if (!http || !postgres) throw Error("Runtime exposed a non-loopback listener");
   for (std::string_view name : desktop::required_services) {
     const auto service = readiness.services.find(std::string(name));
-    if (service == readiness.services.end() || !service->second)
-      throw Error("Runtime is missing a required service");
+    if (service == readiness.services.end() || !service->second) throw named_error("runtime_without_service");
   }
   return {*http, *postgres};
 }

@@ -1,8 +1,7 @@
 // Files on their way into the project's storage. They go on while the user looks at other pages.
-import { Unavailable, reasonIn } from "../shared/backend/request";
+import { Quoted, Unavailable, reasonIn } from "../shared/backend/request";
 import { askService, encodePath } from "./gateway";
 import { shared } from "./tasks";
-import { isAbout } from "../shared/parts/failures";
 
 export interface Upload {
   id: number;
@@ -119,7 +118,8 @@ async function sendOne(upload: Upload, replaces: boolean) {
     change(id, { state: "done", sent: file.size });
   } catch (error) {
     const failure = error instanceof Refused ? error.reason : (error as Error);
-    change(id, { state: "failed", failure, exists: isAbout(failure, "exists") });
+    const exists = failure instanceof Quoted && failure.more.error === "Duplicate";
+    change(id, { state: "failed", failure, exists });
   }
 }
 

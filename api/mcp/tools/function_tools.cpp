@@ -92,7 +92,7 @@ Task<Json> deploy_edge_function(Call& call) {
       throw named_error(
           "function_paths",
           ": files that functions share lie beside the entrypoint, too, such as _shared/cors.ts");
-    const bool says_all = failure->chain().size() == 1 && !failure->message().ends_with("logs");
+    const bool says_all = failure->chain().size() == 1 && failure->code() != "no_dependencies";
     const std::string reason =
         says_all ? "" : co_await last_words(call.services, call.project, call.text("name"), start);
     if (reason.empty()) throw *failure;

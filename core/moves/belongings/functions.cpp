@@ -104,11 +104,11 @@ void check_function(const std::string& name, const Json& function) {
 }
 
 void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
-                            const char* refusal) {
+                            const std::string& more) {
   if (run.function_sources.empty()) return;
   const functions::Tree tree = manager.functions(project);
   for (const auto& [name, hash] : run.function_sources)
-    if (functions::source_hash(tree.get(name)) != hash) throw Error(refusal);
+    if (functions::source_hash(tree.get(name)) != hash) throw named_error("function_source_changed", more);
 }
 
 Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::string captured) {

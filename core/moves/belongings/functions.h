@@ -9,9 +9,9 @@ namespace kivo::moves {
 // "files").
 void check_function(const std::string& name, const Json& function);
 
-// Throws `refusal` where one of the project's functions isn't the version that was reviewed.
+// Throws where one of the project's functions isn't the version that was reviewed, and then says `more`.
 void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
-                            const char* refusal);
+                            const std::string& more);
 
 // Those that were reviewed. `captured` lies in `worker`. No function takes another one's place.
 Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::string captured);

@@ -126,7 +126,7 @@ fs::path find_tools(const fs::path& runtime) {
     const auto is_there = [&](const char* program) { return fs::is_regular_file(tools / program); };
     if (is_there("pg_dump") && is_there("pg_restore") && is_there("psql")) return tools;
   }
-  throw Error("Migration tools are not installed for this platform");
+  throw named_error("tools_missing");
 }
 
 Task<> run_tool(fs::path tools, fs::path stage, Database database, std::string program,

@@ -2,6 +2,7 @@
 // what others save meanwhile shows through wherever the user typed nothing.
 import type { Project, ProviderUpdate, UpdateProject } from "../../shared/backend/records";
 import type { Edits, Value } from "../../shared/backend/store";
+import { failures } from "../../shared/parts/failures";
 
 const list = (value: Value) =>
   String(value)
@@ -54,24 +55,25 @@ export const realEdits = (edits: Edits, settings: Edits): Edits =>
 export const withoutEdits = (edits: Edits, saved: Edits): Edits =>
   Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== saved[name]));
 
-// Which of the changed settings a refusal is about: it names a kind of value, but not its place.
-const causes: [part: RegExp, names: RegExp][] = [
-  [/site URL/, /^siteUrl$/],
-  [/redirect URL/, /^redirectUrls$/],
-  [/HTTP\(S\) URL/, /^(siteUrl|redirectUrls|.*\.url)$/],
-  [/public API/, /^publicApiUrl$/],
-  [/origin/, /^(allowedOrigins|publicApiUrl)$/],
-  [/database password/i, /^databasePassword$/],
-  [/SMTP port|u16/, /^smtp\.port$/],
-  [/SMTP host/, /^smtp\.host$/],
-  [/sender email address/, /^smtp\.senderEmail$/],
-  [/SMTP/, /^smtp\./],
-  [/realm URL|service URL/, /\.url$/],
-  [/client ID and secret/, /\.(clientId|secret|enabled)$/],
-  [/client ID/, /\.clientId$/],
+// Which of the changed settings a refusal can be about, by its name in common/failures.h
+const refusals: [names: RegExp, refusals: string[]][] = [
+  [/^siteUrl$/, ["site_url"]],
+  [/^redirectUrls$/, ["too_many_redirect_urls"]],
+  [/^(siteUrl|redirectUrls|.*\.url)$/, ["no_url", "inexact_url", "unclean_url"]],
+  [/^publicApiUrl$/, ["public_url"]],
+  [/^allowedOrigins$/, ["no_origin", "wrong_origin", "unclean_origin", "too_many_origins"]],
+  [/^databasePassword$/, ["password_length", "password_characters"]],
+  [/^smtp\.host$/, ["smtp_host", "unclean_smtp_host"]],
+  [/^smtp\.port$/, ["smtp_port", "no_port"]],
+  [/^smtp\.password$/, ["smtp_password"]],
+  [/^smtp\.senderEmail$/, ["sender_address"]],
+  [/^smtp\./, ["smtp_settings", "smtp_field"]],
+  [/\.clientId$/, ["client_id"]],
+  [/\.(clientId|secret|enabled)$/, ["provider_unfinished"]],
+  [/\.url$/, ["realm_url_missing", "provider_url_fixed"]],
 ];
 export function refusedIn(edits: Edits, failure: string) {
-  const names = causes.find(([part]) => part.test(failure))?.[1];
+  const names = refusals.find(([, all]) => all.some((name) => failure.includes(failures.get(name)!)))?.[0];
   return Object.keys(edits).filter((name) => names?.test(name));
 }
 

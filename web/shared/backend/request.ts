@@ -10,7 +10,9 @@ export class Unavailable extends Error {}
 export class Quoted extends Error {
   constructor(
     message: string,
-    readonly more: Partial<Record<"detail" | "hint" | "column" | "constraint" | "position", string>> = {},
+    readonly more: Partial<
+      Record<"error" | "detail" | "hint" | "column" | "constraint" | "position", string>
+    > = {},
   ) {
     super(message);
   }
@@ -43,7 +45,7 @@ export function reasonIn(text: string): Error {
   try {
     const { message, msg, error, ...more } = JSON.parse(text);
     const said = message ?? msg;
-    return said === undefined ? new Error(error ?? text) : new Quoted(said, more);
+    return said === undefined ? new Error(error ?? text) : new Quoted(said, { ...more, error });
   } catch {
     return new Error(text); // a sentence already
   }

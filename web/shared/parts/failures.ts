@@ -5,37 +5,44 @@ export const failures = new Map(
   [...list.matchAll(/^ +\{"(\w+)", "(.+)"\},$/gm)].map((row) => [row[1]!, row[2]!]),
 );
 
-// By what the pages tell one failure from another: names, or pieces of the application's sentences. plain_words.ts
-// has what they mean to people, and words_test.mjs finds all of them where they are told.
-const pieces = {
+// By what the pages tell one failure from another. plain_words.ts has what they mean to people.
+const kinds = {
   access: [
     "hosted_access_ended",
     "hosted_access_too_little",
     "wrong_access_token",
     "account_disconnected",
+    "account_not_connected",
     "account_unreadable",
     "account_unusable",
     "account_not_renewed",
-    "Voveraze account sign-in",
   ],
-  databaseAddress: ["hosted_database_gone", "database connection"],
-  exists: ["already exists"],
+  databaseAddress: ["hosted_database_gone", "address_unreadable"],
   lostSecrets: [
-    "Project credentials missing",
-    "Cannot unlock project credentials",
-    "Invalid encrypted credential record",
-    "Vault key must contain",
-    "secrets that need it",
+    "secrets_missing",
+    "secrets_sealed",
+    "secrets_damaged",
+    "vault_key_damaged",
+    "vault_key_missing",
   ],
   otherTab: ["settings_changed"],
-  quit: ["application was quitting", "shutting_down"],
-  review: ["prepare a new", "already exists", "connection_forgotten"],
-  signInOver: ["sign_in_expired", "Account sign-in not found", "Invalid "],
-  starting: ["Starting the local runtime"],
-  uploadGone: ["Upload missing or expired"],
+  quit: ["move_stopped_by_quitting", "shutting_down"],
+  review: [
+    "source_changed",
+    "changed_during_capture",
+    "function_source_changed",
+    "destination_changed",
+    "destination_changed_since",
+    "import_refused",
+    "capture_interrupted",
+    "connection_forgotten",
+  ],
+  signInOver: ["sign_in_expired", "sign_in_gone", "sign_in_unusable", "account_unusable"],
+  starting: ["starting"],
+  uploadGone: ["upload_gone"],
 };
 
-export const isAbout = (failure: string | Error | null | undefined, what: keyof typeof pieces) => {
+export const isAbout = (failure: string | Error | null | undefined, what: keyof typeof kinds) => {
   const text = failure instanceof Error ? failure.message : failure;
-  return pieces[what].some((piece) => text?.includes(failures.get(piece) ?? piece));
+  return kinds[what].some((name) => text?.includes(failures.get(name)!));
 };

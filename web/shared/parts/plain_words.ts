@@ -4,6 +4,7 @@ import { Quoted } from "../backend/request";
 import { failures } from "./failures";
 
 const again = "Try again in a moment.";
+const full = "The disk is full. Free up some space, then try again.";
 const broken = "A part of Kivo Desktop is missing or belongs to another version. Install Kivo Desktop again.";
 const closing = "The project’s database is still shutting down. " + again;
 const repairs = "Its database repairs itself at the next start.";
@@ -11,6 +12,8 @@ const repairs = "Its database repairs itself at the next start.";
 const sealed =
   "The project’s data are here, but its password and keys can’t be opened: the file vault.key in the folder “administration” of Kivo Desktop’s data is missing, damaged or another one. Put the right one back, or give the project new ones.";
 
+const unusable =
+  "What Voveraze answered can’t be used. Check that this computer’s date and time are right, then sign in again.";
 const different = "What has arrived differs from what is here, so don’t use the hosted project.";
 const disturbed = "Somebody has changed the hosted project during the move, so don’t use it.";
 
@@ -25,13 +28,15 @@ const words: Record<string, Meaning> = {
   port_in_use: ({ sqlPort }) =>
     `Another program is using port ${sqlPort}, which this project’s database needs. Close that program, then start the project again.`,
   database_locked: closing,
-  disk_full: "The disk is full. Free up some space, then try again.",
+  disk_full: full,
   files_closed: ({ dataDirectory }) =>
     `Kivo Desktop isn’t allowed to read or write some of the project’s files in ${dataDirectory}.`,
   no_sign_in: ({ dataDirectory }) =>
     `The project’s database doesn’t let Kivo Desktop in. Who can sign in stands in ${dataDirectory}/postgres/pg_hba.conf, which SQL can change, too.`,
   database_stopping: closing,
   delete_too_early: closing,
+  service_ended: damaged,
+  service_failed: damaged,
   unclean_end: "The project ended unexpectedly. " + repairs,
   slow_end: "The project didn’t stop by itself, so Kivo Desktop ended it. " + repairs,
   failed_start: damaged,
@@ -46,6 +51,32 @@ const words: Record<string, Meaning> = {
   outcome_unknown:
     "Kivo Desktop was closed before this was finished. Check the project, then try again if necessary.",
   too_many_operations: "Kivo Desktop is busy. " + again,
+  api_port_in_use:
+    "Another program is using the port that the projects’ APIs need. Close it, then start Kivo Desktop again.",
+  signed_out: "You were signed out. Try again.",
+  query_gone: "This query is no longer there. It may have been deleted.",
+
+  runtime_not_found: broken,
+  runtime_missing: broken,
+  runtime_unsuited: broken,
+  runtime_of_other_build: broken,
+  runtime_without_smtp: broken,
+  runtime_without_service: broken,
+  runtime_unnamed: broken,
+  runtime_unclear: broken,
+  runtime_unknown: broken,
+  tools_missing: broken,
+
+  key_ring_closed:
+    "The project’s password and keys are in this desktop’s keyring, which can’t be read. Restart Kivo Desktop, and unlock the keyring when asked.",
+  key_ring_missing:
+    "The project’s password and keys are in the keyring of a desktop. If that’s this computer’s, start Kivo Desktop from there. If the project came from another computer, give it new ones.",
+  secrets_missing:
+    "The project’s data are here, but not its password and keys: those were in the keyring of the computer that it came from, or this computer’s keyring has been reset.",
+  secrets_sealed: sealed,
+  secrets_damaged: sealed,
+  vault_key_damaged: sealed,
+  vault_key_missing: sealed,
 
   operation_cancelled: "You cancelled it. Everything is as it was.",
   functions_left_out:
@@ -61,6 +92,8 @@ const words: Record<string, Meaning> = {
   project_ended_by_deployment:
     "The new version didn’t start, and then the project didn’t either. Start it again.",
   never_prepared: "This function can’t run yet. Deploy it again.",
+  no_dependencies: "What the function imports couldn’t be fetched. The log says why.",
+  function_damaged: "Files of this function are damaged. Deploy it again.",
   slow_dependencies: "Fetching what the function imports took more than five minutes. " + again,
   function_name:
     "A function’s name can only have lowercase letters, digits and hyphens. It must begin with a letter, and can’t end with a hyphen.",
@@ -87,6 +120,7 @@ const words: Record<string, Meaning> = {
     "The public URL must begin with https:// and have nothing after the host name, such as https://api.example.com.",
   smtp_settings:
     "To send email through an SMTP server, fill in the server, its port, and the sender’s address and name. A username needs a password, and a password a username.",
+  no_port: "A port is a number between 1 and 65535.",
   administration_port_in_use:
     "Another program is using the port that these pages need in a browser. Everything works in this window, too.",
   metrics_settings: "Choose a port between 1 and 65535.",
@@ -98,6 +132,7 @@ const words: Record<string, Meaning> = {
   endpoint_changed:
     "The server’s address has changed since you connected this assistant. Connect it again under Assistants.",
   too_many_clients: "Too many programs are asking for a connection. Try again in a few minutes.",
+  request_gone: "It may already have been answered, or it took too long. Have your assistant ask again.",
 
   hosted_access_ended:
     "Your access to Voveraze has ended, or the access token is wrong. Sign in again, or use a new token.",
@@ -105,14 +140,14 @@ const words: Record<string, Meaning> = {
   hosted_access_too_little: "Voveraze doesn’t let this account or access token do that.",
   account_disconnected: "You have signed out of the account that this needs. Sign in again.",
   account_unreadable: "The account’s credentials can’t be read. Sign in again.",
-  account_unusable:
-    "What Voveraze answered can’t be used. Check that this computer’s date and time are right, then sign in again.",
+  account_unusable: unusable,
   account_not_renewed: "Your access to Voveraze has ended. Sign in again.",
   too_many_accounts: "You have started too many sign-ins. Sign out of an account under Preferences first.",
   sign_in_unreachable: "Voveraze can’t be reached. Check your internet connection.",
   sign_in_interrupted: "The connection to Voveraze was lost. " + again,
   sign_in_failed: "Voveraze couldn’t complete the sign-in. " + again,
   sign_in_expired: "The sign-in was declined or took too long. Try again.",
+  sign_in_unusable: unusable,
   hosted_unreachable: "Voveraze can’t be reached. Check your internet connection.",
   hosted_interrupted: "The connection to Voveraze was lost. " + again,
   hosted_too_busy: "Voveraze is getting too many requests. Try again in a few minutes.",
@@ -128,6 +163,7 @@ const words: Record<string, Meaning> = {
   creation_unnamed: "Voveraze didn’t confirm the new project. Look there before you try again.",
   region_full: "This region takes no new projects at the moment. Choose a different one.",
   organization_gone: "This organization is no longer there. Reload the page.",
+  address_unreadable: "This isn’t a database URL. Copy it again from the hosted project.",
   address_without_password: "The database URL must begin with postgresql:// and contain the password.",
   address_of_other_project: "This database URL belongs to another project.",
   user_of_other_project: "This database URL belongs to another project.",
@@ -162,6 +198,8 @@ const words: Record<string, Meaning> = {
   destination_changed: "The hosted project has changed since the review. Review the move again.",
   destination_changed_since: "The hosted project has changed since the review. Review the move again.",
   other_move_runs: "Another project is being moved. Try again when that has ended.",
+  wait_for_move: "A project is being moved. Try again when that has ended.",
+  wait_for_moves: "A project is being moved. Try again when that has ended.",
   review_changed: "This move was reviewed again elsewhere. Reload the page.",
   table_gone: "A table or bucket that was chosen is no longer there. Choose again.",
   bucket_gone: "A table or bucket that was chosen is no longer there. Choose again.",
@@ -188,52 +226,10 @@ const words: Record<string, Meaning> = {
   too_many_moves: "There are too many old moves. Remove some of their copies.",
 };
 
-// And by a piece of their sentences, where they have no name yet
+// What the system and SQLite say
 const meanings: [part: string, meaning: Meaning][] = [
-  ["No space left on device", "The disk is full. Free up some space, then try again."],
-  ["database or disk is full", "The disk is full. Free up some space, then try again."],
-  ["service exited with code", damaged],
-  ["service failed during shutdown", damaged],
-  [
-    "Credential store unavailable",
-    "The project’s password and keys are in this desktop’s keyring, which can’t be read. Restart Kivo Desktop, and unlock the keyring when asked.",
-  ],
-  [
-    "There is no key ring here",
-    "The project’s password and keys are in the keyring of a desktop. If that’s this computer’s, start Kivo Desktop from there. If the project came from another computer, give it new ones.",
-  ],
-  [
-    "Project credentials missing",
-    "The project’s data are here, but not its password and keys: those were in the keyring of the computer that it came from, or this computer’s keyring has been reset.",
-  ],
-  ["Cannot unlock project credentials", sealed],
-  ["Invalid encrypted credential record", sealed],
-  ["Vault key must contain", sealed],
-  ["secrets that need it", sealed],
-  ["Runtime binary not found", broken],
-  ["runtime missing", broken],
-  ["Runtime is missing", broken],
-  ["Runtime lacks", broken],
-  ["Runtime build/protocol", broken],
-  ["runtime handshake", broken],
-  ["Invalid runtime", broken],
-  ["Migration tools are not installed", broken],
-  [
-    "another application may be using it",
-    "Another program is using the port that the projects’ APIs need. Close it, then start Kivo Desktop again.",
-  ],
-  ["expected u16", "A port is a number between 1 and 65535."],
-  [
-    "Request not found",
-    "It may already have been answered, or it took too long. Have your assistant ask again.",
-  ],
-  ["Dependency preparation failed", "What the function imports couldn’t be fetched. The log says why."],
-  ["Damaged prepared dependency", "Files of this function are damaged. Deploy it again."],
-  ["Sign in to Kivo Desktop", "You were signed out. Try again."],
-  ["Content not found", "This query is no longer there. It may have been deleted."],
-  ["Wait for active migrations before", "A project is being moved. Try again when that has ended."],
-  ["Wait for the active migration", "A project is being moved. Try again when that has ended."],
-  ["Invalid database connection URI", "This isn’t a database URL. Copy it again from the hosted project."],
+  ["No space left on device", full],
+  ["database or disk is full", full],
 ];
 
 const named = Object.entries(words).map(([name, meaning]): [string, Meaning] => [
@@ -262,17 +258,17 @@ const ofProjects: [part: string, meaning: string][] = [
 ];
 
 // What was taken back needs its cause, too, unless that says no more.
-const takenBack = /^(Settings update|Function deployment) failed[^:]*: /;
+const takenBack = ["settings_taken_back", "deployment_taken_back", "project_ended_by_deployment"];
 
 // None for what is plain already. Where a failure tells its causes, what it begins with counts.
 export function inPlainWords(failure: string | Error, project?: Project): string | undefined {
   const text = typeof failure === "string" ? failure : failure.message;
   if (failure instanceof Quoted) return ofProjects.find(([part]) => text.includes(part))?.[1];
-  const [outcome] = takenBack.exec(text) ?? [];
-  if (outcome) {
-    const cause = text.slice(outcome.length);
-    const meaning = cause.includes("exited before it was ready") ? "" : inPlainWords(cause, project);
-    return `${inPlainWords(outcome.slice(0, -2))} ${meaning ?? ""}`.trim();
+  const outcome = takenBack.find((name) => text.startsWith(failures.get(name)!));
+  if (outcome && text.includes(": ")) {
+    const cause = text.slice(text.indexOf(": ") + 2);
+    const meaning = cause.includes(failures.get("failed_start")!) ? "" : inPlainWords(cause, project);
+    return `${words[outcome] as string} ${meaning ?? ""}`.trim();
   }
   const place = ([part]: [string, unknown]) => text.indexOf(part);
   const meaning = [...named, ...meanings]
