@@ -1,7 +1,7 @@
 # How guests are built: C and C++ programs for the runtime, by clang with wasi-libc.
 #
 #   kivo_guest(echo)                       makes guests/echo.wasm of echo.c
-#   kivo_guest(counter THREADED)           with a shared memory and guests/thread.h
+#   kivo_guest(counter THREADED)           with a shared memory and guests/lib/thread.h
 #   kivo_guest(store SOURCES a.c b.cpp OPTIONS -DSMALL -Wl,--export=look_up LIBRARIES service)
 #   kivo_guest(mail OPENSSL)               with OpenSSL
 #
@@ -70,7 +70,7 @@ function(kivo_guest name)
   endif()
   if(guest_THREADED)
     # The C library knows nothing of threads, and so of no atomic instructions.
-    list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/thread.c ${CMAKE_SOURCE_DIR}/guests/thread_start.S)
+    list(APPEND guest_SOURCES ${CMAKE_SOURCE_DIR}/guests/lib/thread.c ${CMAKE_SOURCE_DIR}/guests/lib/thread_start.S)
     list(APPEND guest_OPTIONS -matomics -mbulk-memory -Wl,--import-memory,--shared-memory
          -Wl,--max-memory=1073741824,--no-check-features,--export=wasi_thread_start)
     # The usual start file has constructors run at the start of each thread.

@@ -10,6 +10,7 @@
 #include "common/error.h"
 #include "common/print.h"
 #include "common/version.h"
+#include "core/installation/data_directory.h"
 #include "shell/recovery.h"
 #include "shell/tray_menu.h"
 

@@ -5,7 +5,7 @@
 #include "common/async/loops.h"
 #include "common/error.h"
 #include "core/functions/addon.h"
-#include "core/installation/registry.h"
+#include "core/installation/data_directory.h"
 #include "core/installation/runtime_program.h"
 #include "shell/settings.h"
 

@@ -1,20 +1,19 @@
 #include "core/installation/registry.h"
 
 #include <SQLiteCpp/VariadicBind.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <map>
 
 #include "common/async/writer.h"
 #include "common/clock.h"
-#include "common/failures.h"
+#include "common/error.h"
 #include "common/files.h"
 #include "common/mutex.h"
 #include "common/print.h"
 #include "common/record.h"
 #include "common/sqlite.h"
+#include "core/installation/data_directory.h"
 #include "core/records/rules.h"
 
 namespace kivo::installation {
@@ -49,14 +48,6 @@ void bring_up_to_date(SQLite::Database& database) {
   }
 }
 
-// Whether there is a project's folder. The registry is older than any of them.
-bool has_projects(const fs::path& data_directory) {
-  std::error_code none;
-  for (const auto& entry : fs::directory_iterator(data_directory / "projects", none))
-    if (records::is_id(entry.path().filename().string())) return true;
-  return false;
-}
-
 // The file and its journal keep room, so that projects can be stopped and removed when the disk is full.
 SQLite::Database open_database(const fs::path& data_directory) {
   const fs::path path = data_directory / "registry.sqlite";
@@ -74,35 +65,6 @@ SQLite::Database open_database(const fs::path& data_directory) {
     }
     return database;
   });
-}
-
-constexpr const char* folders[] = {"administration", "projects", "cache", "locks"};
-
-// What an earlier start made that never got as far as the registry.
-bool is_begun(const fs::path& data_directory) {
-  for (const auto& entry : fs::directory_iterator(data_directory))
-    if (std::ranges::count(folders, entry.path().filename()) == 0) return false;
-  return fs::exists(data_directory / "administration");
-}
-
-// Another program's file may have the same name.
-bool has_registry(const fs::path& data_directory) {
-  const fs::path path = data_directory / "registry.sqlite";
-  if (!fs::is_regular_file(path)) return has_projects(data_directory) || is_begun(data_directory);
-  try {
-    SQLite::Database store(path.string(), SQLite::OPEN_READONLY, 5000);
-    return store.execAndGet("SELECT count(*)=0 OR sum(name='retired_secrets') FROM sqlite_master").getInt();
-  } catch (const SQLite::Exception&) {  // damaged, or in use
-    return true;
-  }
-}
-
-Fd take(const fs::path& data_directory) {
-  take_data_directory(data_directory);
-  for (const char* folder : folders) files::private_dir(data_directory / folder);
-  Fd lock = files::private_file(data_directory / "locks" / "application.lock");
-  if (!files::try_lock(lock)) throw named_error("second_instance");
-  return lock;
 }
 
 // A short name for addresses, made of a name for people.
@@ -296,24 +258,9 @@ struct Registry::Store {
   }
 };
 
-void take_data_directory(const fs::path& path) {
-  struct stat status;
-  const bool exists = ::lstat(path.c_str(), &status) == 0;
-  if (exists && !S_ISDIR(status.st_mode)) throw Error(path.string() + " is no folder, or a link to one");
-  if (exists) {
-    if (status.st_uid != ::geteuid())
-      throw Error(path.string() + " belongs to another user, and can't hold your projects");
-    if (!fs::is_empty(path) && !has_registry(path))
-      throw Error(path.string() + " holds other files. Choose a new or an empty folder for your projects");
-  }
-  files::private_dir(path);
-  // At once: whatever happens from now on, it's known to be ours.
-  if (!has_projects(path)) files::private_file(path / "registry.sqlite");
-}
-
 Registry::Registry(const fs::path& given) {
   const fs::path data_directory = fs::absolute(given);  // runtimes work elsewhere
-  Fd lock = take(data_directory);
+  Fd lock = lock_data_directory(data_directory);
   store_.reset(new Store(data_directory, std::move(lock), open_database(data_directory)));
 }
 

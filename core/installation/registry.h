@@ -42,10 +42,6 @@ struct DamagedEntry {
   std::string reason;
 };
 
-// Makes the data directory where it's missing. Takes an existing one only if it belongs to this user, and is
-// empty or has a registry; any other is refused and stays as it is.
-void take_data_directory(const std::filesystem::path& path);
-
 class Registry {
  public:
   // Takes the data directory for itself until the registry is dropped, and brings one

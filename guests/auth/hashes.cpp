@@ -12,7 +12,7 @@
 #include <wasi/api.h>
 
 extern "C" {
-#include "guests/thread.h"
+#include "guests/lib/thread.h"
 __attribute__((import_module("vidizud_os"), import_name("pipe"))) int os_pipe(int ends[2]);
 }
 #endif

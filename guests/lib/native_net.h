@@ -12,12 +12,12 @@ static inline int net_listen(int port) {
       .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   int listener = socket(AF_INET, SOCK_STREAM, 0), on = 1;
   setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  return bind(listener, (struct sockaddr *)&address, sizeof address) || listen(listener, 128) ? -1 : listener;
+  return bind(listener, (struct sockaddr*)&address, sizeof address) || listen(listener, 128) ? -1 : listener;
 }
 
 static inline int net_accept(int listener) { return accept(listener, 0, 0); }
 
-static inline int net_connect(const char *host, int port) {
+static inline int net_connect(const char* host, int port) {
   char service[12];
   snprintf(service, sizeof service, "%d", port);
   struct addrinfo wish = {.ai_socktype = SOCK_STREAM}, *found;
@@ -29,7 +29,7 @@ static inline int net_connect(const char *host, int port) {
 }
 
 static inline int net_given_listener(int number) {
-  const char *list = getenv("KIVO_LISTEN_FDS");
+  const char* list = getenv("KIVO_LISTEN_FDS");
   while (list && number--) list = (list = strchr(list, ',')) ? list + 1 : 0;
   return list ? atoi(list) : -1;
 }

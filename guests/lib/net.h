@@ -29,7 +29,7 @@ enum { net_terminate = 15 };  // asks it to end
 // ---------------------------------------------------------------------------------------
 
 #ifndef __wasm__
-#include "guests/test/native_net.h"  // to try a guest as a program of this machine
+#include "guests/lib/native_net.h"  // to try a guest as a program of this machine
 #else
 #define NET_IMPORT(module, name) __attribute__((import_module(module), import_name(name)))
 NET_IMPORT("vidizud_os", "socket") int net_os_socket(int domain, int type, int protocol);

@@ -1,4 +1,4 @@
-#include "guests/thread.h"
+#include "guests/lib/thread.h"
 
 #include <stdlib.h>
 

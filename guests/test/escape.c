@@ -3,7 +3,7 @@
 // with 1 if it reads the secret; whatever it could change there is for others to see.
 #include <wasi/api.h>
 
-#include "guests/thread.h"
+#include "guests/lib/thread.h"
 
 enum { home = 3, attempts = 3000 };
 static int done, reached, refused;

@@ -5,7 +5,7 @@
 #include <stdlib.h>
 #include <string.h>
 
-#include "guests/thread.h"
+#include "guests/lib/thread.h"
 
 enum { threads = 4, times = 10000 };
 static int sum, ready;

@@ -4,7 +4,7 @@
 #include <wasi/api.h>
 
 #include "guests/lib/net.h"
-#include "guests/thread.h"
+#include "guests/lib/thread.h"
 
 __attribute__((import_module("vidizud_os"), import_name("pipe"))) int os_pipe(int ends[2]);
 __attribute__((import_module("vidizud_os"), import_name("recvfrom"))) int os_receive(int socket, void *buffer,
