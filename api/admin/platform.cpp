@@ -167,6 +167,27 @@ bool update_provider(records::ProviderUpdate& provider, std::string_view name, s
   return true;
 }
 
+// False where no provider has such a setting.
+bool update_providers(records::AuthUpdate& auth, const ProjectView& project, std::string_view setting,
+                      const Json& value) {
+  for (const std::string_view name : records::supported_providers) {
+    const std::string prefix = prefix_of(name), id(name);
+    if (!setting.starts_with(prefix)) continue;
+    records::ProviderUpdate provider;
+    if (const auto changed = auth.providers.find(id); changed != auth.providers.end())
+      provider = changed->second;
+    else if (const auto now = project.auth.providers.find(id); now != project.auth.providers.end())
+      provider = {.enabled = now->second.enabled,
+                  .client_id = now->second.client_id,
+                  .url = now->second.url,
+                  .secret = {}};
+    if (!update_provider(provider, name, setting.substr(prefix.size()), value)) continue;
+    auth.providers[id] = provider;
+    return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 Json auth_settings(const ProjectView& project) {
@@ -223,23 +244,8 @@ records::UpdateProject auth_update(const Json& changes, const ProjectView& proje
     } else if (name.starts_with("SMTP_")) {
       if (!auth.smtp) auth.smtp.emplace();
       update_mail(*auth.smtp, name.substr(5), value);
-    } else {
-      bool known = false;
-      for (const std::string_view provider : records::supported_providers) {
-        const std::string prefix = prefix_of(provider), id(provider);
-        if (known || !name.starts_with(prefix)) continue;
-        records::ProviderUpdate changed;
-        if (const auto before = project.auth.providers.find(id); before != project.auth.providers.end())
-          changed = {.enabled = before->second.enabled,
-                     .client_id = before->second.client_id,
-                     .url = before->second.url,
-                     .secret = {}};
-        if (const auto earlier = auth.providers.find(id); earlier != auth.providers.end())
-          changed = earlier->second;
-        known = update_provider(changed, provider, name.substr(prefix.size()), value);
-        if (known) auth.providers[id] = changed;
-      }
-      if (!known) throw Error("This Auth setting is not supported by the local runtime: " + key);
+    } else if (!update_providers(auth, project, name, value)) {
+      throw Error("This Auth setting is not supported by the local runtime: " + key);
     }
   }
   update.auth = auth;

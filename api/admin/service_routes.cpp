@@ -19,7 +19,7 @@ using http::Request, http::Response;
 struct Call {
   std::string method, path;
   Json body = nullptr;
-  enum Answer { plain, download, signed_one, signed_many, deleted_user } answer = plain;
+  enum Answer { plain, download, public_link, signed_one, signed_many, deleted_user } answer = plain;
 };
 
 struct Asked {
@@ -112,6 +112,9 @@ Call files_call(const Asked& asked) {
   }
   if (action == "download")
     return {"GET", object + bucket + "/" + encode_object(text(body, "path")), nullptr, Call::download};
+  if (action == "public-url")
+    return {"GET", "/object/public/" + bucket + "/" + encode_object(text(body, "path")), nullptr,
+            Call::public_link};
   throw ApiError(404, "Unknown Storage action");
 }
 
@@ -188,11 +191,7 @@ Task<Json> read_answer(Response& response) {
   }
 }
 
-using Translate = Call (*)(const Asked&);
-
-Task<Response> call(App& app, Request& request, Translate translate) {
-  const std::string project = project_of(request);
-  const Reach to = co_await reach(app, project);
+Task<Asked> read_question(Request& request) {
   Asked asked = {.method = request.method, .path = {}, .query = std::string(request.query().value_or(""))};
   for (const auto& [name, value] : request.parameters)
     if (name != "ref") asked.path.push_back(value);
@@ -202,16 +201,10 @@ Task<Response> call(App& app, Request& request, Translate translate) {
   } catch (const Error&) {
     throw ApiError(400, "Invalid JSON body");
   }
+  co_return asked;
+}
 
-  const std::string storage = app.origin.text + "/api/admin/v1/projects/" + project + "/gateway/storage/v1";
-  const bool asks_for_link = asked.path.size() == 4 && asked.path[3] == "public-url" &&
-                             asked.method == "POST" && asked.path[0] == "buckets" &&
-                             asked.path[2] == "objects";
-  if (translate == files_call && asks_for_link)
-    co_return answer({{"publicUrl", storage + "/object/public/" + percent_encode(asked.path[1], "") + "/" +
-                                        encode_object(text(asked.body, "path"))}});
-
-  const Call call = translate(asked);
+Task<Response> send(App& app, const Request& request, const Call& call, const Reach& to) {
   Request sent = {.method = call.method, .target = call.path};
   sign(sent.headers, to);
   if (call.path == "/graphql/v1") {
@@ -222,12 +215,23 @@ Task<Response> call(App& app, Request& request, Translate translate) {
     sent.headers.set("content-type", "application/json");
     sent.body = json::to_text(call.body);
   }
-  Response response;
   try {
-    response = co_await until(request.gone, app.client.send(to.gateway, std::move(sent)));
+    co_return co_await until(request.gone, app.client.send(to.gateway, std::move(sent)));
   } catch (const Error&) {
     throw ApiError(502, "Project service unavailable");
   }
+}
+
+using Translate = Call (*)(const Asked&);
+
+Task<Response> call(App& app, Request& request, Translate translate) {
+  const std::string project = project_of(request);
+  const Reach to = co_await reach(app, project);
+  const Call call = translate(co_await read_question(request));
+  const std::string storage = app.origin.text + "/api/admin/v1/projects/" + project + "/gateway/storage/v1";
+  if (call.answer == Call::public_link) co_return answer({{"publicUrl", storage + call.path}});
+
+  Response response = co_await send(app, request, call, to);
   const bool done = response.status / 100 == 2;
   if (done && call.answer == Call::download) {
     response.status = 200;
