@@ -54,7 +54,7 @@ function defaultOf({ type, value }: Column) {
   if (isSql(typed) || (isNumber(type) && /^-?\d+(\.\d+)?$/.test(typed))) return ` default ${typed}`;
   const quoted = /^'((?:[^']|'')*)'(::[\w ."]+)?$/.exec(typed)?.[1];
   const text = quoted?.replaceAll("''", "'") ?? value;
-  if (!/^(date|timestamptz)$/.test(type) || !hasMoment.test(text)) return ` default ${literal(text)}`;
+  if (!/^(date|time)/.test(type) || !hasMoment.test(text)) return ` default ${literal(text)}`;
   return ` default ${moments[text.trim().toLowerCase()] ?? text}`; // the database refuses what is no SQL
 }
 
