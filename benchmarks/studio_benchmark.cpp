@@ -62,8 +62,7 @@ void run() {
 
   const std::string many =
       "select i as a, i + 1 as b, i * 2 as c, 'word' as d, i % 7 as e, 'x' || i as f, true as g, i::text as "
-      "h, "
-      "null as i, 1.5 as j from generate_series(1, 100000) i";
+      "h, null as i, 1.5 as j from generate_series(1, 100000) i";
   std::size_t size = 0;
   const Command command = {.program = "/usr/bin/psql", .arguments = {"-XAt", "-c", many, url}};
   const Times large = compare(

@@ -109,9 +109,8 @@ http::Handler with_security_headers(http::Handler handler) {
       headers.set(
           "content-security-policy",
           "default-src 'self'; script-src 'self' 'unsafe-inline' 'wasm-unsafe-eval'; worker-src 'self' "
-          "blob:; "
-          "style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; connect-src "
-          "'self'; object-src 'none'; frame-ancestors 'none'; base-uri 'self'");
+          "blob:; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; font-src 'self' data:; "
+          "connect-src 'self'; object-src 'none'; frame-ancestors 'none'; base-uri 'self'");
     }
     co_return response;
   };

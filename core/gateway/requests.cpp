@@ -15,12 +15,10 @@ constexpr std::pair<const char*, const char*> cors_headers[] = {
     {"access-control-allow-methods", "GET, HEAD, POST, PUT, PATCH, DELETE, OPTIONS"},
     {"access-control-allow-headers",
      "authorization, apikey, content-type, x-client-info, x-voveraze-api-version, "
-     "x-voveraze-client-platform, "
-     "x-voveraze-client-platform-version, x-voveraze-client-runtime, x-voveraze-client-runtime-version, "
-     "prefer, range, "
-     "accept-profile, content-profile, x-upsert, cache-control, tus-resumable, upload-length, upload-offset, "
-     "upload-metadata, x-metadata, x-signature, x-http-method-override, if-match, if-none-match, "
-     "if-modified-since, if-unmodified-since"},
+     "x-voveraze-client-platform, x-voveraze-client-platform-version, x-voveraze-client-runtime, "
+     "x-voveraze-client-runtime-version, prefer, range, accept-profile, content-profile, x-upsert, "
+     "cache-control, tus-resumable, upload-length, upload-offset, upload-metadata, x-metadata, x-signature, "
+     "x-http-method-override, if-match, if-none-match, if-modified-since, if-unmodified-since"},
     {"access-control-expose-headers",
      "content-range, range, location, upload-offset, upload-length, upload-expires, tus-resumable, "
      "tus-version, tus-extension, tus-max-size, etag, retry-after"}};

@@ -10,30 +10,31 @@
 namespace kivo::secrets {
 namespace {
 
-constexpr Kind project_kind = {"",
-                               "",
-                               "",
-                               FailureName("secrets_missing")->sentence,
-                               FailureName("key_ring_closed")->sentence,
-                               FailureName("secrets_sealed")->sentence,
-                               "Cannot encrypt credentials",
-                               "Cannot save project credentials"};
-constexpr Kind hosted_kind = {".hosted",
-                              "hosted:",
-                              ".hosted",
-                              "Hosted credentials unavailable",
-                              "Hosted credentials unavailable",
-                              "Cannot unlock hosted credentials",
-                              "Cannot encrypt hosted credentials",
-                              "Cannot save hosted credentials"};
-constexpr Kind passphrase_kind = {".migration",
-                                  "migration:",
-                                  ".migration",
-                                  "Migration snapshot credential unavailable",
-                                  "Migration snapshot credential unavailable",
-                                  "Cannot unlock migration snapshot",
-                                  "Cannot encrypt migration snapshot credential",
-                                  "Cannot save migration snapshot credential"};
+constexpr Kind project_kind = {.extension = "",
+                               .sealed_with = "",
+                               .service_suffix = "",
+                               .missing = FailureName("secrets_missing")->sentence,
+                               .unreadable = FailureName("key_ring_closed")->sentence,
+                               .locked = FailureName("secrets_sealed")->sentence,
+                               .unsealed = "Cannot encrypt credentials",
+                               .unsaved = "Cannot save project credentials"};
+constexpr Kind hosted_kind = {.extension = ".hosted",
+                              .sealed_with = "hosted:",
+                              .service_suffix = ".hosted",
+                              .missing = "Hosted credentials unavailable",
+                              .unreadable = "Hosted credentials unavailable",
+                              .locked = "Cannot unlock hosted credentials",
+                              .unsealed = "Cannot encrypt hosted credentials",
+                              .unsaved = "Cannot save hosted credentials"};
+// Passphrases of moves were the first of these, and gave them the names that are on people's disks.
+constexpr Kind text_kind = {.extension = ".migration",
+                            .sealed_with = "migration:",
+                            .service_suffix = ".migration",
+                            .missing = "Migration snapshot credential unavailable",
+                            .unreadable = "Migration snapshot credential unavailable",
+                            .locked = "Cannot unlock migration snapshot",
+                            .unsealed = "Cannot encrypt migration snapshot credential",
+                            .unsaved = "Cannot save migration snapshot credential"};
 
 // The records of a place, as the JSON texts that lie there.
 class RecordStore : public SecretStore {
@@ -56,13 +57,11 @@ class RecordStore : public SecretStore {
   }
   void remove_hosted(const std::string& reference) override { place_->remove(hosted_kind, reference); }
 
-  std::string get_text(const std::string& reference) override {
-    return place_->read(passphrase_kind, reference);
-  }
+  std::string get_text(const std::string& reference) override { return place_->read(text_kind, reference); }
   void put_text(const std::string& reference, const std::string& text) override {
-    place_->write(passphrase_kind, reference, text);
+    place_->write(text_kind, reference, text);
   }
-  void remove_text(const std::string& reference) override { place_->remove(passphrase_kind, reference); }
+  void remove_text(const std::string& reference) override { place_->remove(text_kind, reference); }
 
   void renew_key() override { place_->renew_key(); }
 

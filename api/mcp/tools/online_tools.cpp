@@ -95,10 +95,9 @@ std::vector<Tool> online_tools() {
        .hints = reads,
        .description =
            "Search the current Voveraze documentation through its public GraphQL endpoint. Only this query "
-           "is sent, "
-           "and no data of local projects. Example: { searchDocs(query: \"row level security\", limit: 5) { "
-           "nodes { "
-           "title href content } } }. Ask { schema } for the live GraphQL schema. Requires Internet access.",
+           "is sent, and no data of local projects. Example: { searchDocs(query: \"row level security\", "
+           "limit: 5) { nodes { title href content } } }. Ask { schema } for the live GraphQL schema. "
+           "Requires Internet access.",
        .project = "project_id?",
        .input = schema::object({{"graphql_query", schema::text()}}),
        .output = schema::object({{"result", schema::anything()}}),

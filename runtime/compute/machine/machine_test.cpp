@@ -371,14 +371,12 @@ TEST_F(MachineTest, RefusesEmulatorsThatDoNotFit) {
                      {"zodudod_seed", "zodudod_tick"},
                      {"zodudod_xxxx", "zodudod_seed"}}),
             "failed to convert function `zodudod_seed` to given type: type mismatch with parameters: type "
-            "mismatch: "
-            "expected f64, found i32");
+            "mismatch: expected f64, found i32");
   EXPECT_EQ(
       failure(
           {{"zodudod_buf", "zodudod_xxx"}, {"zodudod_run", "zodudod_buf"}, {"zodudod_xxx", "zodudod_run"}}),
       "failed to convert function `zodudod_run` to given type: type mismatch with parameters: expected 1 "
-      "types, "
-      "found 0");
+      "types, found 0");
 }
 
 }  // namespace
