@@ -63,8 +63,8 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
           hint={
             (open
               ? "Anyone who has a file’s link can open it, without a key."
-              : "Files are opened with a key or a signed link.") +
-            (bucket ? "" : " Who can upload is chosen once the bucket is there.")
+              : "Only who you allow can open the files, or who gets a signed link.") +
+            (bucket ? "" : " You choose who can upload once the bucket is there.")
           }
           checked={open}
           onChange={setOpen}

@@ -77,5 +77,8 @@ export const People = ({ users, chosen, onChange }: PeopleProps) => (
         {email}
       </label>
     ))}
+    {users.length >= 20 && (
+      <p className="hint">These are the latest. To choose others, put their IDs into the SQL.</p>
+    )}
   </fieldset>
 );
