@@ -391,6 +391,14 @@ class Live(unittest.TestCase):
         self.assertIn(10_000, [len(person["metas"][0]["x"]) for person in people])
         self.assertLess(len(people), 75)
 
+        crowd = [Socket(self.project.port, anyone) for _ in range(800)]
+        for client in crowd: client.join("hall")
+        for client in crowd: client.say("realtime:hall", "presence", {"event": "track"})  # of which all the others hear
+        begin = time.monotonic()
+        self.assertEqual(one.ask("phoenix", "heartbeat", {})["status"], "ok")
+        self.assertLess(time.monotonic() - begin, 1)
+        for client in crowd: client.socket.close()
+
         two.join("talk")
         one.join("talk")
         with ThreadPoolExecutor() as pool:

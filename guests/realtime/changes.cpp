@@ -45,9 +45,11 @@ Task<> Follower::deliver(Change change) {
   if (members.empty()) co_return;
   const auto known = co_await tables_.learn(change, members);
   if (!known) co_return;
+  const std::string name = std::to_string(table.id);
+  co_await pace_.turn(name);
   Telling telling(change, *known, members);
   co_await telling.run(members_);
-  co_await pace_.after(std::to_string(table.id), telling.size(), telling.listeners());
+  pace_.told(name, telling.size(), telling.listeners());
 }
 
 // Lanes -------------------------------------------------------------------------------------

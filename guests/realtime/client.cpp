@@ -19,6 +19,8 @@ std::string without_reference(Json shown) {
 Task<> take(Client& client, const Message& message) {
   const auto payload = Json::read(message.payload);
   if (message.topic == "phoenix" && message.event == "heartbeat") co_return client.reply(message, true, "{}");
+  if (message.event == "phx_join" || message.event == "broadcast" || message.event == "presence")
+    co_await client.service.pace.turn(client.place.owner);
   if (message.event == "phx_join") co_return co_await join(client, message, *payload);
   const auto found = client.members.find(message.topic);
   if (found == client.members.end() || !found->second->socket)  // it may have ended with its token
@@ -56,7 +58,7 @@ Task<> take(Client& client, const Message& message) {
     const size_t listeners = client.service.hub.broadcast(
         message.topic, member->closed_topic, message.payload, member->hears_itself ? nullptr : member.get());
     if (member->wants_answers) client.reply(message, true, "{}");
-    co_return co_await client.service.pace.after(member->owner, message.payload.size(), listeners);
+    co_return client.service.pace.told(client.place.owner, message.payload.size(), listeners);
   }
   if (message.event == "presence") {
     const std::string event = lower_ascii((*payload)["event"].text().value_or(""));
@@ -71,7 +73,7 @@ Task<> take(Client& client, const Message& message) {
         client.service.hub.show(member, event == "untrack" ? "" : without_reference(shown));
     client.count();
     client.reply(message, true, "{}");
-    co_return co_await client.service.pace.after(member->owner, shown.source().size(), listeners);
+    co_return client.service.pace.told(client.place.owner, shown.source().size(), listeners);
   }
   client.refuse(message, "Unknown event: " + message.event);
 }

@@ -43,18 +43,28 @@ size_t Hub::broadcast(const std::string& topic, bool closed, std::string payload
 
 namespace {
 
-// {"key":{"metas":[{"phx_ref":"…",…}]}} of one member.
+// {"phx_ref":"…",…}, or "" if it shows nothing.
 std::string shown_as(const Member& member) {
-  std::string what = "{\"phx_ref\":" + json::quoted(member.shown_reference);
-  if (member.shown.size() > 2)
-    what += "," + member.shown.substr(1);
-  else
-    what += "}";
-  return what;
+  if (member.shown.empty()) return "";
+  return "{\"phx_ref\":" + json::quoted(member.shown_reference) +
+         (member.shown.size() > 2 ? "," + member.shown.substr(1) : "}");
 }
-std::string entry(const std::string& key, const std::string& shown) {
-  return json::quoted(key) + ":{\"metas\":[" + shown + "]}";
-}
+
+// What people show, by their keys: one person may be there several times.
+struct People {
+  void add(const std::string& key, const std::string& shown) {
+    if (shown.empty()) return;
+    std::string& metas = all[key];
+    metas += (metas.empty() ? "" : ",") + shown;
+  }
+  std::string text() const {  // {"key":{"metas":[…]}}
+    std::string text;
+    for (const auto& [key, metas] : all)
+      text += (text.empty() ? "" : ",") + json::quoted(key) + ":{\"metas\":[" + metas + "]}";
+    return "{" + text + "}";
+  }
+  std::map<std::string, std::string> all;
+};
 
 }  // namespace
 
@@ -75,32 +85,44 @@ size_t Hub::show(const MemberPtr& member, std::string what) {
   constexpr size_t most = 1 << 20;
   const auto found = topics_.find(place(member->topic, member->closed_topic));
   if (found == topics_.end() || (what.empty() && member->shown.empty())) return 0;
-  found->second.shown -= member->shown_size();
-  const std::string before = member->shown.empty() ? "" : entry(member->key, shown_as(*member));
+  Topic& topic = found->second;
+  const auto change = topic.changed.try_emplace(member, shown_as(*member)).first;
+  topic.shown -= member->shown_size();
   member->shown = std::move(what);
   member->shown_reference = random_name().substr(0, 12);
-  const std::string after = member->shown.empty() ? "" : entry(member->key, shown_as(*member));
+  topic.shown += member->shown_size();
+  if (member->shown.empty() && change->second.empty()) topic.changed.erase(change);  // nobody has heard of it
+  if (!std::exchange(topic.telling, true)) start(tell_shown(found->first));
+  while (topic.shown > most) hide_most(topic);
+  return topic.members.size();
+}
+
+// What changes while the others still hear of the last changes is told together: when a thousand leave, it
+// isn't a thousand times that all the others hear of one.
+Task<> Hub::tell_shown(std::string place) {
+  co_await pace_.turn(place);
+  const auto found = topics_.find(place);
+  if (found == topics_.end()) co_return;
+  found->second.telling = false;
+  People joins, leaves;
+  for (const auto& [member, before] : std::exchange(found->second.changed, {})) {
+    joins.add(member->key, shown_as(*member));
+    leaves.add(member->key, before);
+  }
+  if (joins.all.empty() && leaves.all.empty()) co_return;
   const auto payload =
-      std::make_shared<SharedText>("{\"joins\":{" + after + "},\"leaves\":{" + before + "}}");
+      std::make_shared<SharedText>("{\"joins\":" + joins.text() + ",\"leaves\":" + leaves.text() + "}");
   for (const MemberPtr& other : found->second.members)
     if (other->may().sees) other->tell("presence_diff", payload);
-  found->second.shown += member->shown_size();
-  while (found->second.shown > most) hide_most(found->second);
-  return found->second.members.size();
+  pace_.told(place, payload->text.size(), found->second.members.size());
 }
 
 std::string Hub::everyone(const Member& member) const {
-  std::map<std::string, std::string> all;  // one person may be there several times
+  People people;
   const auto found = topics_.find(place(member.topic, member.closed_topic));
   if (found != topics_.end())
-    for (const MemberPtr& other : found->second.members)
-      if (!other->shown.empty()) {
-        std::string& metas = all[other->key];
-        metas += (metas.empty() ? "" : ",") + shown_as(*other);
-      }
-  std::string state;
-  for (const auto& [key, metas] : all) state += (state.empty() ? "" : ",") + entry(key, metas);
-  return "{" + state + "}";
+    for (const MemberPtr& other : found->second.members) people.add(other->key, shown_as(*other));
+  return people.text();
 }
 
 }  // namespace kivo::guests::realtime

@@ -1,6 +1,7 @@
 // Who is where: clients, the topics that they have joined, and who shows himself there.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "guests/lib/token.h"
 #include "guests/lib/websocket.h"
 #include "guests/realtime/message.h"
+#include "guests/realtime/pace.h"
 
 namespace kivo::guests::realtime {
 
@@ -92,10 +94,14 @@ class Hub {
   }
   struct Topic {
     std::vector<MemberPtr> members;
-    size_t shown = 0;  // bytes: each who comes is told all of it
+    size_t shown = 0;                          // bytes: each who comes is told all of it
+    std::map<MemberPtr, std::string> changed;  // who shows something new, and what others know he did before
+    bool telling = false;                      // what has changed, or waits for its turn
   };
+  Task<> tell_shown(std::string place);
   void hide_most(const Topic& topic);
   std::unordered_map<std::string, Topic> topics_;
+  Pace pace_;  // by topic
 };
 
 }  // namespace kivo::guests::realtime

@@ -157,7 +157,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
     std::string state = service.hub.everyone(*member);
     const size_t size = state.size();
     member->tell("presence_state", std::move(state));
-    co_await service.pace.after(member->owner, size, 1);
+    service.pace.told(member->owner, size, 1);
   }
   if (member->wishes.empty()) co_return;
   std::string trouble = co_await check_wishes(service, member);  // a client's next message waits for it

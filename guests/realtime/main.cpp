@@ -54,12 +54,13 @@ Task<> send_all(Service& service, Request& request, Response& response) {
   if (!*may) co_return answer_error(response, 403, "The policies don't let you speak in all of these topics");
   const std::string owner = owner_of(caller, request.client());
   for (Json one : messages) {
+    co_await service.pace.turn(owner);
     const size_t listeners = service.hub.broadcast(
         "realtime:" + plain_topic(*one["topic"].text()), one["private"].is_true(),
         json::object({{"type", "broadcast"},
                       {"event", one["event"]},
                       {"payload", one["payload"] ? json::Value(one["payload"]) : json::Source("{}")}}));
-    co_await service.pace.after(owner, one.source().size(), listeners);
+    service.pace.told(owner, one.source().size(), listeners);
   }
   response.status = 202;
 }

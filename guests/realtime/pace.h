@@ -1,5 +1,5 @@
-// Listeners who fall behind lose their connection. So whoever tells much to many waits until it can have been
-// heard.
+// Listeners who fall behind lose their connection, and whoever is told something costs time that all need. So
+// who tells much to many waits until it can have been heard: the longer, the more others do the same.
 #pragma once
 
 #include <string>
@@ -11,8 +11,9 @@ namespace kivo::guests::realtime {
 
 class Pace {
  public:
-  // Waits where `who` has told more of late than can be read by now.
-  Task<> after(std::string who, size_t size, size_t listeners);
+  // Waits where `who` has told more of late than can be heard by now.
+  Task<> turn(std::string who) const;
+  void told(const std::string& who, size_t size, size_t listeners);
 
  private:
   std::unordered_map<std::string, std::int64_t> heard_;  // when all will be, in microseconds
