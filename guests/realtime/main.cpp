@@ -46,9 +46,9 @@ Task<> send_all(Service& service, Request& request, Response& response) {
       co_return answer_error(response, 422, "A message has a topic and an event");
     if (one.source().size() > most_said) co_return answer_error(response, 413, too_long);
   }
-  std::vector<std::string> closed;
+  std::set<std::string> closed;
   for (Json one : messages)
-    if (one["private"].is_true()) closed.push_back(plain_topic(*one["topic"].text()));
+    if (one["private"].is_true()) closed.insert(plain_topic(*one["topic"].text()));
   const auto may = co_await may_speak(service.members_database, caller, std::move(closed));
   if (!may) co_return answer_error(response, 503, "The database can't say just now what you may do there");
   if (!*may) co_return answer_error(response, 403, "The policies don't let you speak in all of these topics");

@@ -1,54 +1,36 @@
 #include "guests/realtime/rights.h"
 
-#include <algorithm>
-#include <set>
-
-#include "guests/lib/crypto.h"
-
 namespace kivo::guests::realtime {
 namespace {
 
 constexpr char long_enough[] = "10s";
 
-Batch question_about(const std::string& topic) {
-  return std::move(Batch().set("realtime.topic", topic).set("statement_timeout", long_enough));
-}
-
-// Which of both kinds of rows he sees. They are there for this question only.
-Batch may_read(const Caller& caller, const std::string& topic) {
-  const std::string broadcast = random_uuid(), presence = random_uuid();
-  return std::move(
-      question_about(topic)
-          .set("role", "service_role")
-          .add("insert into realtime.messages (id, topic, extension, private)"
-               " values ($2, $1, 'broadcast', true), ($3, $1, 'presence', true)",
-               {topic, broadcast, presence})
-          .add("select set_config('role', $1, true), set_config('request.jwt.claims', $2, true),"
-               " set_config('kivo.role_stays', 'on', true)",
-               {caller.role, caller.claims})
-          .add("select extension from realtime.messages where id in ($1, $2)", {broadcast, presence}));
-}
-
-Batch may_write(const Caller& caller, const std::string& topic, const char* kind) {
-  return std::move(question_about(topic).as(caller).add(
-      "insert into realtime.messages (topic, extension, private) values ($1, $2, true)", {topic, kind}));
-}
-
 // Policies may fail as they like: then they allow nothing. Without a database nobody knows.
-std::optional<bool> allowed(const Rows& rows) {
+bool known(const Rows& rows) {
   for (const char* without : {"08", "53", "57"})
-    if (rows.code.starts_with(without)) return {};
-  return !rows.failed();
+    if (rows.code.starts_with(without)) return false;
+  return true;
 }
 
-// What these answers allow: to the question about reading, and those about writing each kind.
-std::optional<Permission> read_permission(const Rows& seen, const Rows& said, const Rows& shown) {
-  const auto sees = allowed(seen), speaks = allowed(said), shows = allowed(shown);
-  if (!sees || !speaks || !shows) return {};
-  Permission may{.speaks = *speaks, .shows = *shows};
-  for (size_t row = 0; *sees && row < seen.count(); ++row)
-    (seen.text(row) == "broadcast" ? may.hears : may.sees) = true;
-  return may;
+// Two messages that are nowhere written, one of each kind. Which of them fit a condition?
+Batch question(const Caller& caller, const std::string& topic, const std::string& condition) {
+  std::string both;
+  for (const char* kind : {"broadcast", "presence"})
+    both += (both.empty() ? "[" : ",") + json::object({{"id", "00000000-0000-0000-0000-000000000000"},
+                                                       {"topic", topic},
+                                                       {"extension", kind},
+                                                       {"private", true},
+                                                       {"inserted_at", "now"},
+                                                       {"updated_at", "now"}});
+  return std::move(
+      Batch()
+          .set("realtime.topic", topic)
+          .set("statement_timeout", long_enough)
+          .as(caller)
+          .add(
+              "select extension from json_populate_recordset(null::realtime.messages, $1) as messages where " +
+                  condition,
+              {both + "]"}));
 }
 
 }  // namespace
@@ -57,29 +39,59 @@ std::string plain_topic(const std::string& topic) {
   return topic.starts_with("realtime:") ? topic.substr(9) : topic;
 }
 
+std::string policies_for(char command, std::string_view expression) {
+  return "coalesce((select '(' || string_agg('(' || condition || ')', ' or ') filter (where polpermissive) || ')'"
+         "   || coalesce(string_agg(' and (' || condition || ')', '') filter (where not polpermissive), '')"
+         " from (select polpermissive, coalesce(pg_get_expr(" +
+         std::string(expression) +
+         ", polrelid), 'true') as condition from pg_policy"
+         "   where polrelid = c.oid and polcmd in ('*', '" +
+         command +
+         "') and (polroles = '{0}'"
+         "     or exists (select from unnest(polroles) one where pg_has_role(r.oid, one, 'usage')))) policies), 'false')";
+}
+
 Task<std::vector<std::optional<Permission>>> permissions_for(Database& database, Caller caller,
                                                              std::vector<std::string> topics) {
+  static const std::string conditions = [] {
+    std::string sql = "select ";
+    for (const auto& [right, policies] :
+         {std::pair{"select", policies_for('r', "polqual")},
+          std::pair{"insert", policies_for('a', "coalesce(polwithcheck, polqual)")}})
+      sql += std::string(sql.size() > 7 ? ", " : "") +
+             "case when not has_any_column_privilege(r.oid, c.oid, '" + right +
+             "') then 'false' when r.rolsuper or r.rolbypassrls or not c.relrowsecurity then 'true' else " +
+             policies + " end";
+    return sql +
+           " from pg_roles r, pg_class c join pg_namespace n on n.oid = relnamespace"
+           " where rolname = $1 and nspname = 'realtime' and relname = 'messages'";
+  }();
+  std::vector<std::optional<Permission>> all(topics.size());
+  const Rows found = co_await database.look_up({.address = caller.address}, conditions, {caller.role});
+  if (found.failed()) co_return std::move(all);
   std::vector<Batch> questions;
-  for (const std::string& topic : topics) {
-    questions.push_back(may_read(caller, topic));
-    for (const char* kind : {"broadcast", "presence"}) questions.push_back(may_write(caller, topic, kind));
-  }
+  for (const std::string& topic : topics)
+    for (const size_t column : {0, 1})
+      questions.push_back(question(caller, topic, found.count() ? found.text(0, column) : "false"));
   const std::vector<Rows> answers = co_await database.run_each(std::move(questions), caller);
-  std::vector<std::optional<Permission>> all;
-  for (size_t at = 0; at < answers.size(); at += 3)
-    all.push_back(read_permission(answers[at], answers[at + 1], answers[at + 2]));
+  for (size_t at = 0; at < all.size(); ++at) {
+    const Rows &heard = answers[2 * at], &said = answers[2 * at + 1];
+    if (!known(heard) || !known(said)) continue;
+    Permission& may = all[at].emplace();
+    for (size_t row = 0; row < heard.count(); ++row)
+      (heard.text(row) == "broadcast" ? may.hears : may.sees) = true;
+    for (size_t row = 0; row < said.count(); ++row)
+      (said.text(row) == "broadcast" ? may.speaks : may.shows) = true;
+  }
   co_return std::move(all);
 }
 
-Task<std::optional<bool>> may_speak(Database& database, Caller caller, std::vector<std::string> topics) {
-  constexpr size_t at_once = 30;  // before others have their turn
-  const std::set<std::string> each(topics.begin(), topics.end());
-  for (auto topic = each.begin(); topic != each.end();) {
-    std::vector<Batch> questions;
-    for (; topic != each.end() && questions.size() < at_once; ++topic)
-      questions.push_back(may_write(caller, *topic, "broadcast"));
-    for (const Rows& answer : co_await database.run_each(std::move(questions), caller))
-      if (const auto may = allowed(answer); !may.value_or(false)) co_return may;
+Task<std::optional<bool>> may_speak(Database& database, Caller caller, std::set<std::string> topics) {
+  for (auto next = topics.begin(); next != topics.end();) {
+    std::vector<std::string> some;
+    for (; next != topics.end() && some.size() < topics_at_once; ++next) some.push_back(*next);
+    for (const auto& may : co_await permissions_for(database, caller, std::move(some)))
+      if (!may || !may->speaks) co_return may ? std::optional(false) : std::nullopt;
   }
   co_return true;
 }

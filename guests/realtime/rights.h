@@ -2,6 +2,8 @@
 // is asked in sessions that have no rights of their own.
 #pragma once
 
+#include <set>
+
 #include "guests/lib/database.h"
 #include "guests/realtime/hub.h"
 
@@ -10,11 +12,17 @@ namespace kivo::guests::realtime {
 // The name that the database knows a topic by: without "realtime:".
 std::string plain_topic(const std::string& topic);
 
-// What a caller may do in each of these topics, asked in one go. None where the database can't tell just now.
+// SQL for the condition that policies on table c make for role r, where a command ('r' reads, 'a' adds) finds
+// it in a column of pg_policy.
+std::string policies_for(char command, std::string_view column);
+
+// What a caller may do in each of these topics, asked in one go: so many at a time, before others have their
+// turn. None where the database can't tell just now.
+constexpr size_t topics_at_once = 10;
 Task<std::vector<std::optional<Permission>>> permissions_for(Database& database, Caller caller,
                                                              std::vector<std::string> topics);
 
 // Whether he may say something in all of them; likewise.
-Task<std::optional<bool>> may_speak(Database& database, Caller caller, std::vector<std::string> topics);
+Task<std::optional<bool>> may_speak(Database& database, Caller caller, std::set<std::string> topics);
 
 }  // namespace kivo::guests::realtime

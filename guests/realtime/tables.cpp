@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "guests/lib/text.h"
+#include "guests/realtime/rights.h"
 
 namespace kivo::guests::realtime {
 
@@ -54,18 +55,14 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
         "     !~ '[\\w\"]\\(|SELECT|CURRENT_|SESSION_|\\mUSER\\M' and not exists(select from pg_policy p"
         "     join pg_depend d on d.classid = 'pg_policy'::regclass and d.objid = p.oid"
         "     join pg_type t on d.refclassid = 'pg_type'::regclass and d.refobjid = t.oid"
-        "     where polrelid = $2 and typtype <> 'e')"
-        " from pg_roles r cross join lateral (select regexp_replace(coalesce(("
-        "   select '(' || string_agg('(' || condition || ')', ' or ') filter (where polpermissive) || ')'"
-        "     || coalesce(string_agg(' and (' || condition || ')', '') filter (where not polpermissive), '')"
-        "   from (select polpermissive, coalesce(pg_get_expr(polqual, polrelid), 'true') as condition from pg_policy"
-        "     where polrelid = $2 and polcmd in ('r', '*') and (polroles = '{0}'"
-        "       or exists (select from unnest(polroles) one where pg_has_role(r.rolname, one, 'usage')))) each),"
-        "   'false'), '\\( SELECT (auth\\.(uid|role|email|jwt)\\(\\)) AS \\2\\)', '\\1', 'g')) known(policies)"
-        " left join pg_attribute a on a.attrelid = $2"
-        "   and a.attnum > 0 and not a.attisdropped and has_column_privilege(r.oid, a.attrelid, a.attnum, 'select')"
-        "   and has_schema_privilege(r.oid, (select relnamespace from pg_class where oid = $2), 'usage')"
-        " where r.rolname = $1",
+        "     where polrelid = c.oid and typtype <> 'e')"
+        " from pg_roles r join pg_class c on c.oid = $2 cross join lateral (select regexp_replace(" +
+            policies_for('r', "polqual") +
+            ", '\\( SELECT (auth\\.(uid|role|email|jwt)\\(\\)) AS \\2\\)', '\\1', 'g')) known(policies)"
+            " left join pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped"
+            "   and has_column_privilege(r.oid, c.oid, a.attnum, 'select')"
+            "   and has_schema_privilege(r.oid, c.relnamespace, 'usage')"
+            " where r.rolname = $1",
         {role, table->id});
     // We may hear of a commit a moment before others see what it did: then all is asked again.
     std::vector<Rows> answers;

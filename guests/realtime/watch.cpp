@@ -9,7 +9,6 @@ namespace kivo::guests::realtime {
 namespace {
 
 using Members = std::vector<MemberPtr>;
-constexpr size_t at_once = 10;  // topics, before others have their turn
 
 void tell(const Member& member, std::string_view status, std::string_view message) {
   member.tell("system", json::object({{"extension", "system"},
@@ -33,7 +32,7 @@ Task<> ask_anew(Service& service, std::string owner, Members members, std::set<s
     for (auto next = topics.begin(); next != topics.end();) {
       const auto first = next;
       std::vector<std::string> names;
-      for (; next != topics.end() && names.size() < at_once; ++next) names.push_back(next->first);
+      for (; next != topics.end() && names.size() < topics_at_once; ++next) names.push_back(next->first);
       const Caller caller{first->second[0]->caller.role, claims, nullptr, owner};
       const Time asked = now();
       const auto answers = co_await permissions_for(service.renewals, caller, std::move(names));
