@@ -123,8 +123,9 @@ Task<std::vector<Rows>> Connection::run_each(std::span<const Batch> batches, con
   if (open || !wanted) co_await renew(open);
   if (outdated.empty()) co_return std::move(rows);
   forget();
-  std::vector<Rows> newer = co_await run_each(outdated, client, false);
-  for (size_t i = 0; i < places.size(); ++i) rows[places[i]] = std::move(newer[i]);
+  // One by one: what one fails to prepare, the next would miss again.
+  for (size_t i = 0; i < places.size(); ++i)
+    rows[places[i]] = std::move((co_await run_each({&outdated[i], 1}, client, false))[0]);
   co_return std::move(rows);
 }
 

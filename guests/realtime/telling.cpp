@@ -13,9 +13,26 @@ namespace {
 constexpr size_t most_told = 8 << 20, long_value = 1000;  // of a row
 constexpr char too_long_row[] = R"(["The row has more than 8 MB: its long values are left out"])";
 
+// Several sessions share what is much.
 Task<std::vector<Rows>> ask(Database& database, std::vector<Batch> batches) {
-  if (batches.empty()) co_return std::vector<Rows>();
-  std::vector<Rows> answers = co_await database.run_each(std::move(batches));
+  constexpr size_t sessions = 4, few = 50;
+  const size_t size = std::max(few, (batches.size() + sessions - 1) / sessions);
+  std::vector<std::vector<Rows>> parts((batches.size() + size - 1) / size);
+  size_t open = parts.size();
+  Signal answered;
+  for (size_t part = 0; part < parts.size(); ++part) {
+    const auto first = std::make_move_iterator(batches.begin() + long(part * size));
+    const auto last =
+        std::make_move_iterator(batches.begin() + long(std::min((part + 1) * size, batches.size())));
+    start([](Database& database, std::vector<Batch> some, std::vector<Rows>& rows, size_t& open,
+             Signal& answered) -> Task<> {
+      rows = co_await database.run_each(std::move(some));
+      if (!--open) answered.raise();
+    }(database, {first, last}, parts[part], open, answered));
+  }
+  while (open) co_await answered.wait();
+  std::vector<Rows> answers;
+  for (std::vector<Rows>& part : parts) std::ranges::move(part, std::back_inserter(answers));
   const auto failed = std::ranges::find_if(answers, &Rows::failed);
   if (failed != answers.end())
     std::fprintf(stderr, "a change isn't told to everyone: %s\n", failed->message.c_str());
