@@ -201,13 +201,15 @@ class Live(unittest.TestCase):
     def test_each_hears_of_the_rows_that_he_may_read(self):
         ann, bob = ("00000000-0000-0000-0000-%012d" % number for number in (1, 2))
         people = {"ann": {"role": "authenticated", "sub": ann, "level": "1", "email": "A@x.test"},
-                  "bob": {"role": "authenticated", "sub": bob, "level": "none"}, "guest": {"role": "anon"}}
-        seen_by = {"owner = auth.uid()": "ann", "owner = (select auth.uid())": "ann", "open": "ann bob guest",
+                  "bob": {"role": "authenticated", "sub": bob, "level": "none"}, "guest": {"role": "anon"},
+                  "keeper": {"role": "keeper"}}
+        seen_by = {"owner = auth.uid()": "ann keeper keeper", "owner = (select auth.uid())": "ann", "open": "ann bob guest",
                    "owner is distinct from (select auth.uid())": "bob guest", "(auth.jwt() ->> 'level')::int > 0": "ann",
                    "current_user = 'anon'": "guest", "mood = 'good' and auth.role() = 'authenticated'": "ann bob",
                    "lower(auth.email()) = lower(mail)": "ann", "owner = cached_user()": "ann",
                    "exists (select from friends where person = auth.uid())": "bob"}
         self.sql("""create schema seen; grant usage on schema seen to anon, authenticated;
+                    create role keeper; grant keeper to authenticator; grant all on schema seen to keeper;
                     create type seen.mood as enum ('good', 'bad');
                     create table friends (person uuid); insert into friends values ('%s');
                     create function cached_user() returns uuid language plpgsql as $$ begin
@@ -221,6 +223,7 @@ class Live(unittest.TestCase):
                         alter table {0} enable row level security; grant select on {0} to anon, authenticated;
                         create policy it on {0} using ({1}); create policy most on {0} as restrictive using (id < 5);
                         alter publication voveraze_realtime add table {0}""".format(table, condition))
+        self.sql("alter table seen.t0 owner to keeper")  # for whom its policies don't hold: he hears of both rows
         clients = {name: Socket(self.project.port, token(person)) for name, person in people.items()}
         for client in clients.values(): client.join("seen", postgres_changes=[{"schema": "seen"}])
         for change in "insert into %s values (5, '{0}', 'a@X.test', 'good', true), (1, '{0}', 'a@X.test', 'good', true)".format(ann), "delete from %s":

@@ -60,8 +60,8 @@ Task<std::vector<std::optional<Permission>>> permissions_for(Database& database,
           std::pair{"insert", policies_for('a', "coalesce(polwithcheck, polqual)")}})
       sql += std::string(sql.size() > 7 ? ", " : "") +
              "case when not has_any_column_privilege(r.oid, c.oid, '" + right +
-             "') then 'false' when r.rolsuper or r.rolbypassrls or not c.relrowsecurity then 'true' else " +
-             policies + " end";
+             "') then 'false' when not c.relrowsecurity or " + unbound + " then 'true' else " + policies +
+             " end";
     return sql +
            " from pg_roles r, pg_class c join pg_namespace n on n.oid = relnamespace"
            " where rolname = $1 and nspname = 'realtime' and relname = 'messages'";

@@ -12,8 +12,10 @@ namespace kivo::guests::realtime {
 // The name that the database knows a topic by: without "realtime:".
 std::string plain_topic(const std::string& topic);
 
-// SQL for the condition that policies on table c make for role r, where a command ('r' reads, 'a' adds) finds
-// it in a column of pg_policy.
+// SQL for a table c and a role r: whether no policies hold for it, and else the condition that they make.
+// That of a command ('r' reads, 'a' adds) stands in a column of pg_policy.
+constexpr char unbound[] =
+    "(r.rolsuper or r.rolbypassrls or (pg_has_role(r.oid, c.relowner, 'usage') and not c.relforcerowsecurity))";
 std::string policies_for(char command, std::string_view column);
 
 // What a caller may do in each of these topics, asked in one go: so many at a time, before others have their

@@ -50,13 +50,14 @@ Task<std::shared_ptr<const KnownTable>> Tables::learn(const Change& change,
     for (Batch& question : questions) question.set("search_path", "pg_catalog");
     questions[0].add("select exists(select from pg_locks where transactionid = $1)", {change.transaction});
     questions[1].add(
-        "select r.rolsuper or r.rolbypassrls, a.attname, policies, pg_snapshot_xmin(pg_current_snapshot()),"
-        "   regexp_replace(policies, '(auth\\.(uid|role|email|jwt)|now)\\(\\)|(COALESCE|lower)\\(', '', 'g')"
-        "     !~ '[\\w\"]\\(|SELECT|CURRENT_|SESSION_|\\mUSER\\M' and not exists(select from pg_policy p"
-        "     join pg_depend d on d.classid = 'pg_policy'::regclass and d.objid = p.oid"
-        "     join pg_type t on d.refclassid = 'pg_type'::regclass and d.refobjid = t.oid"
-        "     where polrelid = c.oid and typtype <> 'e')"
-        " from pg_roles r join pg_class c on c.oid = $2 cross join lateral (select regexp_replace(" +
+        "select " + std::string(unbound) +
+            ", a.attname, policies, pg_snapshot_xmin(pg_current_snapshot()),"
+            "   regexp_replace(policies, '(auth\\.(uid|role|email|jwt)|now)\\(\\)|(COALESCE|lower)\\(', '', 'g')"
+            "     !~ '[\\w\"]\\(|SELECT|CURRENT_|SESSION_|\\mUSER\\M' and not exists(select from pg_policy p"
+            "     join pg_depend d on d.classid = 'pg_policy'::regclass and d.objid = p.oid"
+            "     join pg_type t on d.refclassid = 'pg_type'::regclass and d.refobjid = t.oid"
+            "     where polrelid = c.oid and typtype <> 'e')"
+            " from pg_roles r join pg_class c on c.oid = $2 cross join lateral (select regexp_replace(" +
             policies_for('r', "polqual") +
             ", '\\( SELECT (auth\\.(uid|role|email|jwt)\\(\\)) AS \\2\\)', '\\1', 'g')) known(policies)"
             " left join pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped"
