@@ -651,6 +651,13 @@ class Accounts(unittest.TestCase):
         page = ask("GET", self.mail.next("zoe@x.test")["link"].split("/auth/v1")[1], **at(2))[1]
         self.assertIn("access_token", shown(page))
         self.assertEqual([ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", zoe, **at(1))[0]], [403, 400])
+        # Where the project's own tables keep somebody, nobody learns how they are called. What they refuse isn't an address.
+        project.sql("create table profiles (id uuid references auth.users, name text unique); create function note() returns trigger language plpgsql"
+                    " security definer set search_path = public as $$ begin insert into profiles values (new.id, new.raw_user_meta_data ->> 'name');"
+                    " return new; end $$; create trigger note after insert on auth.users for each row execute function note()")
+        ask("POST", "/otp", {"email": "tim@x.test", "data": {"name": "tim"}}, **at(3))
+        tries = [ask("POST", "/signup", {"email": name, "password": "secret1", "data": {"name": "tim"}})[1] for name in ("tim@x.test", "tom@x.test")]
+        self.assertEqual([found["error_code"] for found in tries], ["user_already_exists", "validation_failed"], tries)
 
     def test_a_code_goes_to_the_page_that_began(self):
         ask, error = self.strict.ask, self.strict.error

@@ -115,6 +115,12 @@ Task<> answer_person(Call& call, std::string id) {
   call.answer(shown.take());
 }
 
+// How many people there are. Counting many takes long, so it's done anew after ten seconds, or a change here.
+struct {
+  std::int64_t number = 0;
+  Time until = 0;
+} total;
+
 // The account of an address that nobody has proved, made if there is none. None after a refusal.
 Task<std::optional<std::string>> find_or_make(Call& call, NewPerson person) {
   const auto known = co_await find_person(call, person.email);
@@ -153,16 +159,18 @@ Task<> list_people(Call& call) {
       {.presence = call.request.presence},
       "select coalesce(jsonb_agg(" + shown_person +
           " order by u.created_at desc, u.id), '[]'),"
-          " (select count(*) from auth.users where deleted_at is null) from (select * from auth.users"
+          " case when $3::bigint > 0 then $3::bigint else"
+          "   (select count(*) from auth.users where deleted_at is null) end from (select * from auth.users"
           " where deleted_at is null order by created_at desc, id limit $1 offset $2) u",
-      {*size, (*page - 1) * *size});
+      {*size, (*page - 1) * *size, now() < total.until ? total.number : 0});
   if (rows.failed()) co_return call.refuse(rows);
-  const std::int64_t total = whole_number(rows.text(0, 1)).value_or(0),
-                     last = total ? (total + *size - 1) / *size : 1;
+  const std::int64_t all = whole_number(rows.text(0, 1)).value_or(0),
+                     last = all ? (all + *size - 1) / *size : 1;
+  if (all > 10000 && now() >= total.until) total = {all, now() + 10 * second};
   auto link = [&](std::int64_t to, const char* what) {
     return "<?page=" + std::to_string(to) + "&per_page=" + std::to_string(*size) + ">; rel=\"" + what + "\"";
   };
-  call.response.headers.set("X-Total-Count", std::to_string(total));
+  call.response.headers.set("X-Total-Count", std::to_string(all));
   call.response.headers.set("Link",
                             (*page < last ? link(*page + 1, "next") + ", " : "") + link(last, "last"));
   call.answer(json::object({{"users", json::Source(rows.text(0))}, {"aud", "authenticated"}}));
@@ -185,7 +193,9 @@ Task<> create_person(Call& call) {
   Batch batch;
   add_person(batch, person);
   co_await change.run(std::move(batch));
-  if (co_await apply(call, change, person.id, {.ban = wish->ban})) co_await answer_person(call, person.id);
+  if (!co_await apply(call, change, person.id, {.ban = wish->ban})) co_return;
+  total.until = 0;
+  co_await answer_person(call, person.id);
 }
 
 Task<> get_person(Call& call) { co_await answer_person(call, call.places[0]); }
@@ -203,8 +213,10 @@ Task<> delete_person(Call& call) {
     co_return call.refuse("not_supported", "should_soft_delete isn't supported: users are deleted whole");
   const Rows done =
       co_await call.service.database.ask("delete from auth.users where id = $1", {call.places[0]});
+  if (done.code == "23503") co_return call.refuse("validation_failed", done.message);
   if (done.failed()) co_return call.refuse(done);
   if (!done.affected) co_return call.refuse("user_not_found", "There is no such user");
+  total.until = 0;
   call.answer("{}");
 }
 

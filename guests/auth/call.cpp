@@ -95,7 +95,7 @@ void Call::refuse(std::string_view code, std::string_view message, int status) c
 
 void Call::refuse(const Rows& rows) const {
   const std::string_view kind = std::string_view(rows.code).substr(0, 2);
-  if (rows.code == "23505") return refuse("email_exists", "A user with this address exists already");
+  if (is_taken(rows)) return refuse("email_exists", "A user with this address exists already");
   if (kind == "22" || kind == "23") return refuse("validation_failed", rows.message);
   refuse("unexpected_failure", rows.message, is_among(kind, "08 40 53 55 57") ? 503 : 500);
 }
@@ -115,6 +115,12 @@ bool knows_members(const Call& call, std::string_view known) {
   else
     return true;
   return false;
+}
+
+bool is_taken(const Rows& rows) {
+  const auto names = [&](const char* text) { return rows.message.find(text) != std::string::npos; };
+  return (rows.code == "23505" && (names("\"users_lower") || names("\"users_email"))) ||
+         (rows.code == "23503" && names("delete on table \"users\""));
 }
 
 std::optional<std::string> read_id(std::string_view text) {

@@ -73,6 +73,10 @@ struct Call {
   void put_off(std::string_view code, std::string_view why, Time wait) const;
 };
 
+// Whether a change failed because somebody has the address: also who only signed up with it, but can't be
+// deleted, as the project's own tables refer to him.
+bool is_taken(const Rows& rows);
+
 // An ID as the database writes it, in small letters. None for anything else.
 std::optional<std::string> read_id(std::string_view text);
 

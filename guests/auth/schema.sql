@@ -139,6 +139,7 @@ create table if not exists auth.mfa_challenges (
   created_at timestamptz not null default now()
 );
 create index if not exists mfa_challenges_factor_id_idx on auth.mfa_challenges (factor_id);
+create index if not exists mfa_challenges_created_at_idx on auth.mfa_challenges (created_at);
 
 create table if not exists auth.sessions (
   id uuid primary key,
@@ -212,3 +213,5 @@ create table if not exists auth.flow_state (
   auth_code_hash text unique,
   created_at timestamptz not null default now()
 );
+create index if not exists flow_state_created_at_idx on auth.flow_state (created_at);
+create index if not exists flow_state_user_id_idx on auth.flow_state (user_id);

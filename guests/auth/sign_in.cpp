@@ -39,7 +39,7 @@ Task<bool> make_or_pretend(Call& call, Transaction& change, bool is_new, SignUp&
   const std::string email = who.link.email, other = random_name() + email.substr(email.rfind('@'));
   NewPerson person{.email = is_new ? email : other, .password = who.link.password, .data = who.link.data};
   Batch batch;
-  if (!is_new) batch.add("savepoint pretended");
+  batch.add("savepoint pretended");
   add_person(batch, person.unproved());
   who.link.account = person.id;
   if (who.gets_mail) who.mail = add_link(call, batch, who.link);
@@ -77,17 +77,15 @@ Task<> sign_up_by_mail(Call& call, std::string email) {
     if (known->password != before) continue;  // somebody was quicker
     const bool is_new = known->id.empty();
     if (!co_await make_or_pretend(call, change, is_new, who)) co_return;
-    if (!is_new) {
-      Batch batch;
-      batch.add("rollback to pretended");
-      if (!known->confirmed) {
-        same ? restate_person(batch, known->id, *data) : doubt_person(batch, known->id);
-        who.link.account = known->id;
-        who.link.email = known->email;
-        if (who.gets_mail) who.mail = add_link(call, batch, who.link);
-      }
-      co_await change.run(std::move(batch));
+    Batch batch;
+    batch.add(is_new ? "release pretended" : "rollback to pretended");
+    if (!is_new && !known->confirmed) {
+      same ? restate_person(batch, known->id, *data) : doubt_person(batch, known->id);
+      who.link.account = known->id;
+      who.link.email = known->email;
+      if (who.gets_mail) who.mail = add_link(call, batch, who.link);
     }
+    co_await change.run(std::move(batch));
     const Rows done = co_await change.commit();
     if (done.failed()) co_return call.refuse(done);
     if (who.gets_mail)
@@ -178,7 +176,7 @@ Task<> sign_up(Call& call) {
   free_address(batch, *email);
   add_person(batch, person);
   const Rows made = co_await change.run(std::move(batch));
-  if (made.code == "23505")
+  if (is_taken(made))
     co_return call.refuse("user_already_exists", "There is an account with this address already");
   if (made.failed()) co_return call.refuse(made);
   co_await begin_session(call, change, person.id, "password");
