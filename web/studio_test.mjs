@@ -446,25 +446,26 @@ test("who can use rows and files is chosen, and holds", async () => {
 });
 
 test("what the READMEs show works", async () => {
-  const exampleIn = (file, kind) =>
+  const examplesIn = (file, kind) =>
     readFileSync(new URL(`../${file}`, import.meta.url), "utf8")
-      .split("```" + kind + "\n")[1]
-      .split("```")[0];
+      .split("```" + kind + "\n")
+      .slice(1)
+      .map((text) => text.split("```")[0]);
   await open("SQL");
   await beginQuery();
-  await run(exampleIn("guests/README.md", "sql"), "1 row inserted in");
+  await run(examplesIn("guests/README.md", "sql").join(""), "1 row inserted in");
 
   const { apiUrl, anonKey } = await credentials();
   const withKey = (text) =>
     text.replace("http://p-….localhost:54321", apiUrl).replace("ANONYMOUS KEY", anonKey);
 
-  const program = withKey(exampleIn("guests/README.md", "js"));
+  const program = withKey(examplesIn("guests/README.md", "js")[0]);
   const said = execFileSync("node", ["--input-type=module"], { input: program, encoding: "utf8" });
   assert.match(said, /what: 'a kite'[^]*name: 'kite.txt'/);
 
   const context = await browser.newContext({ permissions: ["local-network-access"] }); // as pages of this machine
   const visitor = await context.newPage();
-  const body = withKey(exampleIn("README.md", "html"));
+  const body = withKey(examplesIn("README.md", "html")[0]);
   await visitor.route("http://localhost:3000/", (route) => route.fulfill({ contentType: "text/html", body }));
   visitor.on("dialog", (dialog) =>
     dialog.accept(/email/.test(dialog.message()) ? "eve@example.com" : "picnic12345"),

@@ -260,9 +260,44 @@ export function sayPolicy(place: Place, policy: Policy, users: User[]) {
 export const isUnguarded = ({ guarded, anon }: Access) =>
   !guarded && changes.some((deed) => anon.includes(deed));
 
+interface Part {
+  who: string;
+  extent: (isNew: boolean) => string;
+  deeds: Deed[];
+}
+
+// What the policies allow to whom, each to its extent.
+function partsOf(place: Place, { policies, anon, authenticated, users }: Access) {
+  const parts: Part[] = [];
+  for (const policy of policies.filter(({ restrictive }) => !restrictive))
+    for (const deed of deedsOf(policy.deed)) {
+      const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
+      if (text === null || text === "false") continue;
+      const condition = conditionIn(text, place);
+      const isForUsers = policy.authenticated && authenticated.includes(deed);
+      const isForVisitors = policy.anon && anon.includes(deed) && !condition.who;
+      if (!isForUsers && !isForVisitors) continue;
+      const who = condition.people
+        ? emailsOf(users, condition.people)
+        : !isForUsers
+          ? visitors
+          : isForVisitors
+            ? groups.everyone
+            : groups.users;
+      const extent = (isNew: boolean) =>
+        condition.rows
+          ? extentOf(place, condition, isNew)
+          : `the ${wordsOf(place).rows} that “${policy.name}” allows`;
+      const same = parts.find((part) => part.who === who && part.extent(false) === extent(false));
+      if (!same) parts.push({ who, extent, deeds: [deed] });
+      else if (!same.deeds.includes(deed)) same.deeds.push(deed);
+    }
+  return parts;
+}
+
 // "Everyone can read all rows. Signed-in users can change their own rows."
 export function sayAccess(place: Place, access: Access) {
-  const { exposed, guarded, open, policies, anon, authenticated, users } = access;
+  const { exposed, guarded, open, policies, anon } = access;
   const { rows, read, all: change } = wordsOf(place);
   if (!exposed && place.bucket === undefined) return "";
   if (place.kind === "view" && !open)
@@ -276,38 +311,16 @@ export function sayAccess(place: Place, access: Access) {
     );
   }
 
-  interface Part {
-    who: string;
-    extent: (isNew: boolean) => string;
-    deeds: Deed[];
-  }
-  const parts: Part[] = [];
-  for (const policy of policies.filter(({ restrictive }) => !restrictive))
-    for (const deed of deedsOf(policy.deed)) {
-      const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
-      if (text === null) continue;
-      const condition = conditionIn(text, place);
-      const isForUsers = policy.authenticated && authenticated.includes(deed);
-      const isForVisitors = policy.anon && anon.includes(deed) && !condition.who;
-      if (!isForUsers && !isForVisitors) continue;
-      const who = condition.people
-        ? emailsOf(users, condition.people)
-        : !isForUsers
-          ? visitors
-          : isForVisitors
-            ? groups.everyone
-            : groups.users;
-      const extent = (isNew: boolean) =>
-        condition.rows ? extentOf(place, condition, isNew) : `the ${rows} that “${policy.name}” allows`;
-      const same = parts.find((part) => part.who === who && part.extent(false) === extent(false));
-      if (!same) parts.push({ who, extent, deeds: [deed] });
-      else if (!same.deeds.includes(deed)) same.deeds.push(deed);
-    }
-  // Who can use all has no need of less.
+  const parts = partsOf(place, access);
+  // Who sees none changes none, and who can use all has no need of less.
   const all = extentOf(place, { rows: "all" }, false);
+  const readers = parts.flatMap(({ who, deeds }) => (deeds.includes("read") ? [who] : []));
+  const reads = (who: string) =>
+    [who, groups.everyone, who === visitors ? who : groups.users].some((each) => readers.includes(each));
   for (const part of parts)
     part.deeds = part.deeds.filter(
       (deed) =>
+        (deed === "add" || reads(part.who)) &&
         !parts.some(
           ({ who, extent, deeds }) =>
             extent(false) === all &&
