@@ -412,8 +412,9 @@ test("who can use rows and files is chosen, and holds", async () => {
     await field("title").fill(title);
     await page.getByLabel("seen", { exact: true }).selectOption(seen);
     const owner = page.getByLabel("user_id", { exact: true }); // nobody is signed in here
-    await owner.fill("grace");
-    await owner.fill(await page.locator('option[label="grace@example.com"]').getAttribute("value"));
+    await owner.fill("grace@example.com");
+    await page.keyboard.press("Tab");
+    await see("users.id: grace@example.com");
     await press("Insert");
     await gone(page.getByRole("dialog"));
   }

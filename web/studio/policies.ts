@@ -91,19 +91,21 @@ function extentOf(place: Place, { rows, column }: Condition, isNew: boolean) {
   return isNew ? things : `all ${things}`;
 }
 
-// "read and change their own rows"
-function phrase(place: Place, deeds: Deed[], extent: (isNew: boolean) => string) {
+// "read and change their own rows", "add rows"
+function phrases(place: Place, deeds: Deed[], extent: (isNew: boolean) => string) {
   const words = wordsOf(place);
   const isWhole = changes.every((deed) => deeds.includes(deed));
   const old = [
     ...(deeds.includes("read") ? [words.read] : []),
     ...(isWhole ? words.all : deeds.filter((deed) => deed === "change" || deed === "delete")),
   ];
-  return listed([
+  return [
     ...(old.length ? [`${listed(old)} ${extent(false)}`] : []),
     ...(deeds.includes("add") && !isWhole ? [`${words.add} ${extent(true)}`] : []),
-  ]);
+  ];
 }
+
+const phrase = (...what: Parameters<typeof phrases>) => listed(phrases(...what));
 
 const deedsOf = (deed: Deed): Deed[] => (deed === "all" ? ["read", ...changes] : [deed]);
 
@@ -328,9 +330,10 @@ export function sayAccess(place: Place, access: Access) {
             (who === part.who ? part.extent(false) !== all : who === groups.everyone),
         ),
     );
+  parts.sort((a, b) => Number(b.deeds.includes("read")) - Number(a.deeds.includes("read")));
   const said = new Map<string, string[]>();
   for (const { who, extent, deeds } of parts)
-    if (deeds.length) said.set(who, [...(said.get(who) ?? []), phrase(place, deeds, extent)]);
+    if (deeds.length) said.set(who, [...(said.get(who) ?? []), ...phrases(place, deeds, extent)]);
   const limits = policies.filter(({ restrictive }) => restrictive).map(({ name }) => `“${name}”`);
   const sentences = [...said].map(([who, can]) => `${who} can ${listed(can)}.`);
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");

@@ -9,7 +9,7 @@ import {
   type MouseEvent,
 } from "react";
 import { Button, Choice, Copy, Dialog, Field, Icon, sizeText } from "../shared/parts/parts";
-import { useLoaded } from "../shared/parts/tasks";
+import { useLatest, useLoaded } from "../shared/parts/tasks";
 import {
   defaultOf,
   isKey,
@@ -101,6 +101,11 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
   const target = key?.target_columns[key.source_columns.indexOf(column.name)];
   const referenced = useReferenced(key, (value ?? "").slice(0, 100));
   const meant = referenced.rows.find((row) => row.value === value)?.label;
+  const [isTyping, setTyping] = useState(false);
+  const named = referenced.rows.filter(({ label }) => label === value);
+  const isNamed = Boolean(value) && !isTyping && !meant && named.length === 1; // who typed an email address means that user
+  const choose = useLatest(() => isNamed && onChange(named[0]!.value));
+  useEffect(() => void choose(), [choose, isNamed]);
   const list = useId();
   const byItself = isUser ? null : (defaultOf(column) ?? (column.is_identity ? "next number" : null));
   const choices =
@@ -122,7 +127,10 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
           {meant && `: ${meant}`}
         </>
       )}
-      {isNew && isUser && ". Choose whose the row is: here, nobody is signed in to your app."}
+      {isNew &&
+        isUser &&
+        !value &&
+        ". Type the email address of the row’s owner, as nobody is signed in here."}
       {column.comment && ` – ${column.comment}`}
     </>
   );
@@ -182,7 +190,11 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
       rows={isLong ? Math.min(12, linesOf(value ?? "")) : undefined}
       value={value ?? ""}
       onChange={(text) => onChange(text || isText(column) ? text : nothing)}
-      onFocus={referenced.begin}
+      onFocus={() => {
+        referenced.begin();
+        setTyping(true);
+      }}
+      onBlur={() => setTyping(false)}
       list={referenced.rows.length ? list : undefined}
     >
       {referenced.rows.length > 0 && (
