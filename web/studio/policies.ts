@@ -201,8 +201,8 @@ export async function readAccess(place: Place): Promise<Access | null> {
       `from pg_policy where polrelid = c.oid) p) as policies, ${allowed("anon")}, ${allowed("authenticated")}, ` +
       "(select coalesce(json_agg(u), '[]') from (select id, email, json_build_object('sub', id, 'role', 'authenticated', " +
       "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
-      "as claims from auth.users where email <> '' and (id in (select id from auth.users order by created_at desc limit 20) " +
-      `or id in (${chosen})) order by created_at desc) u) as users ` +
+      "as claims from auth.users where email <> '' and id = any (array(select id from auth.users where email <> '' " +
+      `order by created_at desc limit 20) || array(${chosen})) order by created_at desc) u) as users ` +
       `from pg_class c where oid = to_regclass(${literal(nameOf(place))})`,
   );
   const access = rows[0] as unknown as Omit<Access, "names"> | undefined;
