@@ -63,7 +63,7 @@ bool is_public(std::string_view method, std::string_view path) {
   for (std::string_view open :
        {"/auth/v1/health", "/auth/v1/verify", "/auth/v1/callback", "/auth/v1/authorize"})
     if (path == open) return true;
-  for (std::string_view open : {"/storage/v1/object/public/", "/storage/v1/object/sign/",
+  for (std::string_view open : {"/storage/v1/object/public/", "/storage/v1/object/sign/", "/storage/v1/s3/",
                                 "/storage/v1/render/image/public/", "/storage/v1/render/image/sign/"})
     if (path.starts_with(open)) return true;
   return false;

@@ -75,21 +75,22 @@ std::optional<Wish> read_wish(const Call& call) {
 
 Task<> list_buckets(Call& call) {
   const std::string column = call.parameter("sortColumn"), order = lower_ascii(call.parameter("sortOrder"));
-  const auto limit = whole_number(call.parameter("limit").empty() ? "1000" : call.parameter("limit"), 1000),
-             offset = whole_number(call.parameter("offset").empty() ? "0" : call.parameter("offset"));
+  const std::string most = call.parameter("limit");
+  const auto limit = most.empty() ? most_names + 1 : whole_number(most, most_names),
+             offset = whole_number("0" + call.parameter("offset"));
   if (!limit || !offset) co_return call.refuse(400, "InvalidRequest", "limit and offset are numbers");
   constexpr std::string_view columns[] = {"", "id", "name", "created_at", "updated_at"};
   if (std::ranges::find(columns, column) == std::end(columns) ||
       (!order.empty() && order != "asc" && order != "desc"))
     co_return call.refuse(400, "InvalidRequest", "Buckets are sorted by id, name, created_at or updated_at");
-  call.answer(co_await call.service.database.read(call.caller,
-                                                  "select coalesce(jsonb_agg(" + shown_bucket +
-                                                      "), '[]') from (select * from storage.buckets"
-                                                      " where strpos(lower(name), lower($1)) > 0 order by " +
-                                                      (column.empty() ? "name" : column) + " " +
-                                                      (order.empty() ? "asc" : order) +
-                                                      ", id limit $2 offset $3) b",
-                                                  {call.parameter("search"), *limit, *offset}));
+  Rows rows = co_await call.service.database.read(
+      call.caller,
+      "select coalesce(jsonb_agg(" + shown_bucket +
+          "), '[]'), count(*) from (select * from storage.buckets where strpos(lower(name), lower($1)) > 0 order by " +
+          (column.empty() ? "name" : column) + " " + (order.empty() ? "asc" : order) +
+          ", id limit $2 offset $3) b",
+      {call.parameter("search"), *limit, *offset});
+  call.answer_list(std::move(rows));
 }
 
 Task<> create_bucket(Call& call) {
@@ -144,20 +145,25 @@ Task<> delete_bucket(Call& call) {
 Task<> empty_bucket(Call& call) {
   while (true) {  // in parts, so that none of them takes long
     Transaction change(call.service.database, call.caller);
-    const Rows gone = co_await change.ask(
-        "delete from storage.objects where ctid = any(array("
-        " select ctid from storage.objects where bucket_id = $1 limit 500)) returning version",
-        {call.bucket});
+    Batch some;
+    some.set("enable_seqscan", "off")
+        .add(
+            "delete from storage.objects where ctid = any(array("
+            " select ctid from storage.objects where bucket_id = $1 limit 500)) returning version",
+            {call.bucket});
+    const Rows gone = co_await change.run(std::move(some));
     std::vector<std::string> versions;
     for (size_t row = 0; row < gone.count(); ++row) versions.push_back(gone.text(row));
     const Rows done = co_await commit_without(change, std::move(versions));
     if (done.failed()) co_return call.refuse(done);
     if (!gone.count()) break;
   }
-  const Rows left = co_await call.service.database.ask(
-      call.caller,
-      "select exists(select from storage.objects where bucket_id = b.id) from storage.buckets b where id = $1",
-      {call.bucket});
+  Batch question(call.caller);
+  question.set("enable_seqscan", "off")
+      .add(
+          "select exists(select from storage.objects where bucket_id = b.id) from storage.buckets b where id = $1",
+          {call.bucket});
+  const Rows left = (co_await call.service.database.run(std::move(question))).back();
   if (left.failed()) co_return call.refuse(left);
   if (!left.count()) co_return call.refuse(404, "Bucket not found", "Bucket not found");
   if (left.text(0) == "t")

@@ -28,6 +28,13 @@ void Call::answer(Rows rows) const {
   answer(rows.take());
 }
 
+void Call::answer_list(Rows rows) const {
+  if (!rows.failed() && whole_number(rows.text(0, 1)) > most_names)
+    return refuse(400, "InvalidRequest",
+                  "There are more than 10000 entries: ask for them with limit and offset");
+  answer(std::move(rows));
+}
+
 void Call::refuse(int status, std::string_view error, std::string_view message) const {
   response.status = status;
   answer(json::object({{"statusCode", std::to_string(status)}, {"error", error}, {"message", message}}));

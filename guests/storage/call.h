@@ -48,6 +48,8 @@ struct Call {
 
   void answer(std::string json) const;
   void answer(Rows rows) const;  // with the first value, which is JSON; refuses errors, and if there is none
+  void answer_list(
+      Rows rows) const;  // the same, with the number of its entries behind it: too many are refused
   void refuse(int status, std::string_view error, std::string_view message) const;
   void refuse(const Refusal& why) const { refuse(why.status, why.error, why.message); }
   void refuse(const Rows& rows) const { refuse(refusal_of(rows)); }

@@ -6,13 +6,14 @@
 #include "guests/storage/calls.h"
 #include "guests/storage/objects.h"
 
+KIVO_TEXT_FILE(folders_sql, "guests/storage/folders.sql");
 KIVO_TEXT_FILE(folder_sql, "guests/storage/folder.sql");
 
 namespace kivo::guests::storage {
 
 namespace {
 
-// Lists go from one entry to the next by the index, so that they cost what they show: a folder stands for all
+// Lists go from one entry to the next by an index, so that they cost what they show: a folder stands for all
 // that lies in it. Policies let only bare comparisons use an index, so the places that names are compared
 // with are made before.
 //
@@ -23,6 +24,13 @@ const std::string end = [] {
   while (text.size() < 1024) text += "\U0010FFFF";
   return text;
 }();
+
+std::string with_words(std::string text,
+                       std::initializer_list<std::pair<std::string_view, std::string>> words) {
+  for (const auto& [word, meant] : words)
+    for (size_t at; (at = text.find(word)) != text.npos;) text.replace(at, word.size(), meant);
+  return text;
+}
 
 }  // namespace
 
@@ -77,21 +85,30 @@ Task<> list_folder(Call& call) {
         "sortBy has a column (name, created_at, updated_at, last_accessed_at) and an order");
   const Json limit = call.body["limit"], offset = call.body["offset"];
   const std::int64_t most = limit ? limit.number().value_or(-1) : 100,
-                     from = offset ? offset.number().value_or(-1) : 0;
+                     from = std::min(offset ? offset.number().value_or(-1) : 0, std::int64_t(1) << 50);
   if (most < 0 || from < 0) co_return call.refuse(400, "InvalidRequest", "limit and offset are numbers");
-  std::string question = folder_sql;
-  const std::string order_by =
-      (column == "name" ? "name collate \"C\" " : column + " ") + order + ", name collate \"C\"";
-  for (size_t at; (at = question.find("ORDER")) != question.npos;) question.replace(at, 5, order_by);
-  Batch batch(call.caller);
-  batch.while_there(call.caller).set("enable_seqscan", "off").set("enable_sort", "off");
-  batch.add(question, {call.bucket, folder, call.text("search"), std::min(most, most_names + 1), from, end,
-                       folder + end});
-  Rows rows = (co_await call.service.database.run(std::move(batch))).back();
-  if (!rows.failed() && whole_number(rows.text(0, 1)) > most_names)
-    co_return call.refuse(400, "InvalidRequest",
-                          "There are more than 10000 entries: ask for them with limit and offset");
-  call.answer(std::move(rows));
+  const bool by_name = column == "name", backwards = by_name && order == "desc";
+  const std::string walk = with_words(folders_sql, {{"BEYOND", backwards ? "<" : ">="},
+                                                    {"DIRECTION", backwards ? "desc" : "asc"}}),
+                    question =
+                        with_words(folder_sql, {{"ORDER", (by_name ? "name collate \"C\" " : column + " ") +
+                                                              order + ", name collate \"C\""}}),
+                    last = folder.empty() ? end : folder.substr(0, folder.size() - 1) + "0";
+  const std::int64_t shown = std::min(most, most_names + 1);
+  Rows rows;
+  for (std::int64_t noted = from + shown;; noted *= 100) {  // policies may hide the first folders
+    Transaction look(call.service.database, {.address = call.caller.address});
+    Batch first, second(call.caller);
+    first.while_there(call.caller).set("enable_seqscan", "off").set("enable_sort", "off");
+    first.add(walk, {call.bucket, folder, call.text("search"), noted, backwards ? last : folder, last,
+                     backwards ? "/" : "0"});
+    co_await look.run(std::move(first));
+    second.while_there(call.caller);
+    second.add(question, {call.bucket, folder, call.text("search"), shown, from, last, noted});
+    rows = co_await look.run(std::move(second));
+    if (rows.failed() || rows.text(0, 2) != "t") break;
+  }
+  call.answer_list(std::move(rows));
 }
 
 // Whole names, page by page.

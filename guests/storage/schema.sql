@@ -39,6 +39,12 @@ begin
     alter table storage.objects enable row level security;
     grant select, insert, update, delete on storage.objects to anon, authenticated, service_role;
   end if;
+  -- By the folders that files lie in. Nothing but quick lists depends on it, so moves to other projects leave it out.
+  begin
+    create index if not exists objects_by_folder on storage.objects
+      (bucket_id, (left(name, length(name) - length(split_part(name, '/', -1)))) collate "C");
+  exception when insufficient_privilege then null;
+  end;
 
   -- The parts of a file's path: 'a/b/c.txt' gives {a,b}, 'c.txt' and 'txt'. Meant for policies.
   if to_regprocedure('storage.foldername(text)') is null then
@@ -53,8 +59,6 @@ begin
     create function storage.extension(name text) returns text immutable language sql
       return substring(name from '[.]([^./]*)$');
   end if;
-
-  if to_regclass('storage.uploads') is null then drop table if exists storage.upload_parts; end if;
 end $$;
 
 create table if not exists storage.uploads (
@@ -93,4 +97,15 @@ begin
       ' where bucket_id is not null on conflict do nothing', made.name);
     execute format('alter table %s add foreign key (bucket_id) references storage.buckets %s', made.name, made.rule);
   end loop;
+end $$;
+
+-- Parts of uploads that somebody has deleted with their table are given to others that ended long ago: so they go.
+do $$
+begin
+  if exists (select from pg_constraint where conrelid = 'storage.upload_parts'::regclass and contype = 'f') then return; end if;
+  insert into storage.uploads (id, resumable, bucket_id, name, role, created_at)
+    select distinct upload_id, false, bucket, '', '', '-infinity'::timestamptz
+    from storage.upload_parts, (select id from storage.buckets limit 1) _(bucket) on conflict do nothing;
+  delete from storage.upload_parts where upload_id not in (select id from storage.uploads);
+  alter table storage.upload_parts add foreign key (upload_id) references storage.uploads on delete cascade;
 end $$;

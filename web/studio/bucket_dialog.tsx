@@ -16,6 +16,17 @@ export interface Bucket {
 
 export const buckets = `/api/platform/storage/${project}/buckets`;
 
+export async function allBuckets() {
+  const all: Bucket[] = [];
+  const most = 1000;
+  while (all.length % most === 0) {
+    const page = await ask<Bucket[]>("GET", `${buckets}?limit=${most}&offset=${all.length}`);
+    if (!page.length) break;
+    all.push(...page);
+  }
+  return all;
+}
+
 // "20 MB", or the bytes where that would be rounded.
 function limitText(bytes: number | null) {
   if (bytes === null) return "";

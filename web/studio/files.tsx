@@ -4,7 +4,7 @@ import { Button, Failure, Icon, Title, download, sizeText } from "../shared/part
 import { useAction, useLoaded } from "../shared/parts/tasks";
 import { inPlainWords } from "../shared/parts/plain_words";
 import { Exposure } from "./access";
-import { BucketDialog, buckets, type Bucket } from "./bucket_dialog";
+import { BucketDialog, allBuckets, buckets, type Bucket } from "./bucket_dialog";
 import { FileDialog, ShareDialog, addressOfFile, type Entry } from "./file_dialog";
 import { Missing, Split, Time } from "./parts";
 import { link, replace as replacePlace, type SectionProps } from "./place";
@@ -245,7 +245,7 @@ function Folder({ bucket, path }: { bucket: Bucket; path: string[] }) {
 // --------------------------------------------------------------------------------------------- Page
 
 export default function Files({ path: [id, ...path] }: SectionProps) {
-  const { value, failure, reload } = useLoaded(() => ask<Bucket[]>("GET", buckets), []);
+  const { value, failure, reload } = useLoaded(allBuckets, []);
   const [dialog, show] = useState<"new" | "change" | null>(null);
   const bucket = value?.find((bucket) => bucket.id === id);
   const close = (name?: string) => {

@@ -1,6 +1,6 @@
 -- A digest of each object in the platform's schemas, by a name for people: "column auth.users.email". The application's
 -- own are `schemas`. The partitions that the platform adds for each day repeat what realtime.messages has; that isn't
--- counted.
+-- counted, nor is the index by which our own file storage is quicker.
 with managed as (
   select * from pg_namespace where nspname in ('auth', 'storage', 'realtime', '_realtime', 'voveraze_functions')
 ),
@@ -40,7 +40,7 @@ objects(name, digest) as (
   union all
   select format('index %I.%I', nspname, relname), md5(pg_get_indexdef(c.oid))
   from pg_index x join pg_class c on c.oid = x.indexrelid join managed n on n.oid = relnamespace
-  where not (x.indrelid in (select id from days) and exists (
+  where relname <> 'objects_by_folder' and not (x.indrelid in (select id from days) and exists (
     select from messages join pg_index m on m.indrelid = id join pg_inherits on inhparent = m.indexrelid
     where inhrelid = c.oid))
 
