@@ -1,7 +1,7 @@
 #!/usr/bin/python3 -u
 """Keeps a project's files through the clients that people have: s3cmd and rclone, and by resumable uploads. KIVO_WASM
 names the program."""
-import base64, concurrent.futures, hashlib, hmac, json, os, random, socket, subprocess, time, unittest, urllib.parse, urllib.request
+import base64, concurrent.futures, hashlib, hmac, json, os, random, socket, subprocess, time, unittest, urllib.parse, urllib.request, uuid
 from accounts_test import Project, service, token
 
 
@@ -48,8 +48,21 @@ class Files(unittest.TestCase):
         with open(self.work + "back", "rb") as file: self.assertEqual(file.read(), self.content)
         s3("cp", "s3://cmd/a/ü & <b>/large", "s3://cmd/copy")
         self.assertEqual(self.ask("HEAD", "/object/cmd/copy")[1]["Content-Disposition"], "attachment")
-        s3("del", "--recursive", "--force", "s3://cmd/")
-        s3("rb", "s3://cmd")
+        # What is for everybody can be read where programs have put it.
+        s3("mb", "--acl-public", "s3://open")
+        s3("put", "--acl-public", self.work + "large", "s3://open/x")
+        s3("setacl", "--acl-public", "s3://open/x")
+        s3("cp", "s3://open/x", "s3://cmd/x")  # with its rights, as far as the bucket allows
+        self.assertIn("*anon*: READ", s3("info", "s3://open/x"))
+        self.assertNotIn("*anon*", s3("info", "s3://cmd/x"))
+        with self.assertRaises(AssertionError): s3("setacl", "--acl-private", "s3://open/x")
+        self.assertEqual(self.ask("GET", "/s3/open/x", key=None, Range="bytes=0-9")[::2], (206, self.content[:10]))
+        for method, path in (("GET", "/s3/cmd/x"), ("GET", "/s3/none/x"), ("GET", "/s3/open"), ("GET", "/s3"), ("PUT", "/s3/open/y"),
+                             ("DELETE", "/s3/open/x"), ("GET", "/s3/cmd/x?X-Amz-Algorithm=AWS4-HMAC-SHA256")):
+            self.assertEqual(self.ask(method, path, key=None)[0], 403, path)
+        for bucket in "cmd", "open":
+            s3("del", "--recursive", "--force", "s3://%s/" % bucket)
+            s3("rb", "s3://" + bucket)
 
     def test_rclone(self):
         settings = {"RCLONE_CONFIG_K_" + name: value for name, value in {
@@ -161,6 +174,19 @@ class Files(unittest.TestCase):
         names = lambda answer: [entry["name"] for entry in json.loads(answer[1])]
         self.assertEqual(names(ask("POST", "/object/list/docs", {"prefix": ""})), ["a", "c.txt", "ä %25.txt"])
         self.assertEqual(names(ask("POST", "/object/list/docs", {"prefix": "a", "search": "1"})), ["1.txt"])
+        for name in ("b/x/1.txt", "b/x/2.txt", "b/y.txt", "b.txt"): ask("POST", "/object/docs/" + name, b"x", **text)
+        ask("POST", "/object/docs/z/", b"", **text)  # as S3's file managers make a folder
+        for wish, found in (({}, ["a", "b", "z", "b.txt", "c.txt", "ä %25.txt"]), ({"limit": 2, "offset": 2}, ["z", "b.txt"]),
+                            ({"sortBy": {"order": "desc"}, "limit": 4}, ["z", "b", "a", "ä %25.txt"]), ({"search": "B"}, ["b", "b.txt"]),
+                            ({"sortBy": {"column": "created_at", "order": "desc"}}, ["a", "b", "z", "b.txt", "ä %25.txt", "c.txt"]),
+                            ({"prefix": "b/"}, ["x", "y.txt"]), ({"prefix": "b/x", "offset": 1}, ["2.txt"]), ({"prefix": "z"}, [])):
+            self.assertEqual(names(ask("POST", "/object/list/docs", wish)), found, wish)
+        # Who sees little finds it behind folders that are hidden from him.
+        self.project.sql("create policy z on storage.objects for select to authenticated using (name in ('z/', 'b.txt'))")
+        user = token({"role": "authenticated"})
+        for wish, found in (({"limit": 1}, ["z"]), ({"limit": 1, "offset": 1}, ["b.txt"]), ({}, ["z", "b.txt"]), ({"prefix": "b"}, [])):
+            self.assertEqual(names(ask("POST", "/object/list/docs", wish, key=user)), found, wish)
+        ask("DELETE", "/object/docs", {"prefixes": ["b/x/1.txt", "b/x/2.txt", "b/y.txt", "b.txt", "z/"]})
         page = json.loads(ask("POST", "/object/list-v2/docs", {"with_delimiter": True, "limit": 2})[1])
         self.assertEqual((page["folders"], page["hasNext"]), ([{"name": "a/"}], True))
         page = json.loads(ask("POST", "/object/list-v2/docs", {"with_delimiter": True, "cursor": "a/"})[1])
@@ -218,9 +244,20 @@ class Files(unittest.TestCase):
         self.ask("POST", "/object/pages/x", b"x", Content_Type="Image/PNG", x_upsert="true")
         self.assertEqual([self.ask("POST", "/object/" + call, way)[0] for call in ("copy", "move")], [200, 409])
 
+    def test_all_buckets_are_listed(self):
+        self.project.sql("insert into storage.buckets (id, name) select 'many' || n, 'many' || n from generate_series(1, 1001) n")
+        listed = lambda query="": len(json.loads(self.ask("GET", "/bucket?search=many" + query)[2]))
+        self.assertEqual((listed(), listed("&limit=5&offset=999")), (1001, 2))
+        self.project.sql("delete from storage.buckets where id like 'many%'")
+
     def test_deleted_tables_come_back(self):
         self.ask("POST", "/bucket", {"name": "kept"})
         self.ask("POST", "/object/kept/x", b"x")
+        part = uuid.uuid4().hex
+        os.makedirs(self.work + "files/" + part[:2], exist_ok=True)
+        open(self.work + "files/%s/%s" % (part[:2], part), "w").close()
+        self.project.sql("""insert into storage.uploads (id, resumable, bucket_id, name, role) values ('begun', false, 'kept', 'y', '');
+            insert into storage.upload_parts values ('begun', 1, '%s', 0, ''); create view public.parts as table storage.upload_parts""" % part)
         made = lambda: self.project.sql("""set search_path = pg_catalog;
             with ours as (select oid from pg_namespace where nspname in ('auth', 'storage', 'realtime')),
               tables as (select c.oid, relacl, relrowsecurity from pg_class c, ours where relnamespace = ours.oid)
@@ -231,7 +268,7 @@ class Files(unittest.TestCase):
             union all select pronamespace::regnamespace || proname from pg_proc, ours where pronamespace = ours.oid order by 1""")
         before = made()
         self.project.sql("set client_min_messages = error; drop table auth.known_places, auth.wrong_codes, auth.users, auth.sessions,"
-                         "storage.buckets, realtime.messages cascade; drop function auth.uid() cascade")
+                         "storage.buckets, storage.uploads, realtime.messages cascade; drop function auth.uid() cascade")
         self.assertNotEqual(made(), before)
         self.project.stop()
         self.project.start()
@@ -240,6 +277,8 @@ class Files(unittest.TestCase):
         urllib.request.urlopen(urllib.request.Request("http://127.0.0.1:%d/realtime/v1/api/broadcast" % self.project.port,
                                                       b'{"messages":[]}', {"Authorization": "Bearer " + service}))
         self.assertEqual(made(), before)
+        self.assertEqual(self.project.sql("select count(*) from public.parts"), "0")
+        self.assertFalse(os.path.exists(self.work + "files/%s/%s" % (part[:2], part)))
 
     def test_files_stay_where_policies_are_forced_on_all(self):
         self.ask("POST", "/bucket", {"name": "forced", "public": True})

@@ -172,6 +172,7 @@ TEST_F(GatewayTest, LetsInOnlyWhoMayPass) {
       {"GET", "/rest/v1/t", {{"apikey", key}, {"origin", "http://evil.example"}}, "403 origin_not_allowed"},
       {"GET", "/rest/v1/t", {{"apikey", key}, {"origin", "null"}}, "403 origin_not_allowed"},
       {"GET", "/storage/v1/object/public/site/app.js", {{"origin", "null"}}, "200"},
+      {"GET", "/storage/v1/s3/site/app.js", {{"origin", "null"}}, "404 s3_disabled"},
       {"POST",
        "/storage/v1/object/public/site/app.js",
        {{"apikey", key}, {"origin", "null"}},

@@ -17,10 +17,12 @@ struct Operation {
   Task<> (*answer)(Call&, SignedBody&);
 };
 constexpr Operation operations[] = {
-    {everything, "GET", "", "", list_all},
+    {everything, "GET", "", "prefix max-buckets continuation-token bucket-region", list_all},
+    {bucket, "PUT", "acl", "", set_access},
     {bucket, "PUT", "", "", make_bucket},
     {bucket, "HEAD", "", "", show_bucket_there},
     {bucket, "DELETE", "", "", remove_bucket},
+    {bucket, "GET", "acl", "", tell_access},
     {bucket, "GET", "location", "", tell_location},
     {bucket, "GET", "versioning", "", tell_versioning},
     {bucket, "GET", "uploads", "prefix key-marker upload-id-marker max-uploads encoding-type", list_uploads},
@@ -32,10 +34,12 @@ constexpr Operation operations[] = {
     {object, "POST", "uploadId", "", complete_parts},
     {object, "PUT", "uploadId x-amz-copy-source", "partNumber", copy_part},
     {object, "PUT", "uploadId", "partNumber", put_part},
+    {object, "PUT", "acl", "", set_access},
     {object, "PUT", "x-amz-copy-source", "", put_copy},
     {object, "PUT", "", "", put_object},
     {object, "DELETE", "uploadId", "", abort_parts},
     {object, "DELETE", "", "", remove_object},
+    {object, "GET", "acl", "", tell_access},
     {object, "GET", "uploadId", "part-number-marker max-parts", list_parts},
     {object, "GET", "",
      "response-content-type response-cache-control response-content-disposition response-content-encoding"
@@ -60,14 +64,18 @@ bool fits(const Call& call, const Operation& operation) {
 
 Task<> answer_s3(Call& call) {
   if (call.service.s3_key.empty()) co_return refuse(call, "AccessDenied", "S3 is switched off");
-  Signature signature = check_signature(call);
-  if (!signature.error.empty()) co_return refuse(call, signature.error);
   const auto path = decoded_text(std::string_view(call.request.path).substr(3));
   if (!path) co_return refuse(call, "InvalidArgument");
   std::string_view rest = *path;
   if (rest.starts_with('/')) rest.remove_prefix(1);
   call.bucket = cut(rest, '/');
   call.name = rest;
+  const auto conditions = read_conditions(call.request.headers);
+  if (!conditions) co_return refuse(call, "InvalidArgument", "The conditions aren't well formed");
+  call.conditions = *conditions;
+  if (!is_signed(call)) co_return co_await get_openly(call);
+  Signature signature = check_signature(call);
+  if (!signature.error.empty()) co_return refuse(call, signature.error);
   const Place place = call.bucket.empty() ? everything : call.name.empty() ? bucket : object;
 
   for (const Operation& operation : operations) {
@@ -83,9 +91,6 @@ Task<> answer_s3(Call& call) {
       if (const std::string name = lower_ascii(header);
           (name.starts_with("if-") && !obeys) || name.starts_with("x-amz-if-"))
         co_return refuse(call, "NotImplemented", "This header isn't supported here: " + header);
-    const auto conditions = read_conditions(call.request.headers);
-    if (!conditions) co_return refuse(call, "InvalidArgument", "The conditions aren't well formed");
-    call.conditions = *conditions;
     SignedBody body(call.request, std::move(signature));
     if (!body.trouble().empty()) co_return refuse(call, body.trouble());
     co_return co_await operation.answer(call, body);

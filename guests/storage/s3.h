@@ -28,6 +28,12 @@ bool is_there(Call& call, const Rows& found, std::string_view missing);  // or r
 void answer(Call& call, std::string_view name, const std::string& elements);
 std::string iso_date(std::int64_t seconds);
 
+// Of rights
+std::optional<bool> read_access(Call& call);  // whether the headers open it to everybody; or refuses
+Task<> tell_access(Call& call, SignedBody& body);
+Task<> set_access(Call& call, SignedBody& body);
+Task<> get_openly(Call& call);  // for who hasn't signed his request
+
 // Of buckets
 Task<> list_all(Call& call, SignedBody& body);
 Task<> make_bucket(Call& call, SignedBody& body);

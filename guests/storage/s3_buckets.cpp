@@ -6,17 +6,26 @@
 namespace kivo::guests::storage::s3 {
 
 Task<> list_all(Call& call, SignedBody&) {
+  const std::string most = call.parameter("max-buckets");
+  const auto limit = whole_number(most.empty() ? "10000" : most, 10000);
+  const auto after = from_base64(call.parameter("continuation-token"), Base64::url);
+  if (!limit || !*limit || !after) co_return refuse(call, "InvalidArgument");
   const Rows rows = co_await call.service.database.ask(
       "select id, to_char(created_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"') from storage.buckets"
-      " order by id");
+      " where id collate \"C\" > $1 and starts_with(id, $2) order by id collate \"C\" limit $3",
+      {*after, call.parameter("prefix"), *limit + 1});
   if (rows.failed()) co_return refuse(call, refusal_of(rows));
+  const size_t shown = std::min(rows.count(), size_t(*limit));
   std::string buckets;
-  for (size_t row = 0; row < rows.count(); ++row)
+  for (size_t row = 0; row < shown; ++row)
     buckets += xml::with(
         "Bucket", xml::element("Name", rows.text(row)) + xml::element("CreationDate", rows.text(row, 1)));
   answer(call, "ListAllMyBucketsResult",
          xml::with("Owner", xml::element("ID", "kivo") + xml::element("DisplayName", "kivo")) +
-             xml::with("Buckets", buckets));
+             xml::with("Buckets", buckets) +
+             (shown < rows.count()
+                  ? xml::element("ContinuationToken", to_base64(rows.text(shown - 1), Base64::url))
+                  : ""));
 }
 
 Task<> make_bucket(Call& call, SignedBody& body) {
@@ -25,8 +34,11 @@ Task<> make_bucket(Call& call, SignedBody& body) {
   if (call.bucket.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_.") !=
       call.bucket.npos)
     co_return refuse(call, "InvalidBucketName");
+  const auto open = read_access(call);
+  if (!open) co_return;
   const Rows made = co_await call.service.database.ask(
-      service_role, "insert into storage.buckets (id, name) values ($1, $1)", {call.bucket});
+      service_role, "insert into storage.buckets (id, name, public) values ($1, $1, $2)",
+      {call.bucket, *open});
   if (made.code == "23505") co_return refuse(call, "BucketAlreadyOwnedByYou");
   if (made.failed()) co_return refuse(call, refusal_of(made));
   call.response.headers.set("Location", "/" + call.bucket);

@@ -19,7 +19,13 @@ std::string without_chunks(std::string_view list) {
 }  // namespace
 
 std::optional<Draft> read_draft(Call& call) {
-  Draft draft{.bucket = call.bucket, .name = call.name, .replaces = true, .conditions = call.conditions};
+  const auto open = read_access(call);
+  if (!open) return {};
+  Draft draft{.bucket = call.bucket,
+              .name = call.name,
+              .open = *open,
+              .replaces = true,
+              .conditions = call.conditions};
   std::string metadata;
   auto keep = [&](std::string_view name, std::string_view value) {
     metadata += (metadata.empty() ? "" : ",") + json::quoted(name) + ":" + json::quoted(value);
@@ -32,13 +38,9 @@ std::optional<Draft> read_draft(Call& call) {
       draft.cache_control = value;
     else if (name.starts_with("x-amz-meta-"))
       keep(name.substr(11), value);
-    else if (name == "x-amz-acl" && value == "public-read")
-      draft.open = true;
-    else if ((name == "x-amz-acl" &&
-              !is_among(value, "private bucket-owner-read bucket-owner-full-control")) ||
-             (name == "x-amz-storage-class" && value != "STANDARD") || name == "x-amz-tagging" ||
+    else if ((name == "x-amz-storage-class" && value != "STANDARD") || name == "x-amz-tagging" ||
              name.starts_with("x-amz-server-side") || name.starts_with("x-amz-object-lock") ||
-             name.starts_with("x-amz-grant") || name == "x-amz-website-redirect-location") {
+             name == "x-amz-website-redirect-location") {
       refuse(call, "NotImplemented", "This header isn't supported: " + header + ": " + value);
       return {};
     }

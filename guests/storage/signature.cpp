@@ -62,10 +62,14 @@ std::string signing_key(const std::string& secret, std::string_view scope) {
 
 }  // namespace
 
+bool is_signed(const Call& call) {
+  return find(call.parameters, "X-Amz-Algorithm") ||
+         call.header("authorization").starts_with(std::string(algorithm) + " ");
+}
+
 Signature check_signature(const Call& call) {
   std::string header = call.header("authorization");
   const bool in_parameters = find(call.parameters, "X-Amz-Algorithm");
-  if (!in_parameters && !header.starts_with(std::string(algorithm) + " ")) return {.error = "AccessDenied"};
   header.erase(0, std::min(header.size(), algorithm.size() + 1));
   const std::string credential =
                         in_parameters ? call.parameter("X-Amz-Credential") : field(header, "Credential"),

@@ -13,6 +13,7 @@ struct Signature {
   std::string key, date, scope, value;
   std::string content;  // what the signature says of the body
 };
+bool is_signed(const Call& call);
 Signature check_signature(const Call& call);
 
 // The body of a signed request, freed from the form in which it was sent, and compared with its checksums.
