@@ -98,18 +98,15 @@ void Rows::clear() {
 void Reader::read_error(std::string_view fields, Rows& rows) {
   rows.code = "XX000";
   rows.message = "The database refused, and didn't say why";
+  const std::pair<char, std::string*> known[] = {
+      {'C', &rows.code},   {'M', &rows.message}, {'D', &rows.detail},    {'H', &rows.hint},
+      {'s', &rows.schema}, {'t', &rows.table},   {'n', &rows.constraint}};
   while (!fields.empty() && fields[0]) {
     const char kind = fields[0];
     fields.remove_prefix(1);
-    std::string value(cut(fields, '\0'));
-    if (kind == 'C')
-      rows.code = std::move(value);
-    else if (kind == 'M')
-      rows.message = std::move(value);
-    else if (kind == 'D')
-      rows.detail = std::move(value);
-    else if (kind == 'H')
-      rows.hint = std::move(value);
+    const std::string_view value = cut(fields, '\0');
+    for (const auto& [field, text] : known)
+      if (field == kind) *text = value;
   }
 }
 

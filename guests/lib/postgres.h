@@ -33,6 +33,7 @@ class Rows {
  public:
   // The server's words when it refused. A connection that failed has a code of class 08.
   std::string code, message, detail, hint;
+  std::string schema, table, constraint;  // whose rule was broken, if one was
   bool failed() const { return !code.empty(); }
   static Rows refused(std::string code, std::string message);
 

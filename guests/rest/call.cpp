@@ -89,13 +89,36 @@ void refuse_rows(Response& response, const Rows& rows, const Caller& caller) {
   Rows told = rows;
   // The database proposes names that are like the wrong one, also of columns that the caller may not use.
   if (rows.code == "42703" && caller.role != "service_role") told.hint.clear();
-  if (rows.message == "permission denied for schema public")
-    told.hint = std::string("This gives the API the rights of a new project:\n") + opening_sql;
   if (rows.message == "canceling statement due to statement timeout")
     told.hint = "A request has 60 seconds at most";
   if (rows.message == "canceling statement due to lock timeout")
     told.hint = "A request waits 20 seconds at most for what another one holds";
   refuse(response, status, told);
+}
+
+Task<> refuse_failure(Call& call) {
+  Rows& why = call.failure;
+  if (why.code == "23503") {
+    const bool referred = !why.message.starts_with("insert");  // another table's rows refer to this one's
+    const Rows usable = co_await call.database.look_up(
+        call.caller,
+        "select from pg_constraint join pg_class t on t.oid = conrelid join pg_namespace n on n.oid = t.relnamespace"
+        "  join pg_class other on other.oid = case when $4 then conrelid else confrelid end"
+        " where nspname = $1 and t.relname = $2 and conname = $3 and has_schema_privilege(other.relnamespace, 'usage')"
+        "  and has_any_column_privilege(other.oid, 'select, insert, update')",
+        {why.schema, why.table, why.constraint, referred});
+    if (!usable.count()) why.detail.clear();
+    if (!usable.count() && referred) why.message = "Another table has rows that refer to this one";
+  }
+  if (why.code == "42501" && call.chosen == "public") {
+    // Whoever drops the schema loses what it gives to new tables.
+    const Rows anew = co_await call.database.look_up(
+        "select from pg_namespace n where nspname = 'public'"
+        " and not exists (select from pg_default_acl where defaclnamespace = n.oid)");
+    if (anew.count())
+      why.hint = std::string("-- This gives the API the rights of a new project:\n") + opening_sql;
+  }
+  refuse_rows(call.response, why, call.caller);
 }
 
 // Headers -----------------------------------------------------------------------------------
@@ -221,6 +244,7 @@ Task<bool> read_body(Call& call, Body& body) {
            trouble.empty() ? "The body must be JSON: an object, or an array of them" : "The body " + trouble);
     co_return false;
   }
+  body.value = *json;
   const std::string* columns = find(call.parameters, "columns");
   if (!columns) co_return true;
   const auto chosen = read_names(*columns);

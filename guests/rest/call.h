@@ -41,6 +41,7 @@ void refuse(Response& response, int status, std::string code, std::string messag
 Task<> refuse(Call& call, Missing missing);
 void refuse(Call& call, const Unclear& unclear);
 void refuse_rows(Response& response, const Rows& rows, const Caller& caller);
+Task<> refuse_failure(Call& call);  // without the names of tables that the caller may not use
 
 // Each gives false if it has refused.
 bool read_accept(Call& call);
@@ -50,6 +51,7 @@ bool read_range(Call& call);
 // What a request wants to have written, or gives a function.
 struct Body {
   std::string text = "{}";  // JSON: an object, or an array of them
+  Json value = {};          // the same, as it lies there
   Names names = {};         // of the members that count
   bool even = true;         // each object has them all
 };

@@ -60,20 +60,24 @@ with namespace as (select oid from pg_namespace where nspname = $1 and has_schem
     where case privilege when 'delete' then has_table_privilege(relation, privilege)
       else has_any_column_privilege(relation, privilege) end
     group by name),
-  functions as (
+  functions as (  -- with the arguments of all that have this name
     select p.proname as name, jsonb_build_object('post', jsonb_strip_nulls(jsonb_build_object(
-        'tags', jsonb_build_array('rpc/' || p.proname), 'summary', obj_description(p.oid, 'pg_proc'),
+        'tags', jsonb_build_array('rpc/' || p.proname), 'summary', string_agg(distinct obj_description(p.oid, 'pg_proc'), ' '),
         'parameters', jsonb_build_array(jsonb_build_object('name', 'arguments', 'in', 'body', 'schema', jsonb_build_object(
-          'type', 'object', 'properties', coalesce((select jsonb_object_agg(name, about || jsonb_build_object('format', format_type(type, null)))
-            from unnest(p.proargnames, coalesce(p.proallargtypes, p.proargtypes::oid[]), p.proargmodes) _(name, type, mode)
-              join types on types.oid = type
-            where name <> '' and coalesce(mode, 'i') in ('i', 'b', 'v')), '{}')))),
-        'responses', jsonb_build_object('200', jsonb_build_object('description', pg_get_function_result(p.oid)))))) as path
-    from pg_proc p
+          'type', 'object', 'properties', coalesce(jsonb_object_agg(argument, about) filter (where argument <> ''), '{}')))),
+        'responses', jsonb_build_object('200', jsonb_build_object(
+          'description', string_agg(distinct pg_get_function_result(p.oid), ' or ')))))) as path
+    from pg_proc p left join lateral (
+        select name as argument, about || jsonb_build_object('format', format_type(type, null)) as about
+        from unnest(p.proargnames, coalesce(p.proallargtypes, p.proargtypes::oid[]), p.proargmodes) _(name, type, mode)
+          join types on types.oid = type
+        where coalesce(mode, 'i') in ('i', 'b', 'v')) arguments on true
     where p.pronamespace = (select oid from namespace) and p.prokind = 'f'
       and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype) and has_function_privilege(p.oid, 'execute')
-      and not exists (select from pg_depend where classid = 'pg_proc'::regclass and objid = p.oid and deptype = 'e')),
-  paths as (select '/' || name as name, path from calls union all select '/rpc/' || name, path from functions)
+      and not exists (select from pg_depend where classid = 'pg_proc'::regclass and objid = p.oid and deptype = 'e')
+    group by p.proname),
+  paths as (select place || replace(replace(replace(replace(name, '%', '%25'), '/', '%2F'), '?', '%3F'), '#', '%23') as name, path
+    from (select '/' as place, * from calls union all select '/rpc/', * from functions) _)
 select jsonb_build_object('swagger', '2.0', 'basePath', $2::text, 'info', jsonb_build_object('title', $1, 'version', '1',
     'description', 'Where a column is a parameter, it is a filter, such as eq.5 or not.in.(1,2).'),
   'consumes', jsonb_build_array('application/json'), 'produces', jsonb_build_array('application/json'),

@@ -36,12 +36,13 @@ Task<> describe(Call& call) {
   call.response.body = call.failure.take();
 }
 
-Task<> answer(Call& call, const std::string& path) {
+// `name` is that of a function or table; empty for neither.
+Task<> answer(Call& call, const std::string& name, bool function) {
   const std::string& method = call.request.method;
-  const bool reading = reads(call.request), function = path.starts_with("rpc/");
+  const bool reading = reads(call.request);
   const bool known =
       reading ||
-      (!path.empty() && (method == "POST" || (!function && (method == "PATCH" || method == "DELETE"))));
+      (!name.empty() && (method == "POST" || (!function && (method == "PATCH" || method == "DELETE"))));
   if (!known) co_return refuse(call.response, 405, "PGRST117", "There is no " + method + " here");
 
   const std::string* profile = call.request.headers.find(reading ? "accept-profile" : "content-profile");
@@ -58,25 +59,25 @@ Task<> answer(Call& call, const std::string& path) {
     co_return;
   }
   if (!read_accept(call) || !read_preferences(call)) co_return;
-  if (path.empty()) co_return co_await describe(call);
-  if (function) co_return co_await call_function(call, path.substr(4));
+  if (function) co_return co_await call_function(call, name);
+  if (name.empty()) co_return co_await describe(call);
 
   if (const auto unclear = read_query(call.parameters, {"columns", "on_conflict"}, call.query))
     co_return refuse(call, *unclear);
-  if (!reading) co_return co_await change_rows(call, path);
+  if (!reading) co_return co_await change_rows(call, name);
   for (const char* name : {"columns", "on_conflict"})
     if (find(call.parameters, name)) co_return refuse(call, Unclear{name});
   if (!read_range(call)) co_return;
   Statement statement(*call.schema, call.chosen);
-  co_await read_rows(call, statement, statement.table(path));
+  co_await read_rows(call, statement, statement.table(name));
 }
 
 // Whether an error may come from what was known of the database before it changed.
-bool may_be_outdated(const Call& call, const std::string& path) {
+bool may_be_outdated(const Call& call, bool function) {
   const bool embedded = std::any_of(call.query.selected.begin(), call.query.selected.end(),
                                     [](const Selected& one) { return one.embedded != nullptr; });
-  return call.missed || ((embedded || is_undoable(call) || path.starts_with("rpc/")) &&
-                         call.failure.code.starts_with("42") && call.failure.code != "42501");
+  return call.missed || ((embedded || is_undoable(call) || function) && call.failure.code.starts_with("42") &&
+                         call.failure.code != "42501");
 }
 
 Task<> handle(Request& request, Response& response) {
@@ -88,8 +89,11 @@ Task<> handle(Request& request, Response& response) {
   }
   Identity identity = identify(request, service->secret, service->anonymous);
   if (!identity.refusal.empty()) co_return refuse(response, 401, "PGRST301", identity.refusal);
-  const auto path = decoded_text(request.path.substr(1));
-  if (!path || path->find('/', path->starts_with("rpc/") ? 4 : 0) != path->npos)
+  std::string_view path = std::string_view(request.path).substr(1);
+  const bool function = path.starts_with("rpc/");
+  if (function) path.remove_prefix(4);
+  const auto name = decoded_text(path);
+  if (!name || path.find('/') != path.npos)
     co_return refuse(response, 404, "PGRST125", "There is no such address");
   auto parameters = read_parameters(request.query);
   if (!parameters) co_return refuse(response, 400, "PGRST100", "The parameters are not well formed");
@@ -104,8 +108,8 @@ Task<> handle(Request& request, Response& response) {
   std::optional<std::string> body;
   for (bool again = false;; again = true) {
     Call call{database(), request, response, schema, "", identity.caller, *parameters, std::move(body)};
-    co_await answer(call, *path);
-    if (!again && may_be_outdated(call, *path)) {
+    co_await answer(call, *name, function);
+    if (!again && may_be_outdated(call, function)) {
       auto newer = co_await service->knowledge.get(failure, schema.get());
       if (newer && newer != schema) {
         schema = std::move(newer);
@@ -115,7 +119,7 @@ Task<> handle(Request& request, Response& response) {
         continue;
       }
     }
-    if (call.failure.failed()) refuse_rows(response, call.failure, identity.caller);
+    if (call.failure.failed()) co_await refuse_failure(call);
     co_return;
   }
 }

@@ -93,6 +93,19 @@ std::string name_of(const Field& field) {
 
 // Select ------------------------------------------------------------------------------------
 
+// Whether values of this type are shown as names of things in the database, hidden ones too: 16384 as a
+// table's.
+bool names_things(std::string_view type) {
+  static constexpr std::string_view kinds[] = {"class",     "collation", "config",   "dictionary",
+                                               "namespace", "oper",      "operator", "proc",
+                                               "procedure", "role",      "type"};
+  if (type.ends_with("[]")) type.remove_suffix(2);
+  type.remove_prefix(type.rfind('.') + 1);
+  if (type.starts_with('_')) type.remove_prefix(1);  // another name of an array's type
+  return type.starts_with("reg") &&
+         std::find(std::begin(kinds), std::end(kinds), type.substr(3)) != std::end(kinds);
+}
+
 std::vector<Selected> read_select(Parser& parser, int depth) {
   std::vector<Selected> selected;
   do {
@@ -129,6 +142,7 @@ std::vector<Selected> read_select(Parser& parser, int depth) {
     } else {
       one.field = parser.path(std::move(name));
       if (parser.take("::")) one.type = parser.name(",()");
+      parser.need(!names_things(one.type), "has the type \"" + one.type + "\", which nothing can be cast to");
       if (one.name.empty()) one.name = name_of(one.field);
     }
     const bool twice = std::any_of(selected.begin(), selected.end(),
