@@ -125,6 +125,8 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create function closed(master_key int) returns int language sql as 'select 1';
     revoke execute on function closed from public, anon;
     create table blank (id serial, x int);
+    create table "a/b" (id int primary key, name text, rank int not null default 5); create view ranked as select * from "a/b";
+    create table secrets (film int references films, hint int references people); revoke all on secrets from anon;
     create schema api; create view api.titles as select title from films;
     grant usage on schema api to anon; grant select on api.titles to anon)"),
             "");
@@ -178,6 +180,14 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", films + "?id=eq.3&select=id", "", "", {one}}, R"(200 {"id":3})"},
       {{"GET", films, "", "", {one}}, StartsWith("406 ")},
 
+      {{"POST", "/rest/v1/a%2Fb", R"({"id":1,"name":"a"})"}, "201 "},
+      {{"POST",
+        "/rest/v1/ranked?on_conflict=id",
+        R"([{"id":1,"rank":7},{"id":2,"name":"b"}])",
+        service_key,
+        {{"Prefer", "return=representation, resolution=merge-duplicates"}}},
+       R"(201 [{"id":1,"name":"a","rank":7},{"id":2,"name":"b","rank":5}])"},
+
       // Other tables
       {{"GET", films + "?select=id,director(name),actors:people!roles(name)&id=eq.1"},
        R"(200 [{"id":1,"director":{"name":"Fritz"},"actors":[{"name":"Peter"}]}])"},
@@ -189,13 +199,19 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", films + "?select=shut(x)"}, AllOf(StartsWith("400 "), HasSubstr("PGRST128"))},
       {{"GET", "/rest/v1/titles?title=eq.M", "", anon_key, {{"Accept-Profile", "api"}}}, StartsWith("406 ")},
 
+      {{"POST", "/rest/v1/secrets", R"({"film":2})"}, "201 "},
+      {{"DELETE", films + "?id=eq.2"}, AllOf(StartsWith("409 "), HasSubstr("secrets"))},
+      {{"DELETE", films + "?id=eq.2", "", anon_key}, AllOf(StartsWith("409 "), Not(HasSubstr("secrets")))},
+
       // Functions
       {{"GET", "/rest/v1/rpc/add?a=5"}, "200 6"},
       {{"POST", "/rest/v1/rpc/add", R"({"a":5,"b":7})", anon_key}, "200 12"},
       {{"POST", "/rest/v1/rpc/add", R"({"a":5,"c":7})"},
        AllOf(StartsWith("404 "), HasSubstr("PGRST129"), HasSubstr("There is add(a integer, b integer)"))},
       {{"POST", "/rest/v1/rpc/twin", R"({"a":5,"b":7})"}, "200 3"},
-      {{"POST", "/rest/v1/rpc/twin", R"({"a":5})"}, AllOf(StartsWith("404 "), HasSubstr("twin(a text)"))},
+      {{"POST", "/rest/v1/rpc/twin", R"({"a":5})"}, "200 1"},
+      {{"GET", "/rest/v1/rpc/twin?a=5"}, "200 2"},
+      {{"POST", "/rest/v1/rpc/twin", R"({"a":[5]})"}, AllOf(StartsWith("404 "), HasSubstr("twin(a text)"))},
       {{"POST", "/rest/v1/rpc/closed", "{}"}, AllOf(StartsWith("404 "), HasSubstr("master_key"))},
       {{"POST", "/rest/v1/rpc/closed", "{}", anon_key}, AllOf(StartsWith("404 "), Not(HasSubstr("master")))},
       {{"POST", "/rest/v1/rpc/longest", R"({"words":["a","bcd"]})"}, R"(200 "bcd")"},
@@ -252,6 +268,54 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", "/rest/v1/titles?title=eq.M", "", anon_key, {{"Accept-Profile", "api"}}},
        R"(200 [{"title":"M"}])"},
   });
+
+  // Whoever makes the schema anew is told how to open it.
+  EXPECT_EQ(
+      sql(database, R"(set client_min_messages = error; drop schema public cascade; create schema public;
+    grant all on schema public to public; create table films (id int))"),
+      "");
+  const std::string closed = ask({"GET", films, "", anon_key});
+  ASSERT_THAT(closed, AllOf(StartsWith("401 "), HasSubstr("grant select")));
+  EXPECT_EQ(sql(database, json::parse(closed.substr(4))["hint"]), "");
+  expect({{{"GET", films, "", anon_key}, "200 []"}});
+}
+
+// A project grows, and a page of it stays as quick.
+TEST_F(Services, RestReadsWhatAPageTakesAndNotWholeTables) {
+  EXPECT_EQ(sql(database, R"(
+    create table people (id int primary key, name text);
+    create table films (id int primary key, title text, words tsvector, status text);
+    create table roles (film int references films, actor int references people, primary key (film, actor));
+    insert into people select i, 'person ' || i from generate_series(1, 5000) i;
+    insert into films select i, 'film ' || i, to_tsvector('english', 'film ' || i),
+      case when i % 1000 = 999 then 'rare' else 'usual' end from generate_series(1, 5000) i;
+    insert into roles select i, 1 + (i + k * 7) % 5000 from generate_series(1, 5000) i, generate_series(1, 3) k;
+    create index on roles (actor); create index on films using gin (words); create index on films (status);
+    create function since(first int) returns setof films language sql stable as 'select * from films where id >= first';
+    create function counted() returns boolean language plpgsql stable cost 1 as $$ begin
+      perform set_config('test.read', (coalesce(nullif(current_setting('test.read', true), ''), '0')::int + 1)::text, true);
+      if current_setting('test.read')::int > 1000 then raise 'it reads all'; end if;
+      return true;
+    end $$;
+    alter table films enable row level security; create policy counted on films using (counted());
+    alter table people enable row level security; create policy counted on people using (counted());
+    create view plans as select statement, generic_plans from pg_prepared_statements;
+    analyze)"),
+            "");
+  const std::string films = "/rest/v1/films", people = "/rest/v1/people";
+  const auto has = [](const char* text) { return AllOf(StartsWith("200 "), HasSubstr(text)); };
+  expect({
+      {{"GET", films, "", anon_key}, AllOf(StartsWith("400 "), HasSubstr("it reads all"))},
+      {{"GET", people + "?select=id,films!inner(title)&order=id&limit=20", "", anon_key}, has("film 5")},
+      {{"GET", films + "?select=id,people(name)&order=id&limit=20&offset=900", "", anon_key},
+       has("person 9")},
+      {{"POST", "/rest/v1/rpc/since?select=title&limit=20", R"({"first":9})", anon_key}, has("film 9")},
+  });
+  // One plan for all values would be the one for usual ones.
+  for (int i = 0; i < 8; ++i)
+    expect({{{"GET", films + "?status=eq.usual&order=id&limit=20", "", anon_key}, has("film 1")}});
+  expect({{{"GET", "/rest/v1/plans?statement=like.*status*&select=generic_plans"},
+           R"(200 [{"generic_plans":0}])"}});
 }
 
 TEST_F(Services, AuthKeepsUsers) {

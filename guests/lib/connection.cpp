@@ -208,7 +208,7 @@ void Connection::write(Exchange& exchange, std::string& messages) {
     write(settings.statements_[0], exchange, out);
   }
   for (const Batch::Statement& statement : batch.statements_)
-    exchange.knew |= write(statement, exchange, out) <= newest;
+    exchange.knew |= write(statement, exchange, out, batch.plan_anew_) <= newest;
   if (exchange.undone && exchange.last) undo();
   out.begin('S');
   out.end();
@@ -216,10 +216,21 @@ void Connection::write(Exchange& exchange, std::string& messages) {
 }
 
 // Gives the number under which it is prepared.
-int Connection::write(const Batch::Statement& statement, Exchange& exchange, Writer& out) {
+int Connection::write(const Batch::Statement& statement, Exchange& exchange, Writer& out, bool plan_anew) {
+  constexpr int most_planned = 5;  // times that the server plans for the values, before it may keep one plan
   const bool kept = statement.sql.size() <= longest_prepared;
   int number = last_ + 1;
-  if (kept) number = prepared_.try_emplace(statement.sql, number).first->second;
+  if (kept) {
+    const auto [known, fresh] = prepared_.try_emplace(statement.sql, Prepared{number});
+    Prepared& prepared = known->second;
+    if (plan_anew && prepared.runs == most_planned) {
+      outdated_.push_back(prepared.number);
+      prepared_size_ -= statement.sql.size();
+      prepared = {number};
+    }
+    ++prepared.runs;
+    number = prepared.number;
+  }
   const std::string name = kept ? name_of(number) : "";
   if (number > last_) {
     if (kept) last_ = number;
@@ -248,7 +259,7 @@ int Connection::write(const Batch::Statement& statement, Exchange& exchange, Wri
 }
 
 void Connection::forget() {
-  for (const auto& [sql, statement] : prepared_) outdated_.push_back(statement);
+  for (const auto& [sql, statement] : prepared_) outdated_.push_back(statement.number);
   prepared_.clear();
   prepared_size_ = 0;
 }

@@ -50,7 +50,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   };
 
   void write(Exchange& exchange, std::string& messages);
-  int write(const Batch::Statement& statement, Exchange& exchange, Writer& out);
+  int write(const Batch::Statement& statement, Exchange& exchange, Writer& out, bool plan_anew = false);
   void say(const std::string& sql, std::string& messages);
   Task<> renew(bool open);
   Task<bool> wait_for(const Exchange& exchange, const Presence* client);
@@ -66,9 +66,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const Time limit_;
   const std::string renewal_;
   const std::function<void()> notified_;
-  std::unordered_map<std::string, int> prepared_;  // numbers by SQL
-  std::vector<int> outdated_;                      // that the server is to forget
-  size_t prepared_size_ = 0;                       // of their texts
+  struct Prepared {
+    int number = 0, runs = 0;
+  };
+  std::unordered_map<std::string, Prepared> prepared_;  // by SQL
+  std::vector<int> outdated_;                           // numbers that the server is to forget
+  size_t prepared_size_ = 0;                            // of their texts
   int last_ = 0;
   std::deque<Exchange*> asked_;  // not answered yet, in this order; null for a renewal
   Signal changed_;

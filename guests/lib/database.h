@@ -40,6 +40,13 @@ class Batch {
   // Lets the statements write nothing, which is quicker: there is less to tidy up.
   Batch& read_only();
 
+  // Has the statements planned for their values each time. One plan for all is quicker made, but slow where
+  // some values find many rows and others few.
+  Batch& plan_anew() {
+    plan_anew_ = true;
+    return *this;
+  }
+
   Batch& add(std::string sql, Values values = {}) {
     return add(std::move(sql), values.begin(), values.size());
   }
@@ -59,8 +66,8 @@ class Batch {
   std::vector<Statement> statements_;
   std::vector<Value> settings_;  // names and values in turn
   std::shared_ptr<const Presence> presence_;
-  std::string address_;                  // of the caller
-  bool read_only_ = false, own_ = true;  // of the service itself
+  std::string address_;                                      // of the caller
+  bool read_only_ = false, plan_anew_ = false, own_ = true;  // of the service itself
 };
 
 class Connection;

@@ -20,7 +20,7 @@ Task<> answer_rows(Call& call, Batch batch, bool changes);
 // Commits a change of one row, and refuses one of others.
 Task<bool> commit_one(Call& call, Transaction& change, std::int64_t count);
 
-Batch batch_for(const Call& call, const Statement& statement);
+Batch batch_for(const Call& call, const Statement& statement, const Statement::Source& source);
 
 // The statement for answer_rows().
 std::string list_of(const Wishes& wishes, const std::string& rows, const std::string& total);

@@ -5,19 +5,30 @@
 namespace kivo::guests {
 namespace {
 
+// What a view doesn't say of its columns, the tables do that it shows.
+const std::string defaults_sql = R"(
+  with recursive columns as (
+      select place as number, 0 as depth, attrelid, attnum, attname, attnotnull
+      from unnest($2::text[]) with ordinality n(name, place) join pg_attribute on attrelid = $1::regclass and attname = name
+      union all select c.number, depth + 1, a.attrelid, a.attnum, a.attname, a.attnotnull
+      from columns c join pg_rewrite r on r.ev_class = c.attrelid and r.ev_type = '1', )" +
+                                 std::string(shown_columns) + R"(, pg_attribute a
+      where shown.place = c.attnum and shown.name = c.attname and a.attrelid = relation and a.attnum = shown.number),
+    defaults as (
+      select number, attnotnull, coalesce(
+          (select pg_get_expr(adbin, adrelid) from pg_attrdef join pg_attribute a on attrelid = adrelid and a.attnum = adnum
+            where adrelid = c.attrelid and adnum = c.attnum and attgenerated = ''),
+          (select format('nextval(%L)', objid::regclass) from pg_depend
+            where classid = 'pg_class'::regclass and refobjid = attrelid and refobjsubid = attnum and deptype = 'i')) as value
+      from columns c order by number, depth)
+  select coalesce(case when $3 or bool_or(attnotnull) then (array_agg(value) filter (where value is not null))[1] end, 'null')
+  from generate_series(1, cardinality($2::text[])) place left join defaults on number = place group by place order by place)";
+
 // What columns take that an object doesn't name: "now()", by their names. Unless all are wanted, null where
 // that may be.
 Task<std::optional<std::vector<std::string>>> defaults_of(Call& call, const Statement::Source& table,
                                                           const Names& names, bool all) {
-  Rows rows = co_await call.database.look_up(
-      call.caller,
-      "select coalesce((select case when attidentity <> '' then format('nextval(%L)', "
-      "pg_get_serial_sequence($1, attname))"
-      "  else pg_get_expr(adbin, adrelid) end from pg_attribute left join pg_attrdef on adrelid = attrelid "
-      "and adnum = attnum"
-      "  where attrelid = $1::regclass and attname = name and attgenerated = '' and (attnotnull or $3)), 'null')"
-      " from unnest($2::text[]) with ordinality n(name, place) order by place",
-      {table.sql, array_value(names), all});
+  Rows rows = co_await call.database.look_up(call.caller, defaults_sql, {table.sql, array_value(names), all});
   if (rows.failed()) {
     call.failure = std::move(rows);
     co_return std::nullopt;
@@ -148,20 +159,18 @@ Task<> change_rows(Call& call, const std::string& name) {
   call.response.status = insert ? 201 : 200;
   if (call.wishes.representation) {
     // Whoever writes rows may be allowed to read only a part of them.
-    const std::string rows = statement.rows(call.query, {"changed", table.table}, false);
+    const std::string rows = statement.found_rows(call.query, "changed", table.table);
     if (statement.missing) co_return co_await refuse(call, *statement.missing);
-    std::string returned = statement.columns().empty() ? "t.*" : "";
-    for (const std::string& column : statement.columns())
-      returned += (returned.empty() ? "t." : ", t.") + quoted_name(column);
     const std::string total = call.wishes.count.empty() ? "null" : "select count(*) from changed";
-    co_return co_await answer_rows(call,
-                                   std::move(batch_for(call, statement)
-                                                 .add("with changed as (" + *text + " returning " + returned +
-                                                          ") " + list_of(call.wishes, rows, total),
-                                                      std::exchange(statement.values, {}))),
-                                   true);
+    co_return co_await answer_rows(
+        call,
+        std::move(batch_for(call, statement, table)
+                      .add("with changed as (" + *text + " returning " + statement.columns("t") + ") " +
+                               list_of(call.wishes, rows, total),
+                           std::exchange(statement.values, {}))),
+        true);
   }
-  Batch batch = std::move(batch_for(call, statement).add(*text, std::exchange(statement.values, {})));
+  Batch batch = std::move(batch_for(call, statement, table).add(*text, std::exchange(statement.values, {})));
   Transaction one(call.database, call.caller);
   call.failure = call.wishes.one ? co_await one.run(std::move(batch))
                                  : std::move((co_await call.database.run(std::move(batch)))[0]);

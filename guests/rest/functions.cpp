@@ -1,31 +1,46 @@
 #include <algorithm>
+#include <array>
+#include <map>
 
 #include "guests/rest/answers.h"
 
 namespace kivo::guests {
 namespace {
 
+// The arguments of a call, by their names. Parameters have no JSON.
+using Arguments = std::map<std::string, Json>;
+
+// Whether a value is of this kind as it stands.
+bool is_of_kind(Json value, Argument::Kind kind) {
+  if (value.is_number()) return kind == Argument::number;
+  if (value.is_bool()) return kind == Argument::boolean;
+  if (value.is_array()) return kind == Argument::list;
+  if (value.is_object()) return kind == Argument::json;
+  return kind == Argument::text && !value.is_null();
+}
+
 // Those that take these arguments: all that they need are there, and, unless others may stand beside them, no
-// further ones. Of several, the ones that know most of them and need the fewest others.
+// further ones. Of several, the ones that know most of them, need the fewest others, and have their types.
 std::vector<const Function*> find_functions(const Schema& schema, const std::string& chosen,
-                                            const std::string& name, const Names& given, bool others) {
+                                            const std::string& name, const Arguments& given, bool others) {
   std::vector<const Function*> best;
-  size_t most = 0;
+  std::array<long, 3> most = {};
   for (const Function& function : schema.functions) {
     if (function.schema != chosen || function.name != name) continue;
-    size_t known = 0;
+    long known = 0, alike = 0;
     bool fits = true;
     for (const Argument& argument : function.arguments) {
-      const bool is_given = std::find(given.begin(), given.end(), argument.name) != given.end();
-      known += is_given;
-      fits &= is_given || argument.optional;
+      const auto value = given.find(argument.name);
+      known += value != given.end();
+      alike += value != given.end() && is_of_kind(value->second, argument.kind);
+      fits &= value != given.end() || argument.optional;
     }
-    if (!fits || (!others && known < given.size()) || (!best.empty() && known < most)) continue;
-    // They come by their number of arguments.
-    if (!best.empty() && known == most && function.arguments.size() > best[0]->arguments.size()) continue;
-    if (known > most) best.clear();
+    if (!fits || (!others && size_t(known) < given.size())) continue;
+    const std::array<long, 3> merits = {known, -long(function.arguments.size()), alike};
+    if (!best.empty() && merits < most) continue;
+    if (merits > most) best.clear();
     best.push_back(&function);
-    most = known;
+    most = merits;
   }
   return best;
 }
@@ -37,8 +52,10 @@ std::string list_of(const Names& names) {
 }
 
 // Tells why there isn't one function that fits, and what there is.
-Task<> refuse_function(Call& call, const std::string& name, const Names& given, bool several) {
-  const std::string wanted = "function \"" + name + "\" that takes (" + list_of(given) + ")";
+Task<> refuse_function(Call& call, const std::string& name, const Arguments& given, bool several) {
+  Names names;
+  for (const auto& [one, value] : given) names.push_back(one);
+  const std::string wanted = "function \"" + name + "\" that takes (" + list_of(names) + ")";
   Missing missing{"PGRST129", "There is no " + wanted};
   if (several) missing.several = "There is more than one " + wanted;
   for (const Function& one : call.schema->functions) {
@@ -55,19 +72,45 @@ struct Called {
   std::string sql, before = {};
 };
 
-// The body's members come as one value, from which the database takes each with its type.
-Called call_with_body(const Function& function, const Body& given, Statement& statement) {
+// A member of the body as a value by itself; none for what only the database can take apart.
+std::optional<Value> value_of(Json member, const Argument& argument) {
+  if (!member || member.is_null()) return Value(std::nullopt);
+  if (argument.kind == Argument::json || member.is_number() || member.is_bool())
+    return Value(member.source());
+  if (member.is_text()) {
+    auto text = member.text();
+    return text ? std::optional<Value>(std::move(*text)) : std::nullopt;
+  }
+  if (!member.is_array() || argument.kind != Argument::list) return {};
+  Names items;
+  for (Json item : member) {
+    const auto text = item.is_text() ? item.text() : std::string(item.source());
+    if (!text || item.is_null() || item.is_array() || item.is_object()) return {};
+    items.push_back(std::move(*text));
+  }
+  return Value(array_value(items));
+}
+
+// With values by themselves, the database looks into the function, and reads only what is wanted of its rows.
+Called call_with_body(const Function& function, const Arguments& given, const std::string& body,
+                      Statement& statement) {
   std::string types, arguments;
   for (const Argument& argument : function.arguments) {
-    if (std::find(given.names.begin(), given.names.end(), argument.name) == given.names.end()) continue;
-    const std::string name = quoted_name(argument.name), comma = types.empty() ? "" : ", ";
-    types += comma + name + ' ' + argument.type;
+    const auto member = given.find(argument.name);
+    if (member == given.end()) continue;
+    const std::string name = quoted_name(argument.name);
     arguments +=
-        comma + (argument.variadic ? "variadic " : "") + name + " => (select " + name + " from arguments)";
+        std::string(arguments.empty() ? "" : ", ") + (argument.variadic ? "variadic " : "") + name + " => ";
+    if (auto value = value_of(member->second, argument)) {
+      arguments += statement.value(std::move(*value)) + "::" + argument.type;
+    } else {
+      types += (types.empty() ? "" : ", ") + name + ' ' + argument.type;
+      arguments += "(select " + name + " from arguments)";
+    }
   }
   Called called{quoted_name(function.schema) + '.' + quoted_name(function.name) + '(' + arguments + ')'};
   if (!types.empty())
-    called.before = "arguments as materialized (select * from json_to_record(" + statement.value(given.text) +
+    called.before = "arguments as materialized (select * from json_to_record(" + statement.value(body) +
                     "::json) _(" + types + "))";
   return called;
 }
@@ -128,23 +171,27 @@ Task<> answer_value(Call& call, const Function& function, const Called& called, 
 
 Task<> call_function(Call& call, const std::string& name) {
   const bool post = call.request.method == "POST";
-  Body given;  // or the parameters
+  Body body;
+  Arguments given;
   if (post) {
-    if (call.request.size().value_or(1) && !co_await read_body(call, given)) co_return;
-    if (!trim_blanks(given.text).starts_with('{'))
+    if (call.request.size().value_or(1) && !co_await read_body(call, body)) co_return;
+    if (!trim_blanks(body.text).starts_with('{'))
       co_return refuse(call.response, 400, "PGRST102",
                        "The body must be an object with the function's arguments");
+    for (const std::string& one : body.names) given[one] = {};
+    for (const auto& [one, value] : body.value.members())
+      if (const auto known = given.find(one); known != given.end()) known->second = value;
   } else {
-    for (const Parameter& parameter : call.parameters) given.names.push_back(parameter.name);
+    for (const Parameter& parameter : call.parameters) given[parameter.name] = {};
   }
-  const auto found = find_functions(*call.schema, call.chosen, name, given.names, !post);
-  if (found.size() != 1) co_return co_await refuse_function(call, name, given.names, !found.empty());
+  const auto found = find_functions(*call.schema, call.chosen, name, given, !post);
+  if (found.size() != 1) co_return co_await refuse_function(call, name, given, !found.empty());
   const Function& function = *found[0];
   if (!read_rest(call, function, post)) co_return;
 
   Statement statement(*call.schema, call.chosen);
-  const Called called =
-      post ? call_with_body(function, given, statement) : call_with_parameters(function, call, statement);
+  const Called called = post ? call_with_body(function, given, body.text, statement)
+                             : call_with_parameters(function, call, statement);
   if (function.result != Function::row) co_return co_await answer_value(call, function, called, statement);
   const bool asked = std::exchange(call.wishes.one, call.wishes.one || !function.many);
   co_await read_rows(call, statement, {called.sql, function.table}, called.before);

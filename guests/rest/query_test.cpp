@@ -16,7 +16,8 @@ const Schema schema{.exposed = {"public"},
                                      {"roles_actor", roles, people, {"actor"}, {"id"}, false},
                                      {"people_twin", people, people, {"twin"}, {"id"}, true}},
                     .functions = {},
-                    .primary_keys = {}};
+                    .primary_keys = {},
+                    .columns = {{films, "words", false, true}}};
 
 // "refused: NAME", or the SQL with its values in place of the marks.
 std::string sql(const std::string& text) {
@@ -71,6 +72,17 @@ TEST(Rest, MakesStatementsOfParameters) {
        "t2.\"id\")) e) as "
        "\"people\"" +
            from},
+      {"select=id,people!roles!inner()&people.name=eq.x",
+       "select t1.\"id\" as \"id\"" + from +
+           " where exists (select from \"public\".\"roles\" j join \"public\".\"people\" t2 on t2.\"id\" = "
+           "j.\"actor\" where j.\"film\" = t1.\"id\" and t2.\"name\" = <x>)"},
+      {"select=id,roles(part)&id=gt.1&order=title&offset=9",
+       "with page as (select t3.\"id\"" + std::string(from).replace(from.size() - 1, 1, "3") +
+           " where t3.\"id\" > <1> order by t3.\"title\" offset <9>::bigint) select t1.\"id\" as \"id\", (select "
+           "coalesce(pg_catalog.json_agg(e.*), '[]') from (select t2.\"part\" as \"part\" from "
+           "\"public\".\"roles\" t2 where t2.\"film\" = t1.\"id\") e) as \"roles\" from page t1"},
+      {"words=fts(english).cat",
+       "select t1.*" + from + " where t1.\"words\" @@ to_tsquery(<english>::regconfig,<cat>)"},
       {"select=people(name)",
        "There are several ways from \"films\" to \"people\": name one behind a !; "
        "\"public\".\"films\".films_boss; \"public\".\"films\".films_poster"},
@@ -88,6 +100,8 @@ TEST(Rest, RefusesByNameWhatItDoesNotUnderstand) {
   for (const std::string& text : {std::string("select=id,"),
                                   std::string("select=a(b"),
                                   std::string("select=id,id"),
+                                  std::string("select=id::regclass"),
+                                  std::string("select=id::pg_catalog._regrole"),
                                   std::string("select=a!b!c!d(e)"),
                                   std::string("limit=-1"),
                                   std::string("limit=1&limit=2"),

@@ -57,11 +57,13 @@ Task<> answer_rows(Call& call, Batch batch, bool changes) {
   call.response.body = rows.take();
 }
 
-// The database looks for the best way through many tables until nothing else has a chance.
-Batch batch_for(const Call& call, const Statement& statement) {
-  constexpr int few = 5;
+Batch batch_for(const Call& call, const Statement& statement, const Statement::Source& source) {
   Batch batch(call.caller);
+  // The database looks for the best way through many tables until nothing else has a chance.
+  constexpr int few = 5;
   if (statement.joined().size() > few) batch.set("join_collapse_limit", "1");
+  const bool inserts = call.request.method == "POST" && source.is_table();
+  if (!inserts && !statement.values.empty() && !statement.finds_one(call.query, source)) batch.plan_anew();
   return batch;
 }
 
@@ -75,8 +77,8 @@ std::string list_of(const Wishes& wishes, const std::string& rows, const std::st
 
 Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std::string before) {
   const std::string& count = call.wishes.count;
-  if (!before.empty() && !count.empty()) {  // it runs only once
-    before += ", source as (select * from " + source.sql + " f)";
+  if (call.request.method == "POST" && !count.empty()) {  // a function that may write runs only once
+    before += (before.empty() ? "" : ", ") + ("source as (select * from " + source.sql + " f)");
     source.sql = "source";
   }
   const std::string rows = statement.rows(call.query, source);
@@ -86,7 +88,7 @@ Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std
   if (count == "estimated") total = statement.estimate(call.query, source, 1001);
   if (statement.missing) co_return co_await refuse(call, *statement.missing);
 
-  Batch batch = batch_for(call, statement);
+  Batch batch = batch_for(call, statement, source);
   if (call.request.method != "POST") batch.read_only();
   batch.while_there(call.caller);
   batch.add((before.empty() ? "" : "with " + before + " ") + list_of(call.wishes, rows, total),

@@ -24,15 +24,13 @@ constexpr char foreign_keys_sql[] = R"(
   where c.contype = 'f' and c.conparentid = 0
   order by c.conname)";
 
-// Which columns of views show those of foreign keys. Only what the server keeps of a view tells that, for
-// each column: 3 :resname director :ressortgroupref 0 :resorigtbl 16400 :resorigcol 4
-constexpr char views_sql[] = R"(
+// Which columns of views show those of foreign keys.
+const std::string views_sql = R"(
   with shown as materialized (
-      select v.oid as view, word[1]::int as place, word[3] as name, word[7]::oid as relation, word[9]::int as number
-      from pg_rewrite r join pg_class v on v.oid = r.ev_class and v.relkind in ('v', 'm')
-        join pg_namespace n on n.oid = v.relnamespace and n.nspname = any($1),
-        string_to_table(r.ev_action::text, ':resno ') entry, string_to_array(left(entry, 300), ' ') word
-      where r.ev_type = '1' and word[4] = ':ressortgroupref' and word[7] <> '0'),
+      select v.oid as view, shown.* from pg_rewrite r join pg_class v on v.oid = r.ev_class and v.relkind in ('v', 'm')
+        join pg_namespace n on n.oid = v.relnamespace and n.nspname = any($1), )" +
+                              std::string(shown_columns) + R"(
+      where r.ev_type = '1'),
     keyed as materialized (
       select conrelid as relation, unnest(conkey) as number from pg_constraint where contype = 'f'
       union select confrelid, unnest(confkey) from pg_constraint where contype = 'f')
@@ -60,7 +58,11 @@ constexpr char functions_sql[] = R"(
     left join pg_namespace rn on rn.oid = r.relnamespace
     left join lateral (
       select count(*), json_agg(json_build_array(name, format_type(proargtypes[place - 1], null),
-          place > pronargs - pronargdefaults, place = pronargs and provariadic <> 0) order by place) as list
+          place > pronargs - pronargdefaults, place = pronargs and provariadic <> 0,
+          (select case when pg_basetype(oid) in ('json'::regtype, 'jsonb'::regtype) then 1
+              when typcategory = 'A' and typtype = 'b' and pg_basetype(typelem) not in ('json'::regtype, 'jsonb'::regtype)
+              then 2 when typcategory = 'N' then 3 when typcategory = 'B' then 4 when typcategory = 'S' then 5 else 0 end
+            from pg_type where oid = proargtypes[place - 1])) order by place) as list
       from (select name, row_number() over (order by number) as place
           from unnest(proargnames, proargmodes) with ordinality _(name, mode, number)
           where coalesce(mode, 'i') in ('i', 'b', 'v')) arguments
@@ -68,6 +70,14 @@ constexpr char functions_sql[] = R"(
   where n.nspname = any($1) and p.prokind = 'f' and t.typname not in ('trigger', 'event_trigger', 'internal')
     and a.count = p.pronargs
   order by p.proname, p.pronargs)";
+
+constexpr char columns_sql[] = R"(
+  select nspname, relname, name, computed, type = 'tsvector'::regtype
+  from (select attrelid, attname, false, atttypid from pg_attribute where atttypid = 'tsvector'::regtype and attnum > 0
+      union all select typrelid, proname, true, prorettype from pg_proc join pg_type t on t.oid = proargtypes[0]
+      where pronargs = 1 and typrelid <> 0) _(relation, name, computed, type)
+    join pg_class c on c.oid = relation join pg_namespace n on n.oid = relnamespace
+  where nspname = any($1))";
 
 // A view that shows the columns of a foreign key, at either end, has that key too.
 void add_views(const Rows& rows, std::vector<ForeignKey>& keys) {
@@ -104,6 +114,12 @@ void add_views(const Rows& rows, std::vector<ForeignKey>& keys) {
 }
 
 }  // namespace
+
+const Column* Schema::find_column(const Table& table, const std::string& name) const {
+  for (const Column& one : columns)
+    if (one.table == table && one.name == name) return &one;
+  return nullptr;
+}
 
 Names names_in(Json list) {
   Names names;
@@ -142,7 +158,8 @@ Task<Rows> Knowledge::read() {
                                                             .add(foreign_keys_sql)
                                                             .add(primary_keys_sql, {exposed})
                                                             .add(functions_sql, {exposed})
-                                                            .add(views_sql, {exposed})));
+                                                            .add(views_sql, {exposed})
+                                                            .add(columns_sql, {exposed})));
   if (results[0].failed()) co_return results[0];
   auto names = [](const Rows& rows, size_t row, size_t column) {
     const std::string text = rows.text(row, column);
@@ -161,6 +178,11 @@ Task<Rows> Knowledge::read() {
   add_views(results[3], schema->foreign_keys);
   for (size_t i = 0; i < results[1].count(); ++i)
     schema->primary_keys.push_back({{results[1].text(i, 0), results[1].text(i, 1)}, names(results[1], i, 2)});
+  for (size_t i = 0; i < results[4].count(); ++i)
+    schema->columns.push_back({.table = {results[4].text(i, 0), results[4].text(i, 1)},
+                               .name = results[4].text(i, 2),
+                               .computed = results[4].text(i, 3) == "t",
+                               .vector = results[4].text(i, 4) == "t"});
   for (size_t i = 0; i < results[2].count(); ++i) {
     const Rows& rows = results[2];
     Function function{.id = rows.text(i, 7),
@@ -175,8 +197,9 @@ Task<Rows> Knowledge::read() {
       for (Json argument : *list) {
         auto part = argument.begin();
         const std::string name = (*part).text().value_or(""), type = (*++part).text().value_or("");
-        const bool optional = (*++part).is_true();
-        function.arguments.push_back({name, type, optional, (*++part).is_true()});
+        const bool optional = (*++part).is_true(), variadic = (*++part).is_true();
+        const auto kind = Argument::Kind((*++part).number().value_or(0));
+        function.arguments.push_back({name, type, optional, variadic, kind});
       }
     schema->functions.push_back(std::move(function));
   }

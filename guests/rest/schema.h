@@ -27,6 +27,7 @@ struct ForeignKey {
 struct Argument {
   std::string name, type;  // as SQL has it
   bool optional, variadic;
+  enum Kind { other, json, list, number, boolean, text } kind;  // of its type; lists of JSON are others
 };
 
 struct Function {
@@ -42,12 +43,31 @@ struct PrimaryKey {
   Names columns;
 };
 
+// One that is worked out by a function of the table's rows, or made for text search.
+struct Column {
+  Table table;
+  std::string name;
+  bool computed, vector;
+};
+
 struct Schema {
   Names exposed;  // schemas; the first is meant where none is named
   std::vector<ForeignKey> foreign_keys;
   std::vector<Function> functions;
   std::vector<PrimaryKey> primary_keys;
+  std::vector<Column> columns;
+
+  const Column* find_column(const Table& table, const std::string& name) const;  // null: one like others
 };
+
+// A part of SQL's "from": which columns of other tables a view shows, whose rule stands before it as `r`.
+// Only what the server keeps of the view tells that: 3 :resname director :ressortgroupref 0 :resorigtbl 16400
+// :resorigcol 4
+inline constexpr char shown_columns[] =
+    "string_to_table(r.ev_action::text, ':resno ') entry, lateral ("
+    "select word[1]::int2 as place, word[3] as name, word[7]::oid as relation, word[9]::int2 as number"
+    " from string_to_array(left(entry, 300), ' ') word"
+    " where word[4] = ':ressortgroupref' and word[7] <> '0') shown";
 
 // Keeps it up to date: it is read again when the database tells of a change, and when a request needs what
 // isn't there.

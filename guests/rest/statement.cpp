@@ -69,7 +69,7 @@ Statement::Source Statement::table(const std::string& name) const {
 }
 
 void Statement::use(const std::string& alias, const std::string& column) {
-  if (alias == outermost_) columns_.insert(column);
+  if (alias == found_) columns_.insert(column);
 }
 
 // Fields and filters ------------------------------------------------------------------------
@@ -86,14 +86,17 @@ std::string Statement::field(const Field& field, const std::string& alias) {
   return field.path.empty() ? text : '(' + text + ')';
 }
 
-std::string Statement::comparison(const Condition& condition, const std::string& alias) {
+std::string Statement::comparison(const Condition& condition, const Source& source,
+                                  const std::string& alias) {
   const std::string left = field(condition.field, alias);
   if (condition.operation == "is") return left + " is " + condition.value;  // one of four words
   const std::string sql(find_operator(condition.operation)->sql);
   if (condition.operation == "in") return left + ' ' + sql + '(' + value(array_value(condition.values)) + ')';
   if (condition.operation.ends_with("fts")) {
     const std::string language = condition.language.empty() ? "" : value(condition.language) + "::regconfig,";
-    const std::string text = language.empty() ? left : "to_tsvector(" + language + left + "::text)";
+    const Column* known = schema_.find_column(source.table, condition.field.column);
+    const bool words = known && known->vector && condition.field.path.empty();
+    const std::string text = language.empty() || words ? left : "to_tsvector(" + language + left + "::text)";
     return text + " @@ " + sql + '(' + language + value(condition.value) + ')';
   }
   std::string pattern = condition.value;
@@ -101,16 +104,16 @@ std::string Statement::comparison(const Condition& condition, const std::string&
   return left + ' ' + sql + ' ' + value(std::move(pattern));
 }
 
-std::string Statement::condition(const Condition& condition, const std::string& alias) {
+std::string Statement::condition(const Condition& condition, const Source& source, const std::string& alias) {
   std::string text;
   if (condition.kind == Condition::compare) {
-    text = comparison(condition, alias);
+    text = comparison(condition, source, alias);
   } else {
     for (const Condition& part : condition.parts)
       text += (text.empty()                       ? ""
                : condition.kind == Condition::any ? " or "
                                                   : " and ") +
-              this->condition(part, alias);
+              this->condition(part, source, alias);
     text = '(' + text + ')';
   }
   return condition.negated ? "not (" + text + ')' : text;
@@ -120,7 +123,7 @@ std::string Statement::conditions(const Query& query, const Source& source, cons
                                   std::string first) {
   std::string text = std::move(first);
   auto add = [&](const std::string& one) { text += (text.empty() ? "" : " and ") + one; };
-  for (const Condition& one : query.filters) add(condition(one, alias));
+  for (const Condition& one : query.filters) add(condition(one, source, alias));
   for (const Selected& one : query.selected) {
     if (!one.embedded || !one.embedded->inner) continue;
     const auto found = relation(*one.embedded, source);
@@ -128,9 +131,18 @@ std::string Statement::conditions(const Query& query, const Source& source, cons
     const std::string child = this->alias();
     for (const std::string& column : found->columns) use(alias, column);
     joined_.push_back(found->source.table);
-    if (found->between) joined_.push_back(*found->between);
-    add("exists (select from " + found->source.sql + ' ' + child + " where " +
-        conditions(one.embedded->query, found->source, child, found->condition(alias, child)) + ')');
+    // One "exists" for both tables: of one within the other, the database reads all.
+    std::string tables = found->source.sql + ' ' + child, joint = child;
+    if (const auto& between = found->between) {
+      joined_.push_back(between->table);
+      joint = "j";
+      tables = sql_name(between->table) + " j join " + tables + " on " +
+               join_on(between->others, child, between->columns, joint);
+    }
+    add("exists (select from " + tables + " where " +
+        conditions(one.embedded->query, found->source, child,
+                   join_on(found->others, joint, found->columns, alias)) +
+        ')');
   }
   return text;
 }
@@ -138,6 +150,17 @@ std::string Statement::conditions(const Query& query, const Source& source, cons
 std::string Statement::where(const Query& query, const Source& source, const std::string& alias) {
   const std::string text = conditions(query, source, alias, "");
   return text.empty() ? "" : " where " + text;
+}
+
+bool Statement::finds_one(const Query& query, const Source& source) const {
+  const auto named = [&](const std::string& column) {
+    return std::any_of(query.filters.begin(), query.filters.end(), [&](const Condition& one) {
+      return one.operation == "eq" && !one.negated && one.field.column == column && one.field.path.empty();
+    });
+  };
+  for (const PrimaryKey& key : schema_.primary_keys)
+    if (key.table == source.table) return std::all_of(key.columns.begin(), key.columns.end(), named);
+  return false;
 }
 
 // Rows --------------------------------------------------------------------------------------
@@ -150,15 +173,42 @@ std::string Statement::limit(std::int64_t rows) {
   return " limit " + value(rows) + "::bigint";
 }
 
-std::string Statement::rows(const Query& query, const Source& source, bool filtered) {
-  outermost_ = "t" + std::to_string(aliases_ + 1);
-  std::string text = rows(query, source, filtered, {});
-  outermost_.clear();
-  if (all_columns_) columns_.clear();
-  return text;
+std::string Statement::rows(const Query& query, const Source& source) {
+  const bool embeds = std::any_of(query.selected.begin(), query.selected.end(), [](const Selected& one) {
+    return one.embedded && !one.embedded->query.selected.empty();
+  });
+  if (!query.offset || !embeds) return rows(query, source, true, nullptr, "");
+  // Other tables are searched for the rows of the page alone, and not for all that come before it.
+  const std::string shown = found_rows(query, "page", source.table), alias = this->alias();
+  return "with page as (select " + columns(alias) + " from " + source.sql + ' ' + alias +
+         where(query, source, alias) + page(query, alias) + ") " + shown;
 }
 
-std::string Statement::rows(const Query& query, const Source& source, bool filtered, const Link& link) {
+std::string Statement::found_rows(const Query& query, const std::string& part, const Table& table) {
+  bool computed = false;
+  for (const Selected& one : query.selected) {
+    const Column* known = schema_.find_column(table, one.field.column);
+    computed |= known && known->computed;
+    all_columns_ |= one.name.empty();
+  }
+  // Beside all columns, those that a function works out need the rows as they are in the table.
+  whole_rows_ = all_columns_ && computed;
+  found_ = "t" + std::to_string(aliases_ + 1);
+  return rows({.selected = query.selected}, {whole_rows_ ? part + " p, unnest(p.whole)" : part, table}, false,
+              nullptr, "");
+}
+
+std::string Statement::columns(const std::string& alias) const {
+  if (whole_rows_) return "array[" + alias + ".*] as whole";
+  if (all_columns_) return alias + ".*";
+  std::string text;
+  for (const std::string& name : columns_)
+    text += (text.empty() ? "" : ",") + alias + '.' + quoted_name(name);
+  return text.empty() ? "1" : text;
+}
+
+std::string Statement::rows(const Query& query, const Source& source, bool filtered, const Relation* link,
+                            const std::string& parent) {
   const std::string alias = this->alias();
   std::string list;
   for (const Selected& one : query.selected) {
@@ -174,22 +224,28 @@ std::string Statement::rows(const Query& query, const Source& source, bool filte
     else
       list += field(one.field, alias);
     if (!one.type.empty()) list += "::" + type_name(one.type);
-    if (!one.name.empty())
-      list += " as " + quoted_name(one.name);
-    else if (alias == outermost_)
-      all_columns_ = true;
+    if (!one.name.empty()) list += " as " + quoted_name(one.name);
   }
   std::string text = "select" + list + " from " + source.sql + ' ' + alias;
-  const std::string linked = link ? link(alias) : "";
+  std::string linked;
+  if (link && link->between) {
+    const Relation::Joining& between = *link->between;
+    linked = "exists (select from " + sql_name(between.table) + " j where " +
+             join_on(link->others, "j", link->columns, parent) + " and " +
+             join_on(between.columns, "j", between.others, alias) + ')';
+  } else if (link) {
+    linked = join_on(link->others, alias, link->columns, parent);
+  }
   const std::string found = filtered ? conditions(query, source, alias, linked) : linked;
   if (!found.empty()) text += " where " + found;
+  return text + page(query, alias);
+}
 
-  const char* joint = " order by ";
-  for (const Order& one : query.order) {
-    text += joint + field(one.field, alias) + (one.descending ? " desc" : "");
-    if (!one.nulls.empty()) text += " nulls " + one.nulls;
-    joint = ", ";
-  }
+std::string Statement::page(const Query& query, const std::string& alias) {
+  std::string text;
+  for (const Order& one : query.order)
+    text += (text.empty() ? " order by " : ", ") + field(one.field, alias) + (one.descending ? " desc" : "") +
+            (one.nulls.empty() ? "" : " nulls " + one.nulls);
   if (query.limit) text += limit(*query.limit);
   if (query.offset) text += " offset " + value(*query.offset) + "::bigint";
   return text;
@@ -226,8 +282,7 @@ std::string Statement::embedded(const Embedded& embedded, const Source& parent, 
   const auto found = relation(embedded, parent);
   if (!found) return "null";
   for (const std::string& column : found->columns) use(alias, column);
-  const std::string text = rows(embedded.query, found->source, true,
-                                [&](const std::string& child) { return found->condition(alias, child); });
+  const std::string text = rows(embedded.query, found->source, true, &*found, alias);
   return std::string("(select ") +
          (found->many ? "coalesce(pg_catalog.json_agg(e.*), '[]')" : "pg_catalog.row_to_json(e.*)") +
          " from (" + text + ") e)";
@@ -240,13 +295,7 @@ std::optional<Statement::Relation> Statement::relation(const Embedded& embedded,
   for (const ForeignKey& key : schema_.foreign_keys)
     if (embedded.hint.empty() && key.from == parent.table && key.to.schema == chosen_ &&
         key.columns == Names{embedded.table})
-      return Relation{false,
-                      {sql_name(key.to), key.to},
-                      [&key](const std::string& parent, const std::string& child) {
-                        return join_on(key.others, child, key.columns, parent);
-                      },
-                      key.columns,
-                      ""};
+      return Relation{false, {sql_name(key.to), key.to}, key.columns, key.others, ""};
   std::vector<Relation> direct, joining;
   const bool itself = parent.table == target.table;
   for (const ForeignKey& key : schema_.foreign_keys) {
@@ -256,28 +305,16 @@ std::optional<Statement::Relation> Statement::relation(const Embedded& embedded,
     const std::string text = sql_name(key.from) + '.' + key.name;
     // Of a table that refers to itself, the column leads to the one and the key's name to the many.
     if (key.from == parent.table && key.to == target.table && (by_column || (by_name && !itself)))
-      direct.push_back({false, target,
-                        [&key](const std::string& parent, const std::string& child) {
-                          return join_on(key.others, child, key.columns, parent);
-                        },
-                        key.columns, itself ? sql_name(key.from) + '.' + key.columns[0] : text});
+      direct.push_back({false, target, key.columns, key.others,
+                        itself ? sql_name(key.from) + '.' + key.columns[0] : text});
     if (key.to == parent.table && key.from == target.table && (by_name || (by_column && !itself)))
-      direct.push_back({!key.unique, target,
-                        [&key](const std::string& parent, const std::string& child) {
-                          return join_on(key.columns, child, key.others, parent);
-                        },
-                        key.others, text});
+      direct.push_back({!key.unique, target, key.others, key.columns, text});
     if (key.to != parent.table) continue;
     for (const ForeignKey& second : schema_.foreign_keys) {
       if (&second == &key || second.from != key.from || second.to != target.table) continue;
       if (!by_name && !by_column && embedded.hint != key.from.name) continue;
-      joining.push_back({true, target,
-                         [&key, &second](const std::string& parent, const std::string& child) {
-                           return "exists (select from " + sql_name(key.from) + " j where " +
-                                  join_on(key.columns, "j", key.others, parent) + " and " +
-                                  join_on(second.columns, "j", second.others, child) + ')';
-                         },
-                         key.others, sql_name(key.from), key.from});
+      joining.push_back({true, target, key.others, key.columns, sql_name(key.from),
+                         Relation::Joining{key.from, second.columns, second.others}});
     }
   }
   const std::vector<Relation>& found = direct.empty() ? joining : direct;
@@ -286,7 +323,7 @@ std::optional<Statement::Relation> Statement::relation(const Embedded& embedded,
   missing = {.code = "PGRST128", .message = "There is no way " + ends};
   if (!found.empty()) missing->several = "There are several ways " + ends + ": name one behind a !";
   for (const Relation& one : found)
-    missing->others.push_back({one.text, sql_name(one.between.value_or(target.table))});
+    missing->others.push_back({one.text, sql_name(one.between ? one.between->table : target.table)});
   return {};
 }
 

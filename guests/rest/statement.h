@@ -2,7 +2,6 @@
 // value that the statement speaks of as $1, $2...
 #pragma once
 
-#include <functional>
 #include <set>
 
 #include "guests/rest/query.h"
@@ -39,9 +38,12 @@ class Statement {
   };
   Source table(const std::string& name) const;
 
-  // "select ... from ... where ... order by ... limit ...", with the embedded rows as JSON. Of rows that were
-  // found already, the filters hold no more: `filtered` is false.
-  std::string rows(const Query& query, const Source& source, bool filtered = true);
+  // "select ... from ... where ... order by ... limit ...", with the embedded rows as JSON.
+  std::string rows(const Query& query, const Source& source);
+
+  // The same of rows that another part of the statement has found: "changed as (... returning COLUMNS)".
+  std::string found_rows(const Query& query, const std::string& part, const Table& table);
+  std::string columns(const std::string& alias) const;  // that it takes
 
   std::string count(const Query& query, const Source& source);  // "select count(*) from ..."
   std::string find(const Query& query, const Source& source);   // "select 1 from ..."
@@ -53,31 +55,36 @@ class Statement {
   // " where ..." or nothing, for an update or delete of the source under this name.
   std::string where(const Query& query, const Source& source, const std::string& alias);
 
+  // Whether the filters name one row, by its primary key.
+  bool finds_one(const Query& query, const Source& source) const;
+
   // The other tables that choose among the rows.
   const std::vector<Table>& joined() const { return joined_; }
 
-  // The columns of a source's rows that rows() speaks of; empty for all.
-  const std::set<std::string>& columns() const { return columns_; }
-
  private:
-  using Link = std::function<std::string(const std::string& alias)>;
+  // How other rows belong to a parent's: its columns equal theirs, or those of a table between them.
   struct Relation {
     bool many;
     Source source;
-    std::function<std::string(const std::string& parent, const std::string& child)> condition;
-    Names columns;  // of the parent
+    Names columns, others;
     std::string text;
-    std::optional<Table> between = {};
+    struct Joining {
+      Table table;
+      Names columns, others;  // of this table and the source
+    };
+    std::optional<Joining> between = {};
   };
 
-  std::string rows(const Query& query, const Source& source, bool filtered, const Link& link);
+  std::string rows(const Query& query, const Source& source, bool filtered, const Relation* link,
+                   const std::string& parent);
   std::string conditions(const Query& query, const Source& source, const std::string& alias,
                          std::string first);
-  std::string condition(const Condition& condition, const std::string& alias);
-  std::string comparison(const Condition& condition, const std::string& alias);
+  std::string condition(const Condition& condition, const Source& source, const std::string& alias);
+  std::string comparison(const Condition& condition, const Source& source, const std::string& alias);
   std::string field(const Field& field, const std::string& alias);
   std::string embedded(const Embedded& embedded, const Source& parent, const std::string& alias);
   std::optional<Relation> relation(const Embedded& embedded, const Source& parent);
+  std::string page(const Query& query, const std::string& alias);
   std::string limit(std::int64_t rows);
   std::string alias() { return "t" + std::to_string(++aliases_); }
   void use(const std::string& alias, const std::string& column);
@@ -85,9 +92,9 @@ class Statement {
   const Schema& schema_;
   const std::string chosen_;
   std::vector<Table> joined_;
-  std::set<std::string> columns_;
-  bool all_columns_ = false;
-  std::string outermost_;
+  std::string found_;              // the name of found rows
+  std::set<std::string> columns_;  // of these
+  bool all_columns_ = false, whole_rows_ = false;
   int aliases_ = 0;
 };
 
