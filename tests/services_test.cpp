@@ -125,7 +125,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create function closed(master_key int) returns int language sql as 'select 1';
     revoke execute on function closed from public, anon;
     create table blank (id serial, x int);
-    create table "a/b" (id int primary key, name text, rank int not null default 5); create view ranked as select * from "a/b";
+    create table "a/b" (id int primary key, name text, e int not null default 5); create view ranked as select * from "a/b";
     create table secrets (film int references films, hint int references people); revoke all on secrets from anon;
     create schema api; create view api.titles as select title from films;
     grant usage on schema api to anon; grant select on api.titles to anon)"),
@@ -183,10 +183,10 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"POST", "/rest/v1/a%2Fb", R"({"id":1,"name":"a"})"}, "201 "},
       {{"POST",
         "/rest/v1/ranked?on_conflict=id",
-        R"([{"id":1,"rank":7},{"id":2,"name":"b"}])",
+        R"([{"id":1,"e":7},{"id":2,"name":"b"}])",
         service_key,
         {{"Prefer", "return=representation, resolution=merge-duplicates"}}},
-       R"(201 [{"id":1,"name":"a","rank":7},{"id":2,"name":"b","rank":5}])"},
+       R"(201 [{"id":1,"name":"a","e":7},{"id":2,"name":"b","e":5}])"},
 
       // Other tables
       {{"GET", films + "?select=id,director(name),actors:people!roles(name)&id=eq.1"},

@@ -41,7 +41,7 @@ Task<std::optional<std::vector<std::string>>> defaults_of(Call& call, const Stat
 // What a row becomes that is there already: as the object says, and otherwise as it is. This part of a
 // statement doesn't see the object, so a setting tells its members, anew for each.
 constexpr char told_members[] =
-    " where pg_catalog.set_config('request.members', array(select pg_catalog.json_object_keys(e))::text, true)"
+    " where pg_catalog.set_config('request.members', array(select pg_catalog.json_object_keys(e.value))::text, true)"
     " is not null";
 std::string merged(Statement& statement, const Names& names, bool even) {
   const std::string columns = '(' + quoted_names(names) + ") = ";
@@ -93,15 +93,15 @@ Task<std::optional<std::string>> insertion(Call& call, Statement& statement, con
   // Each of defaults alone. Without any there is nothing to do, with rights all the same.
   if (body.names.empty()) co_return text + " select" + rows + *conflict;
   const bool merges = !body.even && call.wishes.resolution == "merge-duplicates";
-  const std::string values = rows + ", pg_catalog.json_populate_record(null::" + table.sql + ", e) v" +
+  const std::string values = rows + ", pg_catalog.json_populate_record(null::" + table.sql + ", e.value) v" +
                              (merges ? told_members : "") + *conflict;
   text += " (" + quoted_names(body.names) + ") select ";
   if (!call.wishes.defaults && !merges) co_return text + quoted_names(body.names, "v.") + values;
   const auto defaults = co_await defaults_of(call, table, body.names, call.wishes.defaults);
   if (!defaults) co_return std::nullopt;
   for (size_t i = 0; i < body.names.size(); ++i)
-    text += (i ? ", " : "") + ("case when e->" + statement.value(body.names[i])) + "::text is null then " +
-            (*defaults)[i] + " else v." + quoted_name(body.names[i]) + " end";
+    text += (i ? ", " : "") + ("case when e.value->" + statement.value(body.names[i])) +
+            "::text is null then " + (*defaults)[i] + " else v." + quoted_name(body.names[i]) + " end";
   co_return text + values;
 }
 
