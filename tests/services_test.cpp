@@ -122,6 +122,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create function longest(variadic words text[]) returns text language sql
       as 'select w from unnest(words) w order by length(w) desc limit 1';
     create function note(text text) returns void language sql as 'insert into notes values (default, text)';
+    create function shout(films) returns text language sql as $$ select $1.title || '!' $$;
     create function closed(master_key int) returns int language sql as 'select 1';
     revoke execute on function closed from public, anon;
     create table blank (id serial, x int);
@@ -216,6 +217,12 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"POST", "/rest/v1/rpc/closed", "{}", anon_key}, AllOf(StartsWith("404 "), Not(HasSubstr("master")))},
       {{"POST", "/rest/v1/rpc/longest", R"({"words":["a","bcd"]})"}, R"(200 "bcd")"},
       {{"GET", "/rest/v1/rpc/films_of?who=Fritz&title=eq.M&select=title"}, R"(200 [{"title":"M"}])"},
+      {{"POST",
+        "/rest/v1/rpc/films_of?title=eq.M&select=title,shout",
+        R"({"who":"Fritz"})",
+        anon_key,
+        {{"Prefer", "count=exact"}}},
+       R"(200 [{"title":"M","shout":"M!"}])"},
       {{"GET", "/rest/v1/rpc/note?text=x"}, AllOf(StartsWith("405 "), HasSubstr("25006"))},
       {{"POST", "/rest/v1/rpc/note", R"({"text":"x"})"}, "204 "},
 

@@ -16,8 +16,7 @@ with namespace as (select oid from pg_namespace where nspname = $1 and has_schem
         'format', format_type(a.atttypid, a.atttypmod),
         'default', case when t.typcategory in ('B', 'N') then substring(expression from '^(?:true|false|-?\d+(?:\.\d+)?)$')::jsonb
           when t.typcategory = 'A' or t.typname like 'json%' then null
-          when expression ~ '^''.*''::[^'']*$' then to_jsonb(replace(substring(expression from '^''(.*)''::'), '''''', ''''))
-          when t.typcategory <> 'E' and t.typname not in ('uuid', 'date') then to_jsonb(expression) end,
+          when expression ~ '^''.*''::[^'']*$' then to_jsonb(replace(substring(expression from '^''(.*)''::'), '''''', '''')) end,
         'description', nullif(concat_ws(' ', col_description(c.oid, a.attnum),
           case when a.attnum = any(p.conkey) then 'Primary key.' end,
           (select string_agg('Refers to ' || confrelid::regclass || '.', ' ') from pg_constraint

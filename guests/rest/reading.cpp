@@ -78,8 +78,12 @@ std::string list_of(const Wishes& wishes, const std::string& rows, const std::st
 Task<> read_rows(Call& call, Statement& statement, Statement::Source source, std::string before) {
   const std::string& count = call.wishes.count;
   if (call.request.method == "POST" && !count.empty()) {  // a function that may write runs only once
-    before += (before.empty() ? "" : ", ") + ("source as (select * from " + source.sql + " f)");
-    source.sql = "source";
+    // Of a table's rows others are worked out, so they stay such rows.
+    const bool rows = !source.table.name.empty();
+    before += (before.empty() ? "" : ", ") +
+              ("source as (select " + std::string(rows ? "array[f.*] as whole" : "*") + " from " +
+               source.sql + " f)");
+    source.sql = rows ? "source s, unnest(s.whole)" : "source";
   }
   const std::string rows = statement.rows(call.query, source);
   std::string total = "null";
