@@ -63,7 +63,7 @@ Batch batch_for(const Call& call, const Statement& statement, const Statement::S
   constexpr int few = 5;
   if (statement.joined().size() > few) batch.set("join_collapse_limit", "1");
   const bool inserts = call.request.method == "POST" && source.is_table();
-  if (!inserts && !statement.values.empty() && !statement.finds_one(call.query, source)) batch.plan_anew();
+  if (!inserts && !statement.values.empty() && !statement.goes_by_key(call.query, source)) batch.plan_anew();
   return batch;
 }
 

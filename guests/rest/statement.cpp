@@ -152,15 +152,24 @@ std::string Statement::where(const Query& query, const Source& source, const std
   return text.empty() ? "" : " where " + text;
 }
 
-bool Statement::finds_one(const Query& query, const Source& source) const {
+bool Statement::goes_by_key(const Query& query, const Source& source) const {
+  const auto key = std::find_if(schema_.primary_keys.begin(), schema_.primary_keys.end(),
+                                [&](const PrimaryKey& one) { return one.table == source.table; });
+  if (key == schema_.primary_keys.end()) return false;
+  const Names& columns = key->columns;
   const auto named = [&](const std::string& column) {
     return std::any_of(query.filters.begin(), query.filters.end(), [&](const Condition& one) {
       return one.operation == "eq" && !one.negated && one.field.column == column && one.field.path.empty();
     });
   };
-  for (const PrimaryKey& key : schema_.primary_keys)
-    if (key.table == source.table) return std::all_of(key.columns.begin(), key.columns.end(), named);
-  return false;
+  if (std::all_of(columns.begin(), columns.end(), named)) return true;
+  const auto first = [&](const auto& one) {
+    return one.field.column == columns[0] && one.field.path.empty();
+  };
+  return std::all_of(query.filters.begin(), query.filters.end(), first) && query.order.size() == 1 &&
+         first(query.order[0]) &&
+         std::none_of(query.selected.begin(), query.selected.end(),
+                      [](const Selected& one) { return one.embedded != nullptr; });
 }
 
 // Rows --------------------------------------------------------------------------------------

@@ -55,8 +55,8 @@ class Statement {
   // " where ..." or nothing, for an update or delete of the source under this name.
   std::string where(const Query& query, const Source& source, const std::string& alias);
 
-  // Whether the filters name one row, by its primary key.
-  bool finds_one(const Query& query, const Source& source) const;
+  // Whether the primary key leads to the rows whatever the values are: to one, or to those behind another.
+  bool goes_by_key(const Query& query, const Source& source) const;
 
   // The other tables that choose among the rows.
   const std::vector<Table>& joined() const { return joined_; }
