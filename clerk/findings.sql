@@ -1,5 +1,5 @@
 -- What a project's database holds that is risky or slow: a row for each finding, with the lint's name, a sentence,
--- and the names of what was found. `lint_buckets` in advisors.cpp has one more.
+-- and the names of what was found. `lint_buckets` in advice.cpp has one more.
 with
 system_schemas(name) as (
   values ('_timescaledb_cache'), ('_timescaledb_catalog'), ('_timescaledb_config'), ('_timescaledb_internal'),

@@ -33,7 +33,7 @@ Task<std::string> reason(http::Response response) {
   response.body.limit(2000);
   try {
     const Json said = json::parse(co_await response.body.text());
-    if (said.is_object() && said.value("error", "") != "") co_return said["error"];
+    if (said.is_object() && !said.value("error", "").empty()) co_return said["error"];
   } catch (const std::exception&) {
   }
   co_return "";
@@ -46,7 +46,7 @@ Task<std::string> ask(http::Client client, http::Address runtime, std::string ta
   http::Response response = co_await client.send(runtime, std::move(request));
   if (response.status == 422) {
     const std::string said = co_await reason(std::move(response));
-    if (!said.empty()) throw Error(said);
+    throw said.empty() ? refused : Error(said);
   }
   if (response.status / 100 != 2) throw refused;
   response.body.limit(limit);

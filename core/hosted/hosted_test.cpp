@@ -232,7 +232,7 @@ TEST_F(Hosted, ConnectsProjectsThatAreReady) {
     installation->secrets->put_hosted(id, reached.credentials);
     files::atomic_write(hosted::folder(*installation) / "pending.json", '"' + id + '"');
     loop.run(recover_connections(installation));
-    EXPECT_EQ(refusal([&] { installation->secrets->get_hosted(id); }) == "", id == made.id);
+    EXPECT_EQ(refusal([&] { installation->secrets->get_hosted(id); }).empty(), id == made.id);
   }
 
   // Damaged files cost what can't be read of them.

@@ -1,6 +1,7 @@
 #include "runtime/compute/apps.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <set>
 
@@ -109,9 +110,9 @@ Layer prepare_app(const App& app, const std::vector<Variable>& variables, const 
     if (!is_utf8(made.directory.string())) throw Error("the path of the app's filesystem is not UTF-8");
     return made;
   });
-  layer.took = std::chrono::steady_clock::now() - begin;
+  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - begin;
   char seconds[40];
-  std::snprintf(seconds, sizeof seconds, "%.2f", std::chrono::duration<double>(layer.took).count());
+  std::snprintf(seconds, sizeof seconds, "%.2f", took.count());
   services::say("compute " + app.name + ": " + (layer.cached ? "cached" : "layered") + " filesystem in " +
                 seconds + "s (" + std::to_string(layer.written / 1024) + " KiB written)");
   return layer;

@@ -10,7 +10,7 @@
 namespace kivo::host {
 namespace {
 
-constexpr size_t page_size = 8192, longest_name = 255;
+constexpr size_t longest_name = 255;
 constexpr uint64_t folders = uint64_t{1} << 40;  // inode numbers above this; files count from 1
 
 uint64_t now() {
@@ -358,8 +358,9 @@ FileStatus MemoryFiles::status(const Node& node) const {
   ReadLock lock(lock_);
   const Folder& folder = *std::get<std::shared_ptr<Folder>>(node);
   require(folder.parent, Errno::noent);
-  uint64_t below = std::count_if(folder.children.begin(), folder.children.end(),
-                                 [](const auto& child) { return child.second.index() == 0; });
+  uint64_t below = std::count_if(folder.children.begin(), folder.children.end(), [](auto& child) {
+    return std::holds_alternative<std::shared_ptr<Folder>>(child.second);
+  });
   FileStatus status{device_, folder.inode, FileType::directory, 2 + below};
   folder.stamps.show(status);
   return status;
@@ -382,7 +383,7 @@ std::vector<DirectoryEntry> MemoryFiles::list(const Folder& folder) const {
     if (auto* file = std::get_if<std::shared_ptr<File>>(&child))
       entries.push_back({name, (*file)->inode_, FileType::regular_file});
     else
-      entries.push_back({name, std::get<0>(child)->inode, FileType::directory});
+      entries.push_back({name, std::get<std::shared_ptr<Folder>>(child)->inode, FileType::directory});
   return entries;
 }
 

@@ -30,7 +30,7 @@ class MemoryFiles {
   // Its contents live on without a name, while somebody holds it.
   class File {
    public:
-    static constexpr uint64_t most_bytes = uint64_t{1} << 36;
+    static constexpr uint64_t most_bytes = uint64_t{1} << 36, page_size = 8192;
 
     File(uint64_t device, uint64_t inode, std::shared_ptr<std::atomic<int64_t>> room)  // throws Errno::nospc
         : device_(device), inode_(inode), room_(std::move(room)), itself_(*room_, 1024) {}
@@ -53,7 +53,7 @@ class MemoryFiles {
     struct Page {
       explicit Page(std::atomic<int64_t>& room) : taken(room, sizeof bytes) {}
       const Taken taken;
-      char bytes[8192] = {};
+      char bytes[page_size] = {};
     };
     // Goes through the pages below the buffers: action(buffer bytes, page number, offset in it, size).
     template <class Action>

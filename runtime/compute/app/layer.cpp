@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cctype>
+#include <chrono>
 #include <set>
 
 #include "common/crypto.h"
@@ -18,7 +19,6 @@ namespace kivo::compute {
 namespace {
 
 namespace fs = std::filesystem;
-using Clock = std::chrono::steady_clock;
 
 constexpr size_t largest_description = 1 << 30;
 constexpr std::int64_t abandoned_after = 6 * 3600;  // seconds
@@ -176,7 +176,6 @@ void build(Layer& layer, const LayerPlan& plan, const std::string& description, 
 }  // namespace
 
 Layer prepare_layer(const LayerPlan& plan, const fs::path& root) {
-  const auto start = Clock::now();
   check(plan.environment);
   std::string description;
   try {
@@ -196,7 +195,6 @@ Layer prepare_layer(const LayerPlan& plan, const fs::path& root) {
   layer.cached = bool(layer.lock);
   if (!layer.cached) build(layer, plan, description, code);
   sweep(root, key);
-  layer.took = Clock::now() - start;
   return layer;
 }
 

@@ -5,7 +5,6 @@
 // at its next start, in this process or another. Who has the lock may use it; nothing in it changes any more.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -21,7 +20,6 @@ struct Layer {
   bool cached = false;         // it was there before
   std::uint64_t written = 0;   // bytes
   std::string variables = {};  // the app's, where its files don't hold them
-  std::chrono::steady_clock::duration took{};
 };
 
 // What makes a layer: a base in the same form, and over it code (a directory or a .tar.gz) as /app, if there
