@@ -164,6 +164,8 @@ void keep(Batch& batch, const Service& service, const Link& link, const MadeLink
                      : link.type == "email_change"                       ? "email_change_sent_at"
                      : link.type == "invite"                             ? "invited_at"
                                                                          : "confirmation_sent_at";
+  // Comes first, as with all that changes an account.
+  batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
   batch.add("delete from auth.one_time_tokens where expires_at < now()");
   batch.add(
       "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, data,"
@@ -172,7 +174,6 @@ void keep(Batch& batch, const Service& service, const Link& link, const MadeLink
       {link.account, link.type, lower_ascii(link.email), to_hex(sha256(made.token)),
        hash_code(service, link.email, made.code), link.password, link.data, link.challenge.text,
        link.challenge.method, link.place});
-  batch.add("update auth.users set " + std::string(sent) + " = now() where id = $1", {link.account});
 }
 
 // How often an address gets a mail. Others than who has just asked may have one sent, too.

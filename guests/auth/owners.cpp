@@ -31,12 +31,12 @@ namespace {
 
 // The password and the data that come with the proof of an address that was only claimed.
 Task<> choose_password(const Call& call, Transaction& change, Link& link, std::string here) {
-  const Rows claim =
-      co_await change.ask("select " SEVERAL ", " FROM_HERE ", case when " BROUGHT
-                          " is not null then encrypted_password end,"
-                          " coalesce(" BROUGHT
-                          ", '{}') from auth.users u where id = $1 and email_confirmed_at is null for update",
-                          {link.account, here});
+  const Rows claim = co_await change.ask(
+      "select " SEVERAL ", " FROM_HERE ", case when " BROUGHT
+      " is not null then encrypted_password end,"
+      " coalesce(" BROUGHT
+      ", '{}') from auth.users u where id = $1 and email_confirmed_at is null for no key update",
+      {link.account, here});
   if (claim.failed() || !claim.count()) co_return;
   const bool alone = claim.text(0) != "t", own = link.place.empty() || link.place == here;
   if ((own && !link.password.empty()) ||
@@ -54,7 +54,7 @@ Task<Use> change_address(Call& call, Transaction& change, Link link, std::string
       "select email_change, email_change_confirm_status is distinct from case when fresh then 1 else 2 end,"
       "   not fresh or $3 = '' or exists(select from auth.known_places where user_id = id and place = $4)"
       " from auth.users, lateral (select " ADDRESS("email_change") " = $2 as fresh) _"
-      " where id = $1 and email_change <> '' and (fresh or " ADDRESS("email") " = $2) for update of users",
+      " where id = $1 and email_change <> '' and (fresh or " ADDRESS("email") " = $2) for no key update of users",
       {link.account, link.email, link.place, here});
   if (rows.failed() || !rows.count()) {
     rows.failed() ? call.refuse(rows) : call.refuse("otp_expired", "This link or code isn't valid any more");
@@ -177,7 +177,7 @@ void restate_person(Batch& batch, const std::string& account, const std::string&
 
 void doubt_person(Batch& batch, const std::string& account) {
   batch.add(
-      "with open as (select id from auth.users where id = $1 and email_confirmed_at is null for update),"
+      "with open as (select id from auth.users where id = $1 and email_confirmed_at is null for no key update),"
       "  known as (update auth.identities set identity_data = identity_data || '{\"several\":true}' ||"
       "    case when identity_data ? 'data' then '{\"data\":{}}' else '{}'::jsonb end"
       "    from open where user_id = open.id and provider = 'email')"

@@ -132,7 +132,8 @@ Task<> raise_session(Call& call, Transaction& change, std::string factor) {
   batch.add("update auth.sessions set aal = 'aal2' where id = $1", {call.account.session});
   batch.add("update auth.mfa_factors set status = 'verified', updated_at = now() where id = $1", {factor});
   batch.add(
-      "insert into auth.mfa_amr_claims (session_id, authentication_method) values ($1, 'totp')"
+      "insert into auth.mfa_amr_claims (session_id, authentication_method)"
+      "  select id, 'totp' from auth.sessions where id = $1"
       " on conflict (session_id, authentication_method) do update set updated_at = now()",
       {call.account.session});
   batch.add(
@@ -141,8 +142,9 @@ Task<> raise_session(Call& call, Transaction& change, std::string factor) {
       {call.account.id, place_of(call)});
   // Those of before are over at once, for whoever has one hasn't shown the second factor.
   batch.add("delete from auth.refresh_tokens where session_id = $1", {call.account.session});
-  batch.add("insert into auth.refresh_tokens (token_hash, session_id) values ($1, $2)",
-            {hashed(refresh), call.account.session});
+  batch.add(
+      "insert into auth.refresh_tokens (token_hash, session_id) select $1, id from auth.sessions where id = $2",
+      {hashed(refresh), call.account.session});
   batch.add(session_row + "$1", {call.account.session});
   const Rows row = co_await change.run(std::move(batch));
   if (row.failed()) co_return call.refuse(row);
