@@ -289,8 +289,10 @@ class Accounts(unittest.TestCase):
         thief = sign_in(30)[1]["access_token"]
         with concurrent.futures.ThreadPoolExecutor(1) as beside:
             change = beside.submit(self.open.sql, "begin; select from auth.users where email = 'quick@x.test' for update;"
-                                   "delete from auth.sessions where id = '%s'; select pg_sleep(1); commit" % claims(thief)["session_id"])
-            time.sleep(0.3)
+                                   "delete from auth.sessions where id = '%s'; select pg_advisory_xact_lock(7);"
+                                   "do $$ begin for i in 1..400 loop exit when exists(select from pg_locks where not granted);"
+                                   " perform pg_sleep(0.05); end loop; end $$; commit" % claims(thief)["session_id"])
+            while self.open.sql("select 1 from pg_locks where locktype = 'advisory' and objid = 7") == "": time.sleep(0.05)
             self.assertEqual(error("PUT", "/user", {"password": "attack1"}, key=thief), (403, "session_not_found"))
             change.result()
         self.assertEqual(sign_in(30)[0], 200)
