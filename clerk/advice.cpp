@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "clerk/finished.h"
 #include "clerk/query.h"
 #include "common/error.h"
 #include "common/text_file.h"
@@ -163,7 +164,7 @@ Reply<Advice> advise(const Advice& question, const std::string&) {
   }
   Json list = Json::array();
   for (auto& [key, group] : groups) list.push_back(std::move(group));
-  return {{}, json::to_text(list)};
+  return {{}, finished(question.result, std::move(list))};
 }
 
 }  // namespace kivo::clerk

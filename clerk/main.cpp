@@ -14,6 +14,7 @@
 #include "clerk/asker.h"
 #include "clerk/branches.h"
 #include "clerk/content.h"
+#include "clerk/functions.h"
 #include "clerk/leavings.h"
 #include "clerk/logs.h"
 #include "clerk/moves.h"
@@ -22,8 +23,10 @@
 #include "clerk/run.h"
 #include "clerk/tables.h"
 #include "clerk/types.h"
+#include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/scrypt.h"
 
 namespace {
 
@@ -45,11 +48,16 @@ Answers::value_type to(Reply<Question> (*answer)(const Question&, const std::str
           }};
 }
 
+Reply<Scrypt> make_key(const Scrypt& question, const std::string& passphrase) {
+  return {{}, scrypt(passphrase, crypto::from_base64(question.salt).value(), question.factor)};
+}
+
 const Answers answers = {to(query_logs),      to(list_logs),       to(function_log),   to(last_words),
                          to(sign_in),         to(query),           to(describe),       to(see_to),
                          to(history),         to(replay),          to(fingerprint),    to(differences),
                          to(describe_tables), to(advise),          to(generate_types), to(serve_content),
-                         to(export_content),  to(serve_notebooks), to(look),           to(change)};
+                         to(export_content),  to(serve_notebooks), to(read_function),  to(look),
+                         to(change),          to(make_key)};
 
 // What is asked for can take any amount, and nobody else may notice. Nothing of it may stay in a file, as
 // questions hold passwords.

@@ -70,6 +70,13 @@ Json create(Json& store, const Json& wanted) {
   return store[id] = notebook;
 }
 
+// Those that a backup has brought may be of any length.
+Reply<Notebooks> shown(const Json& value) {
+  std::string text = json::to_text(value);
+  if (text.size() > largest_notebook) throw Error("Notebook exceeds 1 MiB");
+  return {{}, std::move(text)};
+}
+
 }  // namespace
 
 Reply<Notebooks> serve_notebooks(const Notebooks& question, const std::string& text) {
@@ -77,9 +84,9 @@ Reply<Notebooks> serve_notebooks(const Notebooks& question, const std::string& t
   Json store = load(question.project), answer;
   switch (question.wish) {
     case Wish::list:
-      return {{}, json::to_text(list(store))};
+      return shown(list(store));
     case Wish::get:
-      return {{}, json::to_text(find(store, question.id))};
+      return shown(find(store, question.id));
     case Wish::create:
       answer = create(store, json::parse(text));
       break;

@@ -5,6 +5,7 @@
 #include "clerk/answer.h"
 #include "clerk/asker.h"
 #include "clerk/deputy.h"
+#include "clerk/finished.h"
 #include "clerk/leavings.h"
 #include "clerk/migrations.h"
 #include "clerk/reader_role.h"
@@ -309,12 +310,12 @@ Task<Answer> run_and_end(const Query& question, const std::string& sql) {
 
 // -------------------------------------------------------------------------------------- What is told
 
-// Leaves as many of the first rows as have room, and returns how many. `rows` is the text of a JSON array
-// that is too long.
-std::size_t keep_first(std::string& rows, std::size_t most) {
+// Leaves as many of the first rows as may come back, and returns how many; nothing where all may. `rows` is
+// the text of a JSON array.
+std::optional<std::size_t> keep_first(std::string& rows, std::size_t most, std::size_t most_rows) {
   std::size_t end = 0, depth = 0, count = 0;
   bool quoted = false;
-  for (std::size_t i = 0; i < most; i++) {
+  for (std::size_t i = 0; i < std::min(most, rows.size()) && count < most_rows; i++) {
     const char c = rows[i];
     if (quoted) {
       if (c == '\\') i++;
@@ -328,6 +329,7 @@ std::size_t keep_first(std::string& rows, std::size_t most) {
       count++;
     }
   }
+  if (rows.size() <= most && (count < most_rows || end + 1 == rows.size())) return std::nullopt;
   rows.resize(end);
   rows = count ? rows + "]" : "[]";
   return count;
@@ -366,9 +368,11 @@ Reply<Query> query(const Query& question, const std::string& text) {
     for (const std::string& name : answer.hidden)  // as far as there is room
       if (reply.record.hidden.size() < 20 && name.size() < 100) reply.record.hidden.insert(name);
     reply.text = std::move(answer.rows);
-    if (question.most && reply.text.size() > *question.most)
-      reply.record.shown = keep_first(reply.text, *question.most);
+    if (question.most || question.most_rows)
+      reply.record.shown = keep_first(reply.text, question.most.value_or(reply.text.size()),
+                                      question.most_rows.value_or(SIZE_MAX));
     if (question.notices) reply.text += answer.notices;
+    if (question.result) reply.text = finished(*question.result, json::parse(reply.text));
   } catch (const DatabaseError& refusal) {
     const DatabaseError error = without_start(refusal, question.migration ? migration_start.size() : 0);
     reply.record.refused = error.code();

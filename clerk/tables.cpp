@@ -1,5 +1,6 @@
 #include "clerk/tables.h"
 
+#include "clerk/finished.h"
 #include "clerk/query.h"
 
 namespace kivo::clerk {
@@ -61,7 +62,7 @@ Reply<Tables> describe_tables(const Tables& question, const std::string& sql) {
   Json tables = Json::array();
   for (const Json& table : rows(question.database, sql))
     tables.push_back(compact_table(table, question.verbose));
-  return {{}, json::to_text(tables)};
+  return {{}, finished(question.result, std::move(tables))};
 }
 
 }  // namespace kivo::clerk

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 
+#include "clerk/finished.h"
 #include "clerk/query.h"
 #include "common/error.h"
 #include "common/text_file.h"
@@ -20,7 +21,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t most_memory = 128 << 20, deepest_stack = 4 << 20, largest_text = 8 << 20;
+constexpr size_t most_memory = 128 << 20, deepest_stack = 4 << 20;
 
 // One run of the script.
 class Generator {
@@ -140,8 +141,7 @@ Reply<Types> generate_types(const Types& question, const std::string&) {
       2 * deepest_stack)
       .join();
   if (error) std::rethrow_exception(error);
-  if (types.size() > largest_text) throw Error("Generated types exceed 8 MiB");
-  return {{}, std::move(types)};
+  return {{}, finished(question.result, std::move(types))};
 }
 
 }  // namespace kivo::clerk

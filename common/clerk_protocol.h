@@ -123,6 +123,15 @@ BOOST_DESCRIBE_STRUCT(TableName, (), (schema, name, viewer))
 enum class Asker { studio, assistant };
 BOOST_DESCRIBE_ENUM(Asker, studio, assistant)
 
+// For assistants, who may get long texts of others: what comes back is the result of their call, finished but
+// for the braces around it. In the result's value, the answer stands at `place` of the frame:
+// "/result/lints".
+struct ToolResult {
+  std::string place;
+  Json frame = Json::object();
+};
+BOOST_DESCRIBE_STRUCT(ToolResult, (), (place, frame))
+
 // Runs the text, in a session that ends with it: what it left open is undone, what it set is forgotten. It
 // has 30 seconds, once it is its turn. The rows of the last statement that had any come back, as a JSON array
 // of objects whose members are in the order of the columns; "[]" without rows.
@@ -139,7 +148,9 @@ struct Query {
   std::optional<std::string> migration = {};
 
   std::optional<std::uint64_t> most = {};  // bytes that the rows may have; the first ones come back
-  bool notices = false;                    // whether what the database said meanwhile stands behind them
+  std::optional<std::uint64_t> most_rows = {};
+  bool notices = false;                   // whether what the database said meanwhile stands behind them
+  std::optional<ToolResult> result = {};  // in place of the rows alone
 
   Asker asker = Asker::studio;
   Database database = {};
@@ -151,42 +162,45 @@ struct Query {
 
     std::map<std::string, std::uint64_t> counts;  // of rows that each kind of statement found or changed
     std::set<std::string> hidden;        // names that several columns have, of which the last is there
-    std::optional<std::uint64_t> shown;  // rows, where not all had room
+    std::optional<std::uint64_t> shown;  // rows, where not all came back
   };
 };
-BOOST_DESCRIBE_STRUCT(Query, (), (access, table, migration, most, notices, asker, database))
+BOOST_DESCRIBE_STRUCT(Query, (),
+                      (access, table, migration, most, most_rows, notices, result, asker, database))
 BOOST_DESCRIBE_STRUCT(Query::Answer, (), (refused, counts, hidden, shown))
 
-// The tables that the SQL lists (api/studio/catalogue.h), in the few words that assistants need: a JSON
-// array.
+// The tables that the SQL lists (api/studio/catalogue.h), in the few words that assistants need.
 struct Tables {
   static constexpr const char* name = "tables";
+  ToolResult result;
   bool verbose = false;  // with columns and keys
   Database database = {};
 
   using Answer = Nothing;
 };
-BOOST_DESCRIBE_STRUCT(Tables, (), (verbose, database))
+BOOST_DESCRIBE_STRUCT(Tables, (), (result, verbose, database))
 
-// What is risky or slow in a database: a JSON array of groups, each with its findings.
+// What is risky or slow in a database: a list of groups, each with its findings.
 struct Advice {
   static constexpr const char* name = "advice";
+  ToolResult result;
   std::string category;       // "security" or "performance"
   std::string documentation;  // the address of a page where people read more, if there is one
   Database database = {};
 
   using Answer = Nothing;
 };
-BOOST_DESCRIBE_STRUCT(Advice, (), (category, documentation, database))
+BOOST_DESCRIBE_STRUCT(Advice, (), (result, category, documentation, database))
 
 // The text of a TypeScript module that exports the type of the schema `public`.
 struct Types {
   static constexpr const char* name = "types";
+  ToolResult result;
   Database database = {};
 
   using Answer = Nothing;
 };
-BOOST_DESCRIBE_STRUCT(Types, (), (database))
+BOOST_DESCRIBE_STRUCT(Types, (), (result, database))
 
 // Reads or changes a project's saved SQL, as the Studio's pages ask for it. The text is the request's body.
 struct Content {
@@ -227,6 +241,31 @@ struct Notebooks {
   using Answer = Nothing;
 };
 BOOST_DESCRIBE_STRUCT(Notebooks, (), (project, wish, id))
+
+// An edge function with its sources: the text is its record, which gets "files", and under the name
+// `called` the hash by which this version is told from others.
+struct FunctionSource {
+  static constexpr const char* name = "function_source";
+  std::string file;  // holds the sources: [{"name":PATH,"content":TEXT}]
+  std::string called = "sourceHash";
+  std::optional<ToolResult> result = {};
+
+  struct Answer {
+    std::string hash;
+  };
+};
+BOOST_DESCRIBE_STRUCT(FunctionSource, (), (file, called, result))
+BOOST_DESCRIBE_STRUCT(FunctionSource::Answer, (), (hash))
+
+// Makes a key of 32 bytes out of a passphrase, which is the text: scrypt.
+struct Scrypt {
+  static constexpr const char* name = "scrypt";
+  std::string salt;  // in Base64
+  int factor = 0;
+
+  using Answer = Nothing;
+};
+BOOST_DESCRIBE_STRUCT(Scrypt, (), (salt, factor))
 
 // What a clerk may leave behind in a database. It tells so beforehand, in a message of its own. If it comes
 // to no answer, another one is asked to see to it.

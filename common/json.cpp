@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "common/error.h"
+#include "common/foreign_json.h"
 
 namespace kivo::json {
 namespace {
@@ -13,7 +14,7 @@ Error invalid(const std::string& message) { return Error("Invalid JSON: " + mess
 // Puts the value together while the text is read.
 class Builder : public nlohmann::json_sax<Json> {
  public:
-  explicit Builder(size_t length) : most_values_(std::max<size_t>(1'000'000, length / 8)) {}
+  explicit Builder(size_t most_values) : most_values_(most_values) {}
   Json take() { return std::move(root_); }
 
   bool null() override { return add(nullptr); }
@@ -76,8 +77,10 @@ class Builder : public nlohmann::json_sax<Json> {
 
 }  // namespace
 
-Json parse(std::string_view text) {
-  Builder builder(text.size());
+Json parse(std::string_view text) { return parse(text, std::max<size_t>(1'000'000, text.size() / 8)); }
+
+Json parse(std::string_view text, size_t most_values) {
+  Builder builder(most_values);
   Json::sax_parse(text, &builder);
   return builder.take();
 }

@@ -5,7 +5,7 @@ import json, os, signal, sqlite3, threading, time, unittest, urllib.request, uui
 from backups_test import Application, password
 from ports import free_port
 
-scopes = "database_read database_write branches_read branches_write functions_write project_read".split()
+scopes = "database_read database_write branches_read branches_write functions_read functions_write project_read".split()
 
 
 class Branches(unittest.TestCase):
@@ -184,6 +184,26 @@ class Branches(unittest.TestCase):
             self.assertEqual(self.sql(branch, "select to_regclass('p%d') is null" % step), "f")
         self.assertEqual(self.call("merge_branch", branch_id=branch), {"success": True})
         self.assertEqual([one["name"] for one in self.call("list_branches", project_id=self.project)["branches"]], ["develop"])
+
+    def test_long_answers_cost_the_application_little(self):
+        """Clerks finish them, and it only hands them on."""
+        folder, version = self.application.home + "data/projects/%s/studio/functions/" % self.project, str(uuid.uuid4())
+        os.makedirs(folder + version, 0o700)
+        with open(folder + version + "/source.json", "w") as file: json.dump([{"name": "index.ts", "content": "x" * 7_900_000}], file)
+        with open(folder + "manifest.json", "w") as file: json.dump({"long": {"slug": "long", "entrypoint_path": "index.ts", "generation": version}}, file)
+        self.sql(self.project, """create schema voveraze_migrations; create table voveraze_migrations.schema_migrations as
+            select n::text as version, repeat('long', 20000) as name, array['select 1'] as statements from generate_series(1, 90) n""")
+        calls = [("get_edge_function", {"function_slug": "long"}, "files"), ("list_migrations", {}, "migrations")] * 4
+        status = "/proc/%d/status" % self.application.process.pid
+        def peak():
+            with open(status) as lines: return next(int(line.split()[1]) >> 10 for line in lines if line.startswith("VmHWM"))
+        before, answers = peak(), [None] * len(calls)
+        def ask(number, tool, arguments, member): answers[number] = member in self.call(tool, project_id=self.project, **arguments)
+        threads = [threading.Thread(target=ask, args=(number, *call)) for number, call in enumerate(calls)]
+        for thread in threads: thread.start()
+        for thread in threads: thread.join()
+        self.assertEqual(answers, [True] * len(calls))
+        self.assertLess(peak() - before, 60)
 
 
 if __name__ == "__main__": unittest.main(warnings="ignore")

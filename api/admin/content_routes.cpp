@@ -23,13 +23,13 @@ Task<Response> serve(App& app, Request& request) {
   std::string body = co_await read_body(request, 2 << 20, 400, "Content request exceeds 2 MiB");
   // The project may be deleted meanwhile: then its folder is gone, and nothing is written.
   const auto view = co_await blocking([&] { return app.manager->get(project); });
-  clerks::Clerk clerk = co_await app.manager->installation()->clerks->take(project);
-  auto done = co_await clerk.ask(clerk::Content{.project = view.data_directory,
-                                                .project_number = project_number(project),
-                                                .method = request.method,
-                                                .path = path_below(request),
-                                                .query = query_parameters(request)},
-                                 std::move(body), std::chrono::seconds(30));
+  const clerk::Content question = {.project = view.data_directory,
+                                   .project_number = project_number(project),
+                                   .method = request.method,
+                                   .path = path_below(request),
+                                   .query = query_parameters(request)};
+  auto done = co_await app.manager->installation()->clerks->ask(project, question, std::move(body),
+                                                                std::chrono::seconds(30));
   Response response = answer_text("", done.record.status);
   response.body = std::move(done.text);
   co_return response;

@@ -5,7 +5,6 @@
 #include "common/failures.h"
 #include "common/ids.h"
 #include "common/numbers.h"
-#include "core/functions/source.h"
 #include "core/projects/functions.h"
 
 namespace kivo::admin {
@@ -41,11 +40,11 @@ Task<Response> list_functions(App& app, Request& request) {
 }
 
 Task<Response> show_function(App& app, Request& request) {
-  co_return answer_text(co_await blocking([&] {
-    Json function = app.manager->functions(request.parameter("id")).get(request.parameter("slug"));
-    function["sourceHash"] = functions::source_hash(function);
-    return json::to_text(function);
-  }));
+  auto function =
+      co_await projects::read_function(*app.manager, request.parameter("id"), request.parameter("slug"));
+  Response response = answer_text("");
+  response.body = std::move(function.text);
+  co_return response;
 }
 
 Task<Response> list_secrets(App& app, Request& request) {

@@ -66,9 +66,8 @@ Task<Response> show_companion(App& app, Request& request) {
        "Saved SQL doesn't move with a project. To keep a snippet, create a new query in the hosted project's "
        "SQL editor, and paste the text that stands here as content.sql. Each one's folder_id names its "
        "folder."}};
-  clerks::Clerk clerk = co_await app.manager->installation()->clerks->take(id);
-  auto all = co_await clerk.ask(clerk::AllContent{view.data_directory}, json::to_text(companion),
-                                std::chrono::seconds(30));
+  auto all = co_await app.manager->installation()->clerks->ask(
+      id, clerk::AllContent{view.data_directory}, json::to_text(companion), std::chrono::seconds(30));
   Response response = answer_text("");
   response.body = std::move(all.text);
   co_return response;

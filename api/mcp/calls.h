@@ -30,17 +30,22 @@ class Calls {
         operations::Operations& journal)
       : services_(services), toolbox_(toolbox), runner_(runner), journal_(journal) {}
 
-  // The protocol's result: what the tool found, or what went wrong with it. `more` is what the request held
-  // besides the tool's name and arguments. When `gone` is raised, a tool that only reads is stopped; others
-  // finish what they have begun.
-  Task<Json> call(Connection connection, std::string name, Json arguments, Json more, Signal gone);
+  // The protocol's result: what the tool found, or what went wrong with it.
+  struct Result {
+    Json members;
+    std::optional<http::Body> more = {};  // further ones, as a clerk has written them
+  };
+
+  // `more` is what the request held besides the tool's name and arguments. When `gone` is raised, a tool that
+  // only reads is stopped; others finish what they have begun.
+  Task<Result> call(Connection connection, std::string name, Json arguments, Json more, Signal gone);
 
  private:
   struct Running;
   Task<Json> perform(std::shared_ptr<Running> running) const;
   Task<Json> authorize_and_run(Running& running) const;
-  Task<Json> ask(Running& running) const;
-  Task<Json> repeat(const std::string& id) const;
+  Task<Result> ask(Running& running) const;
+  Task<Result> repeat(const std::string& id) const;
 
   const Services& services_;
   const Toolbox& toolbox_;

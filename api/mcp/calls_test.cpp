@@ -41,7 +41,7 @@ class CallsTest : public testing::Test {
   }
 
   Json call(const std::string& tool, const Json& arguments = Json::object(), Signal gone = {}) {
-    return loop.run(calls->call(connection, tool, arguments, {}, gone));
+    return loop.run(calls->call(connection, tool, arguments, {}, gone)).members;
   }
   static Json text(const Json& result) {
     return json::parse(result["content"][0]["text"].get<std::string>());

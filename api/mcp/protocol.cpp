@@ -5,6 +5,7 @@
 #include "common/async/blocking.h"
 #include "common/crypto.h"
 #include "common/error.h"
+#include "common/foreign_json.h"
 #include "common/version.h"
 
 namespace kivo::mcp {
@@ -52,6 +53,42 @@ Response reply(int status, const Json& message) {
   return http::reply(status, json::to_text(message), "application/json");
 }
 
+// Sends a text between two others, as it is read.
+class Enclosed : public http::Body::Source {
+ public:
+  Enclosed(std::string before, http::Body body, std::string after)
+      : before_(std::move(before)), body_(std::move(body)), after_(std::move(after)) {}
+
+  Task<std::string_view> read() override {
+    for (; part_ < 3; part_++) {
+      http::Body& part = part_ == 0 ? before_ : part_ == 1 ? body_ : after_;
+      if (const std::string_view piece = co_await part.read(); !piece.empty()) co_return piece;
+    }
+    co_return "";
+  }
+  std::optional<std::uint64_t> size() const override {
+    const auto middle = body_.size();
+    if (!middle) return std::nullopt;
+    return *before_.size() + *middle + *after_.size();
+  }
+
+ private:
+  http::Body before_, body_, after_;
+  int part_ = 0;
+};
+
+Response reply(const Json& id, Calls::Result result) {
+  const std::string start = R"({"jsonrpc":"2.0","id":)" + json::to_text(id) + R"(,"result":)";
+  std::string members = json::to_text(result.members);
+  if (!result.more) return http::reply(200, start + members + "}", "application/json");
+  members.back() = ',';
+  if (result.members.empty()) members.pop_back();
+  Response response;
+  response.headers.set("content-type", "application/json");
+  response.body = http::Body(std::make_shared<Enclosed>(start + members, std::move(*result.more), "}}"));
+  return response;
+}
+
 Response refuse(const Json& id, const Fault& fault) {
   Json error = {{"code", fault.code}, {"message", fault.message}};
   if (!fault.data.is_null()) error["data"] = fault.data;
@@ -62,7 +99,7 @@ Response refuse(const Json& id, const Fault& fault) {
 std::optional<Message> read_message(const std::string& body) {
   Json json;
   try {
-    json = json::parse(body);
+    json = json::parse(body, most_values);
   } catch (const Error& error) {
     throw Fault{parse_error, error.message()};
   }
@@ -149,9 +186,9 @@ Json discover() {
                     {"instructions", instructions}});
 }
 
-Task<Json> call_tool(Request& request, Message message, Connection connection, Calls& calls) {
+Task<Calls::Result> call_tool(Request& request, Message message, Connection connection, Calls& calls) {
   const Json name = message.params.value("name", Json());
-  Json arguments = message.params.value("arguments", Json());
+  Json arguments = std::move(message.params["arguments"]);
   if (arguments.is_null()) arguments = Json::object();
   if (!name.is_string() || !arguments.is_object())
     throw Fault{Refusal::invalid_params, "tools/call wants a name and an object of arguments", 200};
@@ -161,16 +198,17 @@ Task<Json> call_tool(Request& request, Message message, Connection connection, C
                                 request.gone);
 }
 
-Task<Json> answer(Request& request, Message message, bool modern, Connection connection, Service service) {
+Task<Calls::Result> answer(Request& request, Message message, bool modern, Connection connection,
+                           Service service) {
   if (message.method == "tools/call")
     co_return co_await call_tool(request, std::move(message), std::move(connection), service.calls);
   if (message.method == "tools/list") {
     Json result = {{"tools", service.toolbox.list(connection)}};
-    co_return modern ? cacheable(std::move(result)) : result;
+    co_return Calls::Result{modern ? cacheable(std::move(result)) : result};
   }
-  if (modern && message.method == "server/discover") co_return discover();
-  if (!modern && message.method == "initialize") co_return initialize(message);
-  if (!modern && message.method == "ping") co_return Json::object();
+  if (modern && message.method == "server/discover") co_return Calls::Result{discover()};
+  if (!modern && message.method == "initialize") co_return Calls::Result{initialize(message)};
+  if (!modern && message.method == "ping") co_return Calls::Result{Json::object()};
   throw Fault{method_not_found, "Method not found: " + message.method, modern ? 404 : 200};
 }
 
@@ -186,14 +224,13 @@ Task<Response> answer_message(Request& request, std::string body, Connection con
     if (modern)
       connection.opens_pages =
           message->params["_meta"][capabilities_key].contains("/elicitation/url"_json_pointer);
-    Json result = co_await answer(request, std::move(*message), modern, std::move(connection), service);
+    Calls::Result result =
+        co_await answer(request, std::move(*message), modern, std::move(connection), service);
     if (modern) {
-      result.emplace("resultType", "complete");
-      result["_meta"][server_key] = server_info();
+      result.members.emplace("resultType", "complete");
+      result.members["_meta"][server_key] = server_info();
     }
-    co_return co_await blocking([&] {  // it may be long
-      return reply(200, {{"jsonrpc", "2.0"}, {"id", id}, {"result", std::move(result)}});
-    });
+    co_return co_await blocking([&] { return reply(id, std::move(result)); });  // it may be long
   } catch (const Fault& fault) {
     co_return refuse(id, fault);
   } catch (const Refusal& refusal) {

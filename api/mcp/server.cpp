@@ -2,6 +2,7 @@
 
 #include "api/oauth/profiles.h"
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/failures.h"
 #include "common/http/owner.h"
 #include "core/records/rules.h"
@@ -14,7 +15,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr const char* setting = "mcp";
-constexpr std::uint64_t largest_message = 16 << 20, largest_form = 16'384;
+constexpr std::uint64_t largest_message = 16 << 20, large_message = 256 << 10, largest_form = 16'384;
 constexpr int most_a_minute = 120;
 
 std::string local_origin(std::uint16_t port) { return "http://" + http::authority("127.0.0.1", port); }
@@ -163,7 +164,7 @@ http::Handler Server::handler(std::string origin) {
       if (!body) co_return http::reply(413);
       request.body = http::Body(std::move(*body));
     }
-    const auto place = places_.try_take();
+    const auto place = places_.try_take(std::string(request.headers.get("authorization")));
     if (!place) co_return http::reply(429);
     co_return co_await router(request);
   };
@@ -224,6 +225,13 @@ Task<Response> Server::serve(Request& request) {
   const std::string_view type = request.headers.get("content-type");
   if (!http::same_name(type.substr(0, type.find_first_of("; ")), "application/json"))
     co_return http::reply(415, "Expected request with `Content-Type: application/json`");
+  // It takes several times its length, until its tool has handed it on.
+  if (request.body.size().value_or(largest_message) > large_message) {
+    std::optional<Permits::Permit> room;
+    const std::string& sender = connection->caller.credential.id;
+    if (co_await outcome(at_most(10s, store(large_messages_.take(sender), room)))) co_return http::reply(429);
+    connection->room = std::move(*room);
+  }
   auto body = co_await read_body(request, largest_message);
   if (!body) co_return http::reply(413);
   co_return co_await answer_message(request, std::move(*body), std::move(*connection), {toolbox_, calls_});

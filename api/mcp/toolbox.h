@@ -20,7 +20,8 @@ struct Connection {
   std::optional<std::set<std::string>> profile_features;  // that a person allowed it
   std::optional<std::set<std::string>> features;          // the only groups of tools that it has
   Settings settings;
-  bool opens_pages = false;  // can show a person a page that a tool needs him to see
+  bool opens_pages = false;   // can show a person a page that a tool needs him to see
+  Permits::Permit room = {};  // of a large message
 };
 
 // Reads the parameters of the connection's address: `project_ref`, `read_only`, `features`. Others are

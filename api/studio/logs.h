@@ -16,8 +16,8 @@ Task<clerks::Answer<Question>> ask_log(const installation::Installation& install
                                        Question question, std::string text = "") {
   question.window.project = project;
   question.window.store = co_await blocking([&] { return installation.telemetry->logs().settled(); });
-  clerks::Clerk clerk = co_await installation.clerks->take(std::move(project));
-  co_return co_await clerk.ask(std::move(question), std::move(text), std::chrono::seconds(15));
+  co_return co_await installation.clerks->ask(std::move(project), std::move(question), std::move(text),
+                                              std::chrono::seconds(15));
 }
 
 }  // namespace kivo::studio

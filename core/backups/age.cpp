@@ -1,6 +1,5 @@
 #include "core/backups/age.h"
 
-#include <openssl/crypto.h>
 #include <openssl/evp.h>
 
 #include <array>
@@ -8,7 +7,6 @@
 
 #include "common/crypto.h"
 #include "common/failures.h"
-#include "common/mutex.h"
 
 namespace kivo::backups {
 namespace {
@@ -23,19 +21,7 @@ std::string derive(const std::string& key, const std::string& salt, const std::s
   return crypto::hmac_sha256(extracted, what + '\x01');
 }
 
-std::string stretch(const std::string& passphrase, const std::string& salt, int factor) {
-  static Mutex one_at_a_time;  // each takes up to 268 MB for a second
-  Lock lock(one_at_a_time);
-  const std::string full = "age-encryption.org/v1/scrypt" + salt;
-  std::string key(32, '\0');
-  const std::uint64_t rounds = std::uint64_t(1) << factor;
-  if (EVP_PBE_scrypt(passphrase.data(), passphrase.size(),
-                     reinterpret_cast<const unsigned char*>(full.data()), full.size(), rounds, 8, 1,
-                     rounds * 8 * 128 + (1 << 20), reinterpret_cast<unsigned char*>(key.data()),
-                     key.size()) != 1)
-    throw Error("cannot derive a key: not enough memory");
-  return key;
-}
+const std::string purpose = "age-encryption.org/v1/scrypt";  // stands before the salt
 
 // ChaCha20-Poly1305 with one key for many texts.
 class Cipher {
@@ -235,14 +221,14 @@ int work_factor(const std::string& text) {
 }
 
 // The key of the file, out of the passphrase.
-std::string open_key(const Header& header, const std::string& passphrase) {
+std::string open_key(const Header& header, const std::string& passphrase, const Stretch& stretch) {
   const std::vector<std::string>& stanza = header.stanzas.front();
   const auto salt = stanza.size() == 4 ? from_unpadded(stanza[1]) : std::nullopt;
   if (!salt || salt->size() != 16 || stanza[3].size() != 32) throw Error("the header makes no sense");
   const int factor = work_factor(stanza[2]);
   if (factor > largest_factor) throw Error("the work factor is too large");
   std::string key;
-  if (!Cipher(stretch(passphrase, *salt, factor), false).run({}, stanza[3], key))
+  if (!Cipher(stretch(passphrase, purpose + *salt, factor), false).run({}, stanza[3], key))
     throw Error("wrong passphrase");
   if (!crypto::equal_secrets(crypto::hmac_sha256(derive(key, "", "header"), header.authenticated),
                              header.mac))
@@ -252,23 +238,23 @@ std::string open_key(const Header& header, const std::string& passphrase) {
 
 }  // namespace
 
-std::unique_ptr<Sink> encrypt(const std::string& passphrase, Sink& next, int factor) {
+std::unique_ptr<Sink> encrypt(const std::string& passphrase, Sink& next, const Stretch& stretch, int factor) {
   const std::string key = crypto::random_bytes(16), salt = crypto::random_bytes(16),
                     nonce = crypto::random_bytes(16);
   std::string wrapped;
-  Cipher(stretch(passphrase, salt, factor), true).run({}, key, wrapped);
+  Cipher(stretch(passphrase, purpose + salt, factor), true).run({}, key, wrapped);
   const std::string header = version + "-> scrypt " + unpadded(salt) + " " + std::to_string(factor) + "\n" +
                              unpadded(wrapped) + "\n---";
   next.write(header + " " + unpadded(crypto::hmac_sha256(derive(key, "", "header"), header)) + "\n" + nonce);
   return std::make_unique<Encryption>(key, nonce, next);
 }
 
-std::unique_ptr<Source> decrypt(const std::string& passphrase, Source& file) {
+std::unique_ptr<Source> decrypt(const std::string& passphrase, Source& file, const Stretch& stretch) {
   const Header header = within(sentence_of("no_backup"), [&] { return read_header(file); });
   if (header.stanzas.size() != 1 || header.stanzas.front().front() != "scrypt")
     throw named_error("backup_unencrypted");
   const std::string key = within(sentence_of("wrong_passphrase") + "; check the passphrase",
-                                 [&] { return open_key(header, passphrase); });
+                                 [&] { return open_key(header, passphrase, stretch); });
   std::string nonce(16, '\0');
   for (std::size_t got = 0; got < nonce.size();) {
     const std::size_t count = file.read(nonce.data() + got, nonce.size() - got);

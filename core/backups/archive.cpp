@@ -5,16 +5,13 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "common/beneath.h"
 #include "common/clock.h"
-#include "common/crypto.h"
 #include "common/desktop_protocol.h"
 #include "common/failures.h"
 #include "common/files.h"
 #include "common/text.h"
-#include "core/backups/age.h"
 #include "core/backups/gzip.h"
 #include "core/backups/limits.h"
 #include "core/backups/tar.h"
@@ -106,8 +103,11 @@ bool is_manifest(std::string_view path) {
   return path == "manifest.json";
 }
 
+constexpr const char* repeated = "Duplicate or excessive archive entries";
+
 void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::path& target) {
   const Fd file(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!file && errno == EEXIST) throw Error(repeated);
   if (!file) throw Error::system("cannot unpack " + target.string());
   require_room(file, header.size);
   char bytes[64 * 1024];
@@ -136,14 +136,14 @@ class Unpacker {
     if (header.type == 'L') return take_long_path(header);
     const std::string path = long_path_ ? std::move(*long_path_) : std::move(header.path);
     long_path_.reset();
-    if (seen_.size() == most_entries || !seen_.insert(crypto::sha256(path).substr(0, 15)).second)
-      throw Error("Duplicate or excessive archive entries");
+    if (++entries_ > most_entries) throw Error(repeated);
     if (header.size > largest_content || (bytes_ += header.size) > largest_content)
       throw Error("Archive exceeds " + size_text(largest_content) + " expanded");
     if (header.type != '0' && header.type != '5')
       throw Error("Links and special archive entries are forbidden");
     if (is_manifest(path)) {
-      if (header.size > largest_manifest || header.type != '0' || seen_.size() != 1)
+      if (manifest_) throw Error(repeated);
+      if (header.size > largest_manifest || header.type != '0' || entries_ != 1)
         throw Error("Invalid backup manifest");
       manifest_ = read_manifest(archive_.read_all());
       return;
@@ -183,8 +183,7 @@ class Unpacker {
   fs::path made_;
   std::optional<Manifest> manifest_;
   std::optional<std::string> long_path_;
-  std::unordered_set<std::string> seen_;  // digests of paths: a million paths may take gigabytes
-  std::size_t headers_ = 0, folders_ = 0;
+  std::size_t headers_ = 0, entries_ = 0, folders_ = 0;
   std::uint64_t bytes_ = 0;
 };
 
@@ -223,11 +222,11 @@ void check_archive_path(std::string_view path) {
   }
 }
 
-void encode(const fs::path& project, const Manifest& manifest, std::string passphrase, Fd output,
-            Check check) {
+void encode(const fs::path& project, const Manifest& manifest, std::string passphrase, Fd output, Check check,
+            const Stretch& stretch) {
   const Forget forget{passphrase};
   FileSink file(output, largest_archive, std::move(check));
-  const auto encrypted = encrypt(passphrase, file);
+  const auto encrypted = encrypt(passphrase, file, stretch);
   const auto packed = gzip(*encrypted);
   TarWriter archive(*packed);
 
@@ -247,14 +246,15 @@ void encode(const fs::path& project, const Manifest& manifest, std::string passp
   files::flush(output);
 }
 
-Manifest decode(Fd input, std::string passphrase, const fs::path& destination, Check check) {
+Manifest decode(Fd input, std::string passphrase, const fs::path& destination, Check check,
+                const Stretch& stretch) {
   const Forget forget{passphrase};
   struct stat about;
   if (fstat(input.get(), &about)) throw Error::system("cannot read the backup");
   if (static_cast<std::uint64_t>(about.st_size) > largest_archive)
     throw Error("Archive exceeds " + size_text(largest_archive));
   FileSource file(input, std::move(check));
-  const auto plain = decrypt(passphrase, file);
+  const auto plain = decrypt(passphrase, file, stretch);
   const auto unpacked = gunzip(*plain);
   TarReader archive(*unpacked);
   Manifest manifest = Unpacker(archive, destination).run();

@@ -9,7 +9,7 @@
 #include <string>
 
 #include "common/fd.h"
-#include "core/backups/streams.h"
+#include "core/backups/age.h"
 #include "core/records/project.h"
 
 namespace kivo::backups {
@@ -27,12 +27,12 @@ BOOST_DESCRIBE_STRUCT(Manifest, (), (format, app, runtime, os, arch, created_at,
 
 // Writes the project that lies in the directory, which nobody may use meanwhile, to an empty file.
 void encode(const std::filesystem::path& project, const Manifest& manifest, std::string passphrase, Fd output,
-            Check check = go_on);
+            Check check = go_on, const Stretch& stretch = scrypt);
 
 // Checks the file as it reads it, and unpacks it into an empty directory. After a failure, what is there is
 // to be removed.
 Manifest decode(Fd input, std::string passphrase, const std::filesystem::path& destination,
-                Check check = go_on);
+                Check check = go_on, const Stretch& stretch = scrypt);
 
 // Whether a path may stand in an archive; throws if not.
 void check_archive_path(std::string_view path);

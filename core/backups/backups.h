@@ -4,7 +4,7 @@
 #include <functional>
 #include <memory>
 
-#include "core/backups/streams.h"
+#include "core/backups/age.h"
 #include "core/projects/manager.h"
 
 namespace kivo::backups {
@@ -41,5 +41,9 @@ Task<projects::ProjectView> restore_project(std::shared_ptr<projects::Manager> m
 
 // What makes them do so.
 Check while_open(const projects::Manager& manager);
+
+// Has a clerk do it, from a thread of the blocking pool: a backup from elsewhere may want 256 MB. Its answer
+// is waited for on the executor.
+Stretch by_clerk(const projects::Manager& manager, Executor executor);
 
 }  // namespace kivo::backups

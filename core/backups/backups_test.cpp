@@ -10,7 +10,6 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/temporary.h"
-#include "core/backups/age.h"
 #include "core/backups/archive.h"
 #include "core/backups/gzip.h"
 #include "core/backups/tar.h"
@@ -112,7 +111,7 @@ std::string decoded(const Temporary& folder, const std::vector<Entry>& entries, 
   {
     const Fd output = fresh(folder / "file");
     FileSink file(output, 1 << 30);
-    const auto encrypted = encrypt(passphrase, file, 10);
+    const auto encrypted = encrypt(passphrase, file, scrypt, 10);
     const auto packed = gzip(*encrypted);
     struct Changed : Sink {  // the type of the next header, with its sum
       Sink& next;

@@ -1,20 +1,26 @@
-#include <openssl/crypto.h>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_future.hpp>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/beneath.h"
 #include "common/clock.h"
+#include "common/crypto.h"
 #include "common/desktop_protocol.h"
 #include "common/failures.h"
 #include "common/files.h"
+#include "common/mutex.h"
 #include "common/version.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
+#include "core/clerks/clerks.h"
 #include "core/projects/replacement.h"
 
 namespace kivo::backups {
 namespace fs = std::filesystem;
 using projects::Manager;
+using namespace std::chrono_literals;
 
 // Refuses what couldn't be read whole, or not without changing meanwhile.
 static fs::path settled_directory(Manager& manager, const projects::Project& project) {
@@ -30,6 +36,22 @@ static fs::path settled_directory(Manager& manager, const projects::Project& pro
 Check while_open(const Manager& manager) {
   return [&manager] {
     if (manager.closing()) throw named_error("shutting_down");
+  };
+}
+
+Stretch by_clerk(const Manager& manager, Executor executor) {
+  const auto stretch = [](std::shared_ptr<clerks::Clerks> clerks, std::string passphrase, std::string salt,
+                          int factor) -> Task<std::string> {
+    clerks::Clerk clerk = co_await clerks->take("");
+    clerk.reserve();  // it has seen a passphrase
+    auto answer =
+        co_await clerk.ask(clerk::Scrypt{crypto::to_base64(salt), factor}, std::move(passphrase), 1min);
+    co_return co_await answer.text.text();
+  };
+  return [clerks = manager.installation()->clerks, executor, stretch](auto&&... asked) {
+    static Mutex one_at_a_time;  // the machine has to have room for it
+    Lock lock(one_at_a_time);
+    return boost::asio::co_spawn(executor, stretch(clerks, asked...), boost::asio::use_future).get();
   };
 }
 
@@ -69,8 +91,10 @@ Task<> export_project(const Manager::Turn& turn, std::shared_ptr<Manager> manage
                           .project = project,
                           .secrets = secrets};
   progress("encrypting");
-  co_await blocking(
-      [&] { encode(directory, manifest, std::move(passphrase), std::move(file), while_open(*manager)); });
+  const Stretch stretch = by_clerk(*manager, co_await boost::asio::this_coro::executor);
+  co_await blocking([&] {
+    encode(directory, manifest, std::move(passphrase), std::move(file), while_open(*manager), stretch);
+  });
 }
 
 }  // namespace kivo::backups

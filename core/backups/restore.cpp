@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <boost/asio/this_coro.hpp>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
@@ -46,8 +47,10 @@ constexpr std::string_view entrance =
     "host all,replication all 127.0.0.1/32 scram-sha-256\n"
     "host all,replication all ::1/128 scram-sha-256\n";
 
-Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder, Check check) {
-  Manifest manifest = decode(std::move(archive), std::move(request.passphrase), folder, std::move(check));
+Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder, Check check,
+                const Stretch& stretch) {
+  Manifest manifest =
+      decode(std::move(archive), std::move(request.passphrase), folder, std::move(check), stretch);
   const fs::path database = folder / "postgres";
   beneath::replace(database, "pg_hba.conf", entrance);
   // By these a database starts from another place, and makes links. One that was stopped needs neither.
@@ -149,9 +152,10 @@ Task<ProjectView> restore_project(std::shared_ptr<Manager> manager, RestoreReque
 
   progress("validating_archive");
   Workplace work(registry.data_directory() / "cache" / "backup-transfers");
+  const Stretch stretch = by_clerk(*manager, co_await boost::asio::this_coro::executor);
   const Manifest manifest = co_await blocking([&] {
     try {
-      return unpack(std::move(archive), request, work.path(), while_open(*manager));
+      return unpack(std::move(archive), request, work.path(), while_open(*manager), stretch);
     } catch (...) {
       work.clear();
       throw;

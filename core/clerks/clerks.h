@@ -14,6 +14,7 @@
 #include <memory>
 #include <string>
 
+#include "common/async/permits.h"
 #include "common/clerk_protocol.h"
 #include "common/http/message.h"
 
@@ -63,6 +64,15 @@ class Clerks {
   // nothing of what it did goes on.
   Task<Clerk> take(std::string project, std::shared_ptr<void> place = nullptr);
 
+  // For a question that concerns nothing but files of ours and of the project. It has four of them at a time;
+  // more wait, so that nobody fills the machine by asking for the same page again and again.
+  template <class Question>
+  Task<Answer<Question>> ask(std::string project, Question question, std::string text, Duration time) {
+    auto place = co_await readers_.take(project);
+    Clerk clerk = co_await take(std::move(project), std::move(place));
+    co_return co_await clerk.ask(std::move(question), std::move(text), time);
+  }
+
   // Ends those that wait, and returns when the databases know, too. Others end with their question.
   Task<> stop();
 
@@ -70,6 +80,7 @@ class Clerks {
   friend class Clerk;
   struct State;
   std::shared_ptr<State> state_;
+  Permits readers_{INT_MAX, 4};
 };
 
 }  // namespace kivo::clerks

@@ -142,8 +142,6 @@ TEST(FunctionTree, DamagedFilesCostNoFunction) {
       EXPECT_FALSE(tree.settings().enabled);
       EXPECT_TRUE(fs::exists((tree.folder() / damaged).replace_extension(".damaged")));
     }
-  files::atomic_write(tree.version(version) / "source.json", crowded);
-  EXPECT_EQ(refusal([&] { tree.get("hello"); }), "Invalid function source archive");
 
   Json tried = manifest;  // a deployment that was cut off: the version that held goes on
   tried["hello"]["generation"] = tried["other"]["generation"] = unknown;

@@ -128,7 +128,7 @@ void validate_path(std::string_view path) {
     throw named_error("function_paths");
 }
 
-Source read_source(const Json& upload) {
+Source read_source(Json upload) {
   // A function's record, changed and sent back, has more members than an upload needs.
   static const std::set<std::string> known = {"name",
                                               "entrypoint_path",
@@ -152,7 +152,7 @@ Source read_source(const Json& upload) {
     throw Error("A function can't be called " + source.name);
   source.entrypoint = text(upload, "entrypoint_path", "Missing entrypoint_path");
   validate_path(source.entrypoint);
-  source.files = upload.value("files", Json());
+  source.files = upload.contains("files") ? std::move(upload["files"]) : Json();
   if (!source.files.is_array()) throw Error("Missing function files");
   check_files(source.files);
   if (!has_file(source.files, source.entrypoint)) throw named_error("entrypoint_missing");
@@ -186,13 +186,6 @@ Json rewritten_import_map(Json map, const std::string& path) {
   for (const char* member : {"imports", "scopes"})
     if (map[member].is_null()) map.erase(member);
   return map;
-}
-
-std::string source_hash(const Json& function) {
-  Json hashed;
-  for (const char* member : {"entrypoint_path", "files", "import_map_path", "verify_jwt"})
-    hashed[member] = json::member(function, member);
-  return crypto::to_hex(crypto::sha256(json::to_text(hashed)));
 }
 
 }  // namespace kivo::functions

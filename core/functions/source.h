@@ -23,14 +23,10 @@ struct Source {
 
 // Reads {"name":…,"entrypoint_path":…,"files":[…]}, perhaps with "import_map_path" and "verify_jwt". What a
 // function's record has besides is passed over, anything else refused.
-Source read_source(const Json& upload);
+Source read_source(Json upload);
 
 // The import map with what leads into the uploaded files written as seen from the folder above them.
 // `path` is its own file's.
 Json rewritten_import_map(Json map, const std::string& path);
-
-// By which two versions of a function are told apart: the same for an upload and for the record that is made
-// of it.
-std::string source_hash(const Json& function);
 
 }  // namespace kivo::functions

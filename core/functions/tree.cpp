@@ -16,8 +16,7 @@ namespace kivo::functions {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr size_t largest_manifest = 128 << 10, largest_note = 16384, largest_settings = 4096,
-                 largest_source = 8 << 20;
+constexpr size_t largest_manifest = 128 << 10, largest_note = 16384, largest_settings = 4096;
 
 constexpr const char* redeploy = "REDEPLOY_REQUIRED";
 
@@ -48,22 +47,6 @@ void note_entry(const fs::path& version, const Json& entry) {
     files::atomic_write(version / note_of_entry, json::to_text(entry));
   } catch (const Error&) {
   }
-}
-
-// A function has some hundred files at most. One that a backup has brought could be millions of tiny values,
-// which take many times the length of their text.
-Json parse_source(const std::string& text) {
-  constexpr size_t most_values = 10'000;
-  size_t values = 0;
-  bool in_string = false;
-  for (size_t at = 0; at < text.size(); at++) {
-    const char c = text[at];
-    if (c == '"') in_string = !in_string;
-    if (in_string && c == '\\') at++;
-    if (!in_string && (c == ',' || c == '[' || c == '{') && ++values > most_values)
-      throw Error("Invalid function source archive");
-  }
-  return json::parse(text);
 }
 
 // What concerns the tree alone.
@@ -172,17 +155,14 @@ Json Tree::list() const {
   return list;
 }
 
-Json Tree::get(const std::string& name) const {
+std::optional<Tree::Stored> Tree::find(const std::string& name) const {
   const Json manifest = settled_manifest();
-  if (!manifest.contains(name)) throw named_error("function_not_found");
-  Json function = manifest[name];
-  const auto generation = generation_of(function);
+  if (!manifest.contains(name)) return std::nullopt;
+  Stored function = {manifest[name], {}};
+  const auto generation = generation_of(function.record);
   if (!generation) throw Error("Invalid function generation");
-  const fs::path source = version(*generation) / "source.json";
-  if (!is_file(source) || fs::file_size(source) > largest_source)
-    throw Error("Invalid function source archive");
-  function["files"] = parse_source(files::read(source, largest_source));
-  hide_own_members(function);
+  function.sources = version(*generation) / "source.json";
+  hide_own_members(function.record);
   return function;
 }
 

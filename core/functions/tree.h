@@ -53,7 +53,14 @@ class Tree {
   // For people and programs, without these three. "status" is REDEPLOY_REQUIRED where nothing was prepared,
   // and where a deployment was cut off that can't be undone as usual.
   Json list() const;
-  Json get(const std::string& name) const;  // with its files; throws "Function not found"
+
+  // The same for one, and the file with its sources, which a clerk can unpack (core/projects/functions.h).
+  // Nothing where there is no such function.
+  struct Stored {
+    Json record;
+    std::filesystem::path sources;
+  };
+  std::optional<Stored> find(const std::string& name) const;
 
   Settings settings() const;  // those of a project that never had functions are off
 

@@ -2,6 +2,7 @@
 
 #include "common/async/signal.h"
 #include "common/failures.h"
+#include "common/foreign_json.h"
 #include "common/https/client.h"
 #include "common/utf8.h"
 #include "core/records/rules.h"
@@ -10,6 +11,8 @@ namespace kivo::hosted {
 namespace {
 
 using namespace std::chrono_literals;
+
+constexpr std::size_t most_values = 100'000;  // of an answer: a list of projects has the most
 
 bool may_pass(int status) { return status == 429 || status >= 500; }
 
@@ -28,7 +31,7 @@ Json read(const https::Answer& answer) {
     throw Error(sentence_of("hosted_request_refused") + "; inspect the selected project in Voveraze",
                 answer.status >= 500 ? "unanswered" : "");
   if (answer.body.empty()) return nullptr;
-  return within("Invalid hosted response", [&] { return json::parse(answer.body); });
+  return within("Invalid hosted response", [&] { return json::parse(answer.body, most_values); });
 }
 
 }  // namespace

@@ -37,8 +37,7 @@ Task<> check_both_sides(Move& move) {
   const Plan& plan = move.run.plan;
   co_await move.begin("revalidating");
   const records::Project project = move.manager->installation()->registry.get(plan.source_id);
-  co_await blocking(
-      [&] { check_function_sources(*move.manager, project.id, move.run, "; prepare a new review"); });
+  co_await check_function_sources(*move.manager, project.id, move.run, "; prepare a new review");
   if (project.state != records::State::running) throw named_error("start_to_capture");
   co_await move.begin("source_revalidation");
   const Reader reader = co_await Reader::open(

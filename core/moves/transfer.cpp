@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/async/blocking.h"
+#include "common/crypto.h"
 #include "common/failures.h"
 #include "core/moves/belongings/files.h"
 #include "core/moves/belongings/functions.h"
@@ -67,8 +68,7 @@ Task<> Transfer::inspect_capture() {
   if (inventory.fingerprint != run().plan.inventory.fingerprint)
     throw named_error("changed_during_capture",
                       ". Prepare a new review; the hosted destination has not been modified by this run.");
-  co_await blocking(
-      [&] { check_function_sources(*worker, captured, run(), " during capture; prepare a new review"); });
+  co_await check_function_sources(*worker, captured, run(), " during capture; prepare a new review");
   contents = co_await digest_contents(reader, selection(), true);
   accounts = co_await digest_accounts(reader);
   permissions = co_await read_permissions(reader);
@@ -180,12 +180,13 @@ Task<> Transfer::compare_all(const Database& target) {
   if (!selection().buckets && !arrived.empty())
     throw Error("Unexpected destination buckets appeared during transfer");
   if (arrived != Json(buckets)) throw named_error("buckets_differ");
-  std::vector<Object> expected;
-  if (selection().files)
-    for (Object& object : co_await read_objects(ours))
-      if (selection().includes_bucket(object.bucket)) expected.push_back(std::move(object));
-  if (record::to_text(co_await read_objects(theirs)) != record::to_text(expected))
-    throw named_error("files_differ", " from the selected capture");
+  crypto::Sha256 expected, found;
+  co_await read_objects(ours, [&](const Object& object) {
+    if (selection().files && selection().includes_bucket(object.bucket))
+      expected.add(record::to_text(object));
+  });
+  co_await read_objects(theirs, [&](const Object& object) { found.add(record::to_text(object)); });
+  if (found.finish() != expected.finish()) throw named_error("files_differ", " from the selected capture");
   if (!co_await is_complete(theirs))
     throw named_error("destination_disturbed", "; inspect it before cutover");
 }

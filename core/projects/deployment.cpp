@@ -112,9 +112,8 @@ Task<> probe(std::shared_ptr<Manager> manager, std::string project, std::string 
 }
 
 // Everything that takes long, while the project and its functions go on as they are.
-Task<> prepare(Manager& manager, std::string project, Source source, fs::path root, fs::path version,
+Task<> prepare(Manager& manager, std::string project, const Source& source, fs::path root, fs::path version,
                Checkpoint check) {
-  co_await blocking([&] { lay_out(source, version); });
   std::optional<Permits::Permit> taken;
   co_await watched(check, store(manager.preparations().take(project), taken));
   const auto lease = co_await blocking([&] { return manager.addon().lease(); });
@@ -141,14 +140,19 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
                            std::optional<std::string> expected, Requester requester) {
   const Checkpoint check = while_open(manager, requester.check);
   co_await check();
-  const Source source = co_await blocking([&] {
+  Source source = co_await blocking([&] {
     require_functions(*manager, project, ": install the runtime and enable functions for this project");
-    return functions::read_source(upload);
+    return functions::read_source(std::move(upload));
   });
   const auto workplace = co_await blocking(
       [&] { return std::make_shared<Workplace>(manager->installation()->registry.data_directory()); });
   const std::string generation = new_uuid(), token = secrets::random_secret();
   const fs::path version = workplace->path / generation;
+  co_await blocking([&] {
+    lay_out(source, version);
+    source.files = nullptr;
+  });
+  requester.room = nullptr;
   requester.report("preparing_dependencies");
   co_await prepare(*manager, project, source, workplace->path, version, check);
   co_await blocking([&] {
@@ -162,9 +166,10 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   const State state = manager->installation()->registry.get(project).state;
   if (state != State::running && state != State::stopped)
     throw Error("Project must be running or stopped to deploy a function");
+  if (expected && co_await function_hash(*manager, project, source.name) != *expected)
+    throw named_error("function_changed", " concurrently; propagation aborted");
   Json next = co_await blocking([&] {
     require_functions(*manager, project, ": functions were disabled during preparation");
-    if (expected) expect_version(tree, source.name, *expected, " concurrently; propagation aborted");
     Json manifest = tree.manifest();
     if (!manifest.contains(source.name) && manifest.size() >= functions::most_functions)
       throw Error("Project function limit reached");
@@ -195,9 +200,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
                                      : sentence_of("project_ended_by_deployment") + ": ";
     within(end + failure->message(), [&] { throw *failure; });
   }
-  Json function = co_await blocking([&] { return tree.get(source.name); });
-  function.erase("files");
-  co_return function;
+  co_return co_await blocking([&] { return tree.find(source.name).value().record; });
 }
 
 }  // namespace kivo::projects

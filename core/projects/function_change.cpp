@@ -2,7 +2,6 @@
 
 #include "common/async/blocking.h"
 #include "common/failures.h"
-#include "core/functions/source.h"
 #include "core/records/rules.h"
 
 namespace kivo::projects {
@@ -17,12 +16,6 @@ Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check) {
       co_await check();
     }(manager, check);
   };
-}
-
-void expect_version(const Tree& tree, const std::string& name, const std::string& hash, const char* how) {
-  const bool there = tree.settled_manifest().contains(name);
-  if ((there ? functions::source_hash(tree.get(name)) : no_function) != hash)
-    throw named_error("function_changed", how);
 }
 
 static Task<> make(Manager& manager, const Manager::Turn& turn, FunctionChange& change, bool was_running,

@@ -19,9 +19,4 @@ Task<> apply(Manager& manager, const Manager::Turn& turn, FunctionChange change,
 // Refuses what the client no longer wants or may, and everything once the application closes.
 Checkpoint while_open(std::shared_ptr<Manager> manager, Checkpoint check);
 
-// Throws the message unless the function's version is the one with this hash, or there is none for
-// no_function.
-void expect_version(const functions::Tree& tree, const std::string& name, const std::string& hash,
-                    const char* how);
-
 }  // namespace kivo::projects

@@ -7,6 +7,35 @@
 namespace kivo::projects {
 
 using functions::Settings, functions::Tree;
+using namespace std::chrono_literals;
+
+using Answer = clerks::Answer<clerk::FunctionSource>;
+
+static Task<Answer> read(const Manager& manager, std::string project, Tree::Stored function,
+                         clerk::FunctionSource question) {
+  question.file = function.sources;
+  co_return co_await manager.installation()->clerks->ask(std::move(project), std::move(question),
+                                                         json::to_text(function.record), 30s);
+}
+
+Task<Answer> read_function(const Manager& manager, std::string project, std::string name,
+                           clerk::FunctionSource question) {
+  auto function = co_await blocking([&] { return manager.functions(project).find(name); });
+  if (!function) throw named_error("function_not_found");
+  co_return co_await read(manager, std::move(project), std::move(*function), std::move(question));
+}
+
+Task<Json> unpack_function(const Manager& manager, std::string project, std::string name) {
+  auto function = co_await read_function(manager, std::move(project), std::move(name));
+  const std::string text = co_await function.text.text();
+  co_return co_await blocking([&] { return json::parse(text); });
+}
+
+Task<std::string> function_hash(const Manager& manager, std::string project, std::string name) {
+  auto function = co_await blocking([&] { return manager.functions(project).find(name); });
+  if (!function) co_return no_function;
+  co_return (co_await read(manager, std::move(project), std::move(*function), {})).record.hash;
+}
 
 Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, std::string name,
                        std::string expected, Requester requester) {
@@ -14,10 +43,11 @@ Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, st
   const auto turn = co_await manager->turn(project);
   co_await check();
   const Tree tree = manager->functions(project);
+  const std::string current = co_await function_hash(*manager, project, name);
+  if (current == no_function) throw named_error("function_not_found");
+  if (current != expected) throw named_error("function_changed", "; reload before deleting");
   Json next = co_await blocking([&] {
     Json manifest = tree.manifest();
-    if (!manifest.contains(name)) throw named_error("function_not_found");
-    expect_version(tree, name, expected, "; reload before deleting");
     manifest.erase(name);
     return manifest;
   });

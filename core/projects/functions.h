@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/async/watched.h"
+#include "core/clerks/clerks.h"
 #include "core/projects/manager.h"
 
 namespace kivo::projects {
@@ -11,13 +12,23 @@ namespace kivo::projects {
 struct Requester {
   Checkpoint check = []() -> Task<> { co_return; };
   std::function<void(const std::string& phase)> report = [](const std::string&) {};
+  std::shared_ptr<void> room = nullptr;  // for what was uploaded, until that lies on the disk
 };
 
-// In place of a version's hash: there must be no such function yet.
-inline constexpr const char* no_function = "none";
+// A function with its sources, as a clerk has unpacked them. Throws "Function not found".
+Task<clerks::Answer<clerk::FunctionSource>> read_function(const Manager& manager, std::string project,
+                                                          std::string name,
+                                                          clerk::FunctionSource question = {});
 
-// Takes a function in, or a new version of it, and gives its record. `expected` is the source_hash() of the
-// version that it replaces; without one it replaces any.
+// The same as a value, for whoever takes it elsewhere.
+Task<Json> unpack_function(const Manager& manager, std::string project, std::string name);
+
+// By which its version is told from others: the "sourceHash" of the above.
+inline constexpr const char* no_function = "none";  // where there is none
+Task<std::string> function_hash(const Manager& manager, std::string project, std::string name);
+
+// Takes a function in, or a new version of it, and gives its record. `expected` is the hash of the version
+// that it replaces; without one it replaces any.
 Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project, Json upload,
                            std::optional<std::string> expected, Requester requester);
 

@@ -1,11 +1,11 @@
 #include "api/mcp/tools/branch_projects.h"
 
-#include "api/mcp/tools/untrusted.h"
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/error.h"
+#include "common/foreign_json.h"
+#include "common/untrusted.h"
 #include "core/clerks/clerks.h"
-#include "core/functions/source.h"
 #include "core/projects/functions.h"
 
 namespace kivo::mcp {
@@ -16,11 +16,10 @@ using namespace std::chrono_literals;
 constexpr auto longest_answer = 11min;  // a clerk gives a migration ten
 
 template <class Question>
-Task<std::string> ask(const Services& services, std::string project, Question question,
-                      std::string text = "") {
+Task<http::Body> ask(const Services& services, std::string project, Question question,
+                     std::string text = "") {
   clerks::Clerk clerk = co_await services.manager->installation()->clerks->take(std::move(project));
-  auto answer = co_await clerk.ask(std::move(question), std::move(text), longest_answer);
-  co_return co_await answer.text.text();
+  co_return (co_await clerk.ask(std::move(question), std::move(text), longest_answer)).text;
 }
 
 }  // namespace
@@ -39,17 +38,23 @@ Task<clerk::Database> BranchProjects::database(std::string id) const {
 }
 
 Task<Json> BranchProjects::history(std::string project) const {
-  const std::string text = co_await ask(services_, project, clerk::History{co_await database(project)});
-  co_return co_await blocking([&] { return json::parse(text); });
+  static Permits rooms(2);
+  constexpr std::size_t long_history = 1 << 20, most_values = 500'000;
+  http::Body found = co_await ask(services_, project, clerk::History{co_await database(project)});
+  if (found.size() > long_history && !room_) room_ = co_await rooms.take();
+  const std::string text = co_await found.text();
+  co_return co_await blocking([&] { return json::parse(text, most_values); });
 }
 
 Task<std::string> BranchProjects::fingerprint(std::string project) const {
-  co_return co_await ask(services_, project, clerk::Fingerprint{co_await database(project)});
+  co_return co_await (co_await ask(services_, project, clerk::Fingerprint{co_await database(project)}))
+      .text();
 }
 
 Task<std::string> BranchProjects::differences(std::string one, std::string other) const {
-  co_return co_await ask(services_, one,
-                         clerk::Differences{co_await database(one), co_await database(other)});
+  co_return co_await (
+      co_await ask(services_, one, clerk::Differences{co_await database(one), co_await database(other)}))
+      .text();
 }
 
 Task<> BranchProjects::apply(std::string project, Json migrations, std::optional<Expected> expected) const {
@@ -88,17 +93,15 @@ Task<> BranchProjects::remove(std::string project) const {
 }
 
 Task<Json> BranchProjects::functions(std::string project) const {
-  co_return co_await blocking([&] {
-    const functions::Tree tree = services_.manager->functions(project);
-    Json versions = Json::object();
-    for (const Json& function : tree.list()) {
-      if (!function.is_object() || !function.value("slug", Json()).is_string())
-        throw Error("Invalid function slug");
-      const std::string name = function["slug"];
-      versions[name] = functions::source_hash(tree.get(name));
-    }
-    return versions;
-  });
+  Json versions = Json::object();
+  for (const Json& function :
+       co_await blocking([&] { return services_.manager->functions(project).list(); })) {
+    if (!function.is_object() || !function.value("slug", Json()).is_string())
+      throw Error("Invalid function slug");
+    const std::string name = function["slug"];
+    versions[name] = co_await projects::function_hash(*services_.manager, project, name);
+  }
+  co_return versions;
 }
 
 Task<> BranchProjects::restart(std::string project, bool with_functions) const {
@@ -122,8 +125,8 @@ Task<> BranchProjects::copy_functions(Copy copy) const {
   for (const Json& listed : all) {
     const std::string name = listed.at("slug");
     if (copy.names && std::ranges::find(*copy.names, name) == copy.names->end()) continue;
-    Json function = co_await blocking([&] { return manager->functions(copy.from).get(name); });
-    if (copy.from_versions.value(name, Json()) != functions::source_hash(function))
+    Json function = co_await projects::unpack_function(*manager, copy.from, name);
+    if (copy.from_versions.value(name, Json()) != function.at("sourceHash"))
       throw Error("Function source changed during branch operation");
     function["name"] = name;
     const Json before = copy.to_versions.value(name, Json());

@@ -4,6 +4,7 @@
 
 #include "api/mcp/tools/branch_history.h"
 #include "api/mcp/tools/services.h"
+#include "common/async/permits.h"
 #include "common/clerk_protocol.h"
 
 namespace kivo::mcp {
@@ -46,6 +47,7 @@ class BranchProjects {
  private:
   Task<clerk::Database> database(std::string project) const;  // of one that runs
   const Services& services_;
+  mutable Permits::Permit room_;  // for long histories, which the caller keeps while he works on them
 };
 
 }  // namespace kivo::mcp

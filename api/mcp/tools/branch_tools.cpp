@@ -6,11 +6,11 @@
 #include "api/mcp/tools/branch_projects.h"
 #include "api/mcp/tools/debugging_tools.h"
 #include "api/mcp/tools/tool.h"
-#include "api/mcp/tools/untrusted.h"
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/clock.h"
 #include "common/error.h"
+#include "common/untrusted.h"
 #include "core/projects/replacement.h"
 
 namespace kivo::mcp {

@@ -1,41 +1,41 @@
 // A project's database: what is in it, and any SQL.
 #include "api/mcp/tools/query.h"
-#include "api/mcp/tools/untrusted.h"
 #include "api/studio/catalogue.h"
 #include "common/error.h"
+#include "common/tool_result.h"
+#include "common/untrusted.h"
 
 namespace kivo::mcp {
 namespace {
 
-Task<Json> list_tables(Call& call) {
+Task<http::Body> list_tables(Call& call) {
   const auto schemas = call.arguments.value("schemas", std::vector<std::string>{"public"});
-  co_return Json{{"tables", co_await value_of(call, studio::tables_sql(schemas),
-                                              clerk::Tables{.verbose = call.flag("verbose")})}};
+  return result_of(call, studio::tables_sql(schemas),
+                   clerk::Tables{.result = {"/tables"}, .verbose = call.flag("verbose")});
 }
 
 // --------------------------------------------------------------------------------------------- The others
 
-Task<Json> list_extensions(Call& call) {
-  co_return Json{{"extensions", co_await rows(call, R"(
+Task<http::Body> list_extensions(Call& call) {
+  return rows(call, "extensions", R"(
       SELECT e.name, n.nspname AS schema, e.default_version, x.extversion AS installed_version, e.comment
       FROM pg_available_extensions() e(name, default_version, comment)
         LEFT JOIN pg_extension x ON e.name = x.extname
-        LEFT JOIN pg_namespace n ON x.extnamespace = n.oid)")}};
+        LEFT JOIN pg_namespace n ON x.extnamespace = n.oid)");
 }
 
-Task<Json> list_migrations(Call& call) {
-  Json migrations = Json::array();
+Task<http::Body> list_migrations(Call& call) {
   try {
-    migrations = co_await rows(call, studio::list_migrations_sql, studio::migrations_table);
+    co_return co_await rows(call, "migrations", studio::list_migrations_sql, studio::migrations_table);
   } catch (const Error& error) {
     if (error.code() != "42P01" && error.code() != "3F000") throw;  // there never was one
   }
-  co_return Json{{"migrations", std::move(migrations)}};
+  co_return finished_result({{"migrations", Json::array()}});
 }
 
 Task<Json> execute_sql(Call& call) {
   auto found = co_await ask(
-      call, call.text("query"),
+      call, call.release("query"),
       {.access = call.writes ? Access::write : Access::read_only, .most = longest_list, .notices = true});
   std::string more;
   for (const auto& [kind, rows] : found.record.counts)
@@ -61,7 +61,7 @@ Task<Json> execute_sql(Call& call) {
 
 Task<Json> apply_migration(Call& call) {
   try {
-    co_await ask(call, call.text("query"), {.access = Access::write, .migration = call.text("name")});
+    co_await ask(call, call.release("query"), {.access = Access::write, .migration = call.text("name")});
   } catch (const Error& error) {
     constexpr const char* in_transaction = "25001";
     if (error.code() != in_transaction) throw;
@@ -119,8 +119,7 @@ std::vector<Tool> database_tools() {
                                "all but the database's own.")},
             {"verbose?", schema::boolean()}}),
        .output = schema::object({{"tables", schema::list(table)}}),
-       .run = list_tables,
-       .foreign = true},
+       .hand_on = list_tables},
       {.name = "list_extensions",
        .title = "List extensions",
        .group = "database",
@@ -129,8 +128,7 @@ std::vector<Tool> database_tools() {
        .description = "List the extensions that the project's database can have, with the versions of those "
                       "that it has.",
        .output = schema::object({{"extensions", schema::list(extension)}}),
-       .run = list_extensions,
-       .foreign = true},
+       .hand_on = list_extensions},
       {.name = "list_migrations",
        .title = "List migrations",
        .group = "database",
@@ -138,8 +136,7 @@ std::vector<Tool> database_tools() {
        .hints = reads,
        .description = "List the migrations that were applied to the project's database.",
        .output = schema::object({{"migrations", schema::list(migration)}}),
-       .run = list_migrations,
-       .foreign = true},
+       .hand_on = list_migrations},
       {.name = "execute_sql",
        .title = "Execute SQL",
        .group = "database",

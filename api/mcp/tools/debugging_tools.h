@@ -6,8 +6,8 @@
 namespace kivo::mcp {
 
 // The rows of an assistant's SQL (`sql`) over the project's logs, between `iso_timestamp_start` and
-// `iso_timestamp_end` where they are given.
-Task<Json> query_logs(const Services& services, std::string project, Json arguments);
+// `iso_timestamp_end` where they are given, as the text of a JSON array.
+Task<std::string> query_logs(const Services& services, std::string project, Json arguments);
 
 // The last that the function's program has printed since then, in a sentence; "" where it hasn't.
 Task<std::string> last_words(const Services& services, std::string project, std::string function,

@@ -19,8 +19,8 @@ Task<Json> get_publishable_keys(Call& call) {
   co_return Json{{"keys", Json::array({key})}};
 }
 
-Task<Json> generate_typescript_types(Call& call) {
-  co_return Json{{"types", co_await text_of(call, "", clerk::Types())}};
+Task<http::Body> generate_typescript_types(Call& call) {
+  return result_of(call, "", clerk::Types{.result = {"/types"}});
 }
 
 }  // namespace
@@ -58,8 +58,7 @@ std::vector<Tool> development_tools() {
            "Write the TypeScript type of the project's database: tables, views, functions and enums of "
            "the schema public. Save it as a file of the program that uses the project.",
        .output = schema::object({{"types", schema::text()}}),
-       .run = generate_typescript_types,
-       .foreign = true},
+       .hand_on = generate_typescript_types},
   };
 }
 

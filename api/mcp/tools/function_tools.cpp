@@ -1,18 +1,16 @@
 // A project's edge functions: what they are, how they come and go, and how far a deployment is.
 #include "api/mcp/tools/debugging_tools.h"
 #include "api/mcp/tools/tool.h"
-#include "api/mcp/tools/untrusted.h"
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/clock.h"
 #include "common/failures.h"
-#include "core/functions/source.h"
+#include "common/untrusted.h"
 #include "core/projects/functions.h"
 
 namespace kivo::mcp {
 namespace {
 
-using functions::Tree;
 using namespace nlohmann::literals;
 using projects::Requester;
 
@@ -39,26 +37,21 @@ Task<Json> list_edge_functions(Call& call) {
                   co_await blocking([&] { return call.services.manager->functions(call.project).list(); })}};
 }
 
-Task<Json> get_edge_function(Call& call) {
+Task<http::Body> get_edge_function(Call& call) {
   const auto reading = co_await call.services.manager->read(call.project);
-  co_return co_await blocking([&] {
-    Json function = call.services.manager->functions(call.project).get(call.text("function_slug"));
-    function["source_hash"] = functions::source_hash(function);
-    return function;
-  });
+  auto function =
+      co_await projects::read_function(*call.services.manager, call.project, call.text("function_slug"),
+                                       {.file = {}, .called = "source_hash", .result = clerk::ToolResult()});
+  co_return std::move(function.text);
 }
 
 // The version that the assistant means to replace. Where it doesn't say, that is the current one: whoever
 // changes it meanwhile keeps his.
-std::string expected_version(const Call& call) {
-  if (call.arguments.contains("expected_source_hash")) {
-    const Json& hash = call.arguments["expected_source_hash"];
-    return hash.is_string() ? hash.get<std::string>() : projects::no_function;
-  }
-  const Tree tree = call.services.manager->functions(call.project);
-  const std::string name = call.text("name");
-  return tree.settled_manifest().contains(name) ? functions::source_hash(tree.get(name))
-                                                : projects::no_function;
+Task<std::string> expected_version(const Call& call) {
+  if (!call.arguments.contains("expected_source_hash"))
+    co_return co_await projects::function_hash(*call.services.manager, call.project, call.text("name"));
+  const Json& hash = call.arguments["expected_source_hash"];
+  co_return hash.is_string() ? hash.get<std::string>() : projects::no_function;
 }
 
 void require_addon(const Call& call) {
@@ -69,21 +62,24 @@ void require_addon(const Call& call) {
 }
 
 Task<Json> deploy_edge_function(Call& call) {
-  const std::string expected = co_await blocking([&] {
+  co_await blocking([&] {
     require_addon(call);
     if (!call.services.manager->runs_functions(call.project))
       throw named_error("addon_required",
                         ": enable functions for this project first, by configure_edge_functions");
-    return expected_version(call);
   });
-  Json upload = call.arguments;
+  const std::string expected = co_await expected_version(call);
+  Json files = std::move(call.arguments["files"]), upload = call.arguments;
+  upload["files"] = std::move(files);
   for (const char* ours : {"project_id", "operation_id", "expected_source_hash"}) upload.erase(ours);
   if (!upload.contains("entrypoint_path")) upload["entrypoint_path"] = "index.ts";
   const auto start = std::int64_t(unix_microseconds());
+  Requester requester = requester_of(call);
+  requester.room = std::move(call.room);
   std::optional<Json> function;
   const auto failure =
       co_await outcome(store(projects::deploy_function(call.services.manager, call.project, std::move(upload),
-                                                       expected, requester_of(call)),
+                                                       expected, std::move(requester)),
                              function));
   if (failure) {
     if (failure->code() == "function_changed")
@@ -189,7 +185,8 @@ Task<Json> cancel_edge_function_operation(Call& call) {
 }
 
 // With the way on where a call has failed for want of something that another tool tells.
-Task<Json> run_with_advice(std::function<Task<Json>(Call&)> run, Call& call) {
+template <class Result>
+Task<Result> run_with_advice(std::function<Task<Result>(Call&)> run, Call& call) {
   constexpr struct {
     FailureName failure;
     const char* way;
@@ -198,7 +195,7 @@ Task<Json> run_with_advice(std::function<Task<Json>(Call&)> run, Call& call) {
                 {"function_settings_changed", "get_edge_function_status gives the current settings_revision"},
                 {"entrypoint_missing",
                  "entrypoint_path is the name of one of the files, and index.ts where it's left out"}};
-  std::optional<Json> value;
+  std::optional<Result> value;
   const auto failure = co_await outcome(store(run(call), value));
   if (!failure) co_return std::move(*value);
   for (const auto& [known, way] : advice)
@@ -250,8 +247,7 @@ std::vector<Tool> function_tools() {
                       "known to later changes.",
        .input = schema::object({{"function_slug", text}}),
        .output = with_files,
-       .run = get_edge_function,
-       .foreign = true},
+       .hand_on = get_edge_function},
       {.name = "deploy_edge_function",
        .title = "Deploy an edge function",
        .group = "functions",
@@ -377,7 +373,11 @@ std::vector<Tool> function_tools() {
        .output = operation,
        .run = cancel_edge_function_operation},
   };
-  for (Tool& tool : tools) tool.run = [run = tool.run](Call& call) { return run_with_advice(run, call); };
+  for (Tool& tool : tools)
+    if (tool.run)
+      tool.run = [run = tool.run](Call& call) { return run_with_advice(run, call); };
+    else
+      tool.hand_on = [run = tool.hand_on](Call& call) { return run_with_advice(run, call); };
   return tools;
 }
 

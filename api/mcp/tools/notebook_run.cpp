@@ -28,7 +28,7 @@ std::uint64_t seconds_of(const Json& range) {
   return amount.get<std::uint64_t>() * unit->second;
 }
 
-Task<Json> run_log_cell(const Call& call, const Json& cell) {
+Task<std::string> run_log_cell(const Call& call, const Json& cell) {
   co_await call.caller.authorize(call.services, call.project, Scope::logs_read);
   Json arguments = {{"sql", cell.at("sql")}};
   const Json range = cell.value("time_range", Json());
@@ -41,24 +41,24 @@ Task<Json> run_log_cell(const Call& call, const Json& cell) {
   co_return co_await query_logs(call.services, call.project, std::move(arguments));
 }
 
-Task<Json> run_database_cell(const Call& call, const Json& cell) {
+Task<std::string> run_database_cell(const Call& call, const Json& cell) {
   const Json database = cell.value("database_identifier", Json());
   if (!database.is_null() && database != "primary" && database != call.project)
     throw Error("Only the primary local database is available");
   const bool writes = !call.caller.read_only && call.caller.credential.grant.allows(Scope::database_write);
   co_await call.caller.authorize(call.services, call.project,
                                  writes ? Scope::database_write : Scope::database_read);
-  auto found = co_await ask(call, cell.at("sql"),
-                            {.access = writes ? Access::write : Access::read_only, .most = result_budget});
-  Json rows = json::parse(co_await found.text.text());
   const Json limit = cell.value("row_limit", Json());
   const size_t most = limit.is_number_unsigned() ? std::min(limit.get<size_t>(), most_rows) : usual_rows;
-  if (found.record.shown && rows.size() < most) throw Error(too_long);
-  if (rows.size() > most) rows.erase(rows.begin() + std::ptrdiff_t(most), rows.end());
-  co_return rows;
+  auto found = co_await ask(
+      call, cell.at("sql"),
+      {.access = writes ? Access::write : Access::read_only, .most = result_budget, .most_rows = most});
+  if (found.record.shown && found.record.shown < most) throw Error(too_long);
+  co_return co_await found.text.text();
 }
 
-Task<Json> run_cell(const Call& call, const Json& cell) {
+// Its rows, as JSON that nobody reads here.
+Task<std::string> run_cell(const Call& call, const Json& cell) {
   const Json type = cell.value("type", Json());
   if (type == "log") return run_log_cell(call, cell);
   if (type == "database") return run_database_cell(call, cell);
@@ -75,7 +75,7 @@ std::optional<std::set<std::string>> chosen(const Call& call) {
 
 }  // namespace
 
-Task<Json> run_cells(const Call& call, const Json& notebook) {
+Task<std::string> run_cells(const Call& call, const Json& notebook) {
   if (call.text("expected_updated_at") != notebook.value("updated_at", ""))
     throw Error("Notebook changed; get_notebook before running it again");
   const Json& cells = notebook.at("content").at("cells");
@@ -90,12 +90,17 @@ Task<Json> run_cells(const Call& call, const Json& notebook) {
   if (selected.empty() || selected.size() > most_cells)
     throw Error("Select between 1 and 50 query cells, by the ids that get_notebook gives");
 
-  Json entries = Json::array();
+  std::string entries;
+  const auto add = [&](const Json& entry, const std::string& rows = "") {
+    entries += (entries.empty() ? "" : ",") + json::to_text(entry);
+    if (!rows.empty()) entries.replace(entries.size() - 1, 1, ",\"rows\":" + rows + "}");
+  };
   std::set<std::string> done;
   size_t budget = result_budget;
   for (const Json* cell : selected) {
     Json entry = {{"cell_id", cell->at("id")}, {"type", cell->value("type", Json())}};
     if (cell->contains("title")) entry["title"] = cell->at("title");
+    std::string rows;
     const char* reason = call.gone.raised() ? "run cancelled"
                          : budget == 0      ? "run result budget spent"
                                             : nullptr;
@@ -103,27 +108,27 @@ Task<Json> run_cells(const Call& call, const Json& notebook) {
       entry.update({{"status", "skipped"}, {"reason", reason}});
     } else {
       try {
-        Json found = co_await run_cell(call, *cell);
-        const size_t size = json::to_text(found).size();
-        if (size > budget) {
+        rows = co_await run_cell(call, *cell);
+        if (rows.size() > budget) {
           budget = 0;
           throw Error(too_long);
         }
-        budget -= size;
-        entry.update({{"status", "success"}, {"rows", std::move(found)}});
+        budget -= rows.size();
+        entry["status"] = "success";
       } catch (const Error& error) {
+        rows.clear();
         entry.update({{"status", "error"}, {"error", error.message()}});
       }
     }
     done.insert(cell->at("id"));
-    entries.push_back(std::move(entry));
+    add(entry, rows);
   }
   for (const std::string& id : wanted.value_or(std::set<std::string>()))
     if (!done.contains(id))
-      entries.push_back({{"cell_id", id},
-                         {"status", "skipped"},
-                         {"reason", known.contains(id) ? "not a query cell" : "not found in this notebook"}});
-  co_return entries;
+      add({{"cell_id", id},
+           {"status", "skipped"},
+           {"reason", known.contains(id) ? "not a query cell" : "not found in this notebook"}});
+  co_return "[" + entries + "]";
 }
 
 }  // namespace kivo::mcp

@@ -1,16 +1,13 @@
 #include "api/mcp/tools/query.h"
 
-#include "api/mcp/tools/untrusted.h"
-#include "common/async/blocking.h"
 #include "common/error.h"
+#include "common/untrusted.h"
 
 namespace kivo::mcp {
 
 void refuse(const Error& error) {
   const std::string &code = error.code(), &reason = error.message();
-  if (code == "too_large" || code == "body_too_large")
-    throw Error("The result is larger than " + std::string(code == "too_large" ? "32" : "8") +
-                " MiB; select fewer rows or columns");
+  if (code == "too_large") throw Error("The result is larger than 32 MiB; select fewer rows or columns");
   if (code == "not_running") throw Error(stands_still, code);
   const bool says_the_database = code.size() == 5;
   if (!says_the_database) throw error;
@@ -31,25 +28,13 @@ Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query questio
   }
 }
 
-Task<std::string> read(http::Body text) {
-  text.limit(8 << 20);
-  co_return co_await text.text();
-}
-
-Task<Permits::Permit> room_for(std::string project, const std::string& text) {
-  static Permits rooms(2, 1);
-  constexpr std::size_t large = 1 << 20;
-  if (text.size() <= large) co_return nullptr;
-  co_return co_await rooms.take(std::move(project));
-}
-
-Task<Json> parse(std::string text) {
-  co_return co_await blocking([&] { return json::parse(text); });
-}
-
-Task<Json> rows(const Call& call, std::string sql, std::optional<studio::TableName> table) {
-  auto found = co_await ask(call, std::move(sql), {.access = Access::read_only, .table = std::move(table)});
-  co_return co_await parse(co_await read(std::move(found.text)));
+Task<http::Body> rows(const Call& call, std::string member, std::string sql,
+                      std::optional<studio::TableName> table) {
+  auto found = co_await ask(call, std::move(sql),
+                            {.access = Access::read_only,
+                             .table = std::move(table),
+                             .result = clerk::ToolResult{"/" + std::move(member)}});
+  co_return std::move(found.text);
 }
 
 }  // namespace kivo::mcp

@@ -14,34 +14,19 @@ Task<clerks::Answer<Query>> ask(const Call& call, std::string sql, Query questio
 // Throws the error as assistants see it.
 [[noreturn]] void refuse(const Error& error);
 
-// What a clerk has written, which may have 8 MiB.
-Task<std::string> read(http::Body text);
-Task<Json> parse(std::string text);
+// The call's whole result: the rows of a SELECT of ours as `member`. With a table, it has the rights of that
+// table's owner.
+Task<http::Body> rows(const Call& call, std::string member, std::string sql,
+                      std::optional<studio::TableName> table = {});
 
-// The rows that a SELECT of ours gives; with a table, with the rights of that table's owner.
-Task<Json> rows(const Call& call, std::string sql, std::optional<studio::TableName> table = {});
-
-// What comes back for one of the other questions.
+// The call's whole result, where the question has one of the others' kinds.
 template <class Question>
-Task<std::string> text_of(const Call& call, std::string sql, Question question) {
+Task<http::Body> result_of(const Call& call, std::string sql, Question question) {
   try {
-    auto answer = co_await call.services.queries.run(call.project, std::move(sql), std::move(question));
-    co_return co_await read(std::move(answer.text));
+    co_return (co_await call.services.queries.run(call.project, std::move(sql), std::move(question))).text;
   } catch (const Error& error) {
     refuse(error);
   }
-}
-
-// Room for the value of such a text, which takes many times its length where that is large. A project has
-// one at a time.
-Task<Permits::Permit> room_for(std::string project, const std::string& text);
-
-// The same, parsed.
-template <class Question>
-Task<Json> value_of(Call& call, std::string sql, Question question) {
-  std::string text = co_await text_of(call, std::move(sql), std::move(question));
-  call.room = co_await room_for(call.project, text);
-  co_return co_await parse(std::move(text));
 }
 
 }  // namespace kivo::mcp

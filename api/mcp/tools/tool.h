@@ -51,9 +51,16 @@ struct Call {
   };
   Operation operation = {};
 
-  Permits::Permit room = {};  // of a large result, until the assistant has it
+  // Where the arguments are large, few others can be until they have gone (see release).
+  Permits::Permit room = {};
 
   std::string text(const char* name) const { return arguments.at(name).get<std::string>(); }
+
+  // The same for a text that is handed on, and not kept here while somebody works on it.
+  std::string release(const char* name) {
+    const auto given = std::exchange(room, nullptr);
+    return std::move(arguments.at(name).get_ref<std::string&>());
+  }
   bool flag(const char* name) const { return arguments.value(name, false); }
 };
 
@@ -79,7 +86,11 @@ struct Tool {
   Json output;
 
   // A result that doesn't fit the output is an error.
-  std::function<Task<Json>(Call&)> run;
+  std::function<Task<Json>(Call&)> run = {};
+
+  // In place of it, where others may have written any amount: the result as a clerk has finished it, which
+  // nobody reads here (ToolResult in common/clerk_protocol.h).
+  std::function<Task<http::Body>(Call&)> hand_on = {};
 
   // Runs to its end once it has begun, is never run twice under the same `operation_id`, and keeps its result
   // in the journal.
@@ -96,6 +107,9 @@ struct Tool {
 // In bytes. Programs of assistants refuse what would fill most of a model's memory, so longer lists are cut,
 // and say how to see the rest.
 inline constexpr size_t longest_list = 80'000;
+
+// Of the JSON that assistants send, and of what they have saved: notebooks have the most.
+inline constexpr size_t most_values = 50'000;
 
 // A connection for a single project has no tool that starts it.
 inline constexpr const char* stands_still =

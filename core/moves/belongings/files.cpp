@@ -156,8 +156,9 @@ Task<> copy_files(Move& move, Database captured, Storage source) {
   Copies copies = {.move = move, .source = std::move(source)};
   {
     const Reader reader = co_await Reader::open(captured);
-    for (Object& object : co_await read_objects(reader))
+    co_await read_objects(reader, [&](Object object) {
       if (run.plan.selection.includes_bucket(object.bucket)) copies.left.push_back(std::move(object));
+    });
   }
   co_await blocking([&] {
     copies.arrived = by_name(read_receipts(*move.manager->installation(), run.id));

@@ -10,6 +10,7 @@
 #include "common/ids.h"
 #include "core/functions/source.h"
 #include "core/moves/run/steps.h"
+#include "core/projects/functions.h"
 #include "core/records/rules.h"
 
 namespace kivo::moves {
@@ -103,12 +104,10 @@ void check_function(const std::string& name, const Json& function) {
   }
 }
 
-void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
-                            const std::string& more) {
-  if (run.function_sources.empty()) return;
-  const functions::Tree tree = manager.functions(project);
+Task<> check_function_sources(const Manager& manager, std::string project, const Run& run, std::string more) {
   for (const auto& [name, hash] : run.function_sources)
-    if (functions::source_hash(tree.get(name)) != hash) throw named_error("function_source_changed", more);
+    if (co_await projects::function_hash(manager, project, name) != hash)
+      throw named_error("function_source_changed", more);
 }
 
 Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::string captured) {
@@ -171,7 +170,7 @@ Task<> copy_functions(Move& move, std::shared_ptr<Manager> worker, std::string c
       continue;
     }
     if (there != listed.end()) throw named_error("function_appeared", "; it will not be replaced");
-    const Json function = co_await blocking([&] { return worker->functions(captured).get(name); });
+    const Json function = co_await projects::unpack_function(*worker, captured, name);
     check_function(name, function);
     run.function_intent = name;
     co_await move.save();

@@ -10,8 +10,7 @@ namespace kivo::moves {
 void check_function(const std::string& name, const Json& function);
 
 // Throws where one of the project's functions isn't the version that was reviewed, and then says `more`.
-void check_function_sources(const Manager& manager, const std::string& project, const Run& run,
-                            const std::string& more);
+Task<> check_function_sources(const Manager& manager, std::string project, const Run& run, std::string more);
 
 // Those that were reviewed. `captured` lies in `worker`. No function takes another one's place.
 Task<> copy_function_secrets(Move& move, std::shared_ptr<Manager> worker, std::string captured);

@@ -69,8 +69,13 @@ struct Ended {
   std::string said;
 };
 
+// Servers say how often a password is to be hashed, and PostgreSQL's programs do so for hours. We don't:
+// where this returns, they sign in quickly, too.
+Task<> try_sign_in(Database database) { co_await Reader::open(std::move(database)); }
+
 Task<Ended> run(fs::path tools, fs::path stage, Database database, std::string program,
                 std::vector<std::string> arguments, const Fd* output) {
+  if (program != "pg_restore") co_await try_sign_in(database);
   const fs::path password = stage / "password", said = stage / "said";
   // Whoever answers a program decides how much it says. Only pg_restore is alone with its files.
   const std::uintmax_t most_said = program == "pg_restore" ? 64 << 20 : 65'536;

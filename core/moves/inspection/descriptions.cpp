@@ -48,9 +48,15 @@ Task<std::vector<std::string>> list_schemas(const Reader& reader) {
 }
 
 Task<Json> describe_schemas(const Reader& reader) {
+  constexpr std::size_t most_definitions = 100'000;
+  std::size_t count = 0;
   Json all = Json::array();
-  for (const std::string& schema : co_await list_schemas(reader))
+  for (const std::string& schema : co_await list_schemas(reader)) {
     all.push_back(co_await reader.ask(in_schemas("nspname=" + sql::literal(schema), schema_sql)));
+    count += 1 + all.back().at("relations").size() + all.back().at("definitions").size();
+    if (count > most_definitions)
+      throw Error("At most 100,000 columns, indexes and other definitions can move at a time");
+  }
   co_return all;
 }
 
@@ -107,16 +113,17 @@ Task<Json> digest_managed_schemas(const Reader& reader) {
   co_return digests;
 }
 
-Task<std::vector<Object>> read_objects(const Reader& reader) {
-  Json answer = co_await reader.ask("WITH files AS (SELECT *," + std::string(file_size) + " AS size," +
-                                    std::to_string(largest_file_metadata + 1) +
-                                    " AS longest_metadata FROM storage.objects) SELECT * FROM (" +
-                                    objects_sql + ") answer");
-  if (answer.size() > 100'000) throw Error("At most 100,000 Storage objects are supported per migration");
-  co_return co_await blocking([&] {  // so many take their time
-    const Json list = std::move(answer);
-    return within("Invalid object inventory", [&] { return record::from_json<std::vector<Object>>(list); });
-  });
+Task<> read_objects(const Reader& reader, std::function<void(Object)> take) {
+  std::size_t count = 0;
+  const auto take_next = [&](const Json& line) {
+    if (++count > 100'000) throw Error("At most 100,000 Storage objects are supported per migration");
+    take(within("Invalid object inventory", [&] { return record::from_json<Object>(line); }));
+  };
+  co_await reader.ask_lines("WITH files AS (SELECT *," + std::string(file_size) + " AS size," +
+                                std::to_string(largest_file_metadata + 1) +
+                                " AS longest_metadata FROM storage.objects) SELECT * FROM (" + objects_sql +
+                                ") answer",
+                            take_next);
 }
 
 Task<Json> read_buckets(const Reader& reader) {

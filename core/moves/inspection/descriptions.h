@@ -51,7 +51,7 @@ struct Object {
 };
 BOOST_DESCRIBE_STRUCT(Object, (), (bucket, name, size, owner_id, content_type, cache_control, user_metadata))
 
-Task<std::vector<Object>> read_objects(const Reader& reader);
+Task<> read_objects(const Reader& reader, std::function<void(Object)> take);  // sorted
 Task<Json> read_buckets(const Reader& reader);  // with "id", "name", "public" and their limits
 
 }  // namespace kivo::moves

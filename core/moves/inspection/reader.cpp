@@ -7,6 +7,7 @@
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/failures.h"
+#include "common/foreign_json.h"
 #include "common/print.h"
 #include "core/clerks/clerks.h"
 #include "core/hosted/rules.h"
@@ -27,11 +28,13 @@ clerk::MovedDatabase described(const Database& database) {
 // Codes of our own are words in small letters.
 bool is_sqlstate(const std::string& code) { return !code.empty() && (code[0] < 'a' || code[0] > 'z'); }
 
+constexpr const char* too_long = "The database sends more than a move can take in";
+
 // What a clerk's failure means here.
 Error meaning(const Error& failure, const Database& database, std::chrono::seconds patience) {
   const std::string& code = failure.code();
   if (code == "timed_out") return named_error("move_timed_out", " after " + time_span(patience));
-  if (code == "too_large") return Error("The database sends more than a move can take in");
+  if (code == "too_large") return Error(too_long);
   if (code == "too_much" || code == "cancelled") return failure;
   if (is_sqlstate(code)) return database_error(database, code);
   print_reason(database, failure.message());
@@ -40,15 +43,14 @@ Error meaning(const Error& failure, const Database& database, std::chrono::secon
 
 // Three times at most, where it's open whether the database has answered.
 template <class Question>
-Task<std::string> ask(clerks::Clerk& clerk, const Database& database, std::string text,
-                      std::chrono::seconds patience, int attempts) {
+Task<http::Body> ask(clerks::Clerk& clerk, const Database& database, std::string text,
+                     std::chrono::seconds patience, int attempts) {
   const Question question = {described(database), std::uint64_t(patience.count())};
-  const auto answer = [&]() -> Task<std::string> {
-    auto answer = co_await clerk.ask(question, text, 3 * patience + 10s);  // it looks at the time itself
-    co_return co_await answer.text.text();
+  const auto answer = [&]() -> Task<http::Body> {  // the clerk looks at the time itself
+    co_return (co_await clerk.ask(question, text, 3 * patience + 10s)).text;
   };
   for (int attempt = 1;; attempt++) {
-    std::optional<std::string> value;
+    std::optional<http::Body> value;
     const auto failure = co_await outcome(store(answer(), value));
     if (!failure) co_return std::move(*value);
     const Error error = meaning(*failure, database, patience);
@@ -123,11 +125,30 @@ Task<Reader> Reader::open(Database database) {
 }
 
 Task<Json> Reader::ask(std::string select, std::chrono::seconds patience) const {
-  const std::string answer =
+  // The application itself compares such lists: a thousand tables have a tenth of that.
+  constexpr std::size_t largest = 8 << 20, most_values = 200'000;
+  http::Body answer =
       co_await kivo::moves::ask<clerk::Look>(*clerk_, database_, std::move(select), patience, 3);
-  if (answer.empty()) throw Error("The database sends more than a move can take in");
-  co_return co_await blocking(
-      [&] { return within("Invalid migration inventory response", [&] { return json::parse(answer); }); });
+  if (answer.size().value_or(0) == 0 || answer.size() > largest) throw Error(too_long);
+  const std::string text = co_await answer.text();
+  co_return co_await blocking([&] {
+    return within("Invalid migration inventory response", [&] { return json::parse(text, most_values); });
+  });
+}
+
+Task<> Reader::ask_lines(std::string select, std::function<void(const Json&)> take) const {
+  constexpr std::size_t longest_line = 64 << 10, most_values = 1000;
+  http::Body answer = co_await kivo::moves::ask<clerk::Look>(*clerk_, database_, std::move(select), usual, 3);
+  if (answer.size().value_or(0) == 0) throw Error(too_long);
+  std::string rest;
+  for (std::string_view piece; !(piece = co_await answer.read()).empty();) {
+    rest += piece;
+    std::size_t begin = 0;
+    for (std::size_t end; (end = rest.find('\n', begin)) != rest.npos; begin = end + 1)
+      if (end > begin) take(json::parse(std::string_view(rest).substr(begin, end - begin), most_values));
+    rest.erase(0, begin);
+    if (rest.size() > longest_line) throw Error(too_long);
+  }
 }
 
 }  // namespace kivo::moves

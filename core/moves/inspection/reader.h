@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -58,9 +59,14 @@ class Reader {
   // What a SELECT gives that has one JSON value. One that reads whole tables needs more patience. If the
   // connection breaks, another one is made, and with it begins a later moment. No error holds SQL, contents
   // or credentials.
-  Task<Json> ask(std::string select, std::chrono::seconds patience = std::chrono::seconds(70)) const;
+  Task<Json> ask(std::string select, std::chrono::seconds patience = usual) const;
+
+  // The same for a long list, of which nobody keeps more than he needs: the value is a text with a JSON value
+  // in each line, of which `take` gets one after another.
+  Task<> ask_lines(std::string select, std::function<void(const Json&)> take) const;
 
  private:
+  static constexpr std::chrono::seconds usual = std::chrono::seconds(70);
   Reader(Database database, std::shared_ptr<clerks::Clerk> clerk)
       : database_(std::move(database)), clerk_(std::move(clerk)) {}
 

@@ -37,9 +37,9 @@ Task<> check_things(const Reader& source, const Selection& selection, Inventory&
 
 Task<> check_files(const Reader& source, Destination destination, const HostedSettings& hosted,
                    const Selection& selection, Inventory& inventory) {
-  bool owner_checked = false;
-  for (const Object& object : co_await read_objects(source)) {
-    if (!selection.includes_bucket(object.bucket)) continue;
+  std::string owner;  // of one file, who stands for all
+  co_await read_objects(source, [&](const Object& object) {
+    if (!selection.includes_bucket(object.bucket)) return;
     const std::string file = "File " + object.bucket + "/" + object.name + ": ";
     try {
       check_object(object);
@@ -48,13 +48,13 @@ Task<> check_files(const Reader& source, Destination destination, const HostedSe
     }
     if (hosted.largest_file && object.size > *hosted.largest_file)
       inventory.unsupported.push_back(file + "the hosted project doesn’t allow files that large");
-    if (owner_checked || object.owner_id.value_or("").empty()) continue;
-    owner_checked = true;  // one stands for all
-    try {
-      co_await check_owner(co_await open_storage(destination, true), *object.owner_id);
-    } catch (const Error& error) {
-      inventory.unsupported.push_back("Files would lose their owners. " + error.message());
-    }
+    if (owner.empty()) owner = object.owner_id.value_or("");
+  });
+  if (owner.empty()) co_return;
+  try {
+    co_await check_owner(co_await open_storage(destination, true), owner);
+  } catch (const Error& error) {
+    inventory.unsupported.push_back("Files would lose their owners. " + error.message());
   }
 }
 

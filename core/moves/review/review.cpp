@@ -4,12 +4,12 @@
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
+#include "common/async/permits.h"
 #include "common/async/watched.h"
 #include "common/clock.h"
 #include "common/failures.h"
 #include "common/files.h"
 #include "common/utf8.h"
-#include "core/functions/source.h"
 #include "core/moves/belongings/functions.h"
 #include "core/moves/belongings/storage.h"
 #include "core/moves/database/tools.h"
@@ -21,6 +21,7 @@
 #include "core/moves/review/findings.h"
 #include "core/moves/review/selection.h"
 #include "core/moves/run/worker.h"
+#include "core/projects/functions.h"
 #include "core/records/rules.h"
 
 namespace kivo::moves {
@@ -118,19 +119,20 @@ void check_function_secrets(const secrets::Secrets& secrets, const Selection& se
 }
 
 // Gives the hash of each selected function, so that no other version is taken along.
-std::map<std::string, std::string> check_functions(const functions::Tree& tree, const Selection& selection,
-                                                   Facts& facts) {
+Task<std::map<std::string, std::string>> check_functions(const projects::Manager& manager,
+                                                         std::string project, const Selection& selection,
+                                                         Facts& facts) {
   std::map<std::string, std::string> hashes;
   for (const std::string& name : selection.functions) {
-    const Json function = tree.get(name);
-    hashes[name] = functions::source_hash(function);
+    const Json function = co_await projects::unpack_function(manager, project, name);
+    hashes[name] = function.at("sourceHash");
     try {
       check_function(name, function);
     } catch (const Error& error) {
       facts.functions[name] = error.message();
     }
   }
-  return hashes;
+  co_return hashes;
 }
 
 // Sees to it that nothing of a review that failed stays in the secret store.
@@ -158,6 +160,8 @@ void save(Installation& installation, Run& run, const std::optional<AuthReplacem
 
 Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manager, std::string id,
                          Prepare request, Reach reach) {
+  static Permits reviews(3, 1);  // each may take 50 MB for lists of what there is
+  const auto place = co_await reviews.take(id);
   const Project project = manager->installation()->registry.get(id);
   if (project.state != records::State::running)
     throw named_error("start_to_review", " its migration compatibility");
@@ -201,14 +205,13 @@ Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manage
     if (const auto trouble = co_await outcome(check_accounts(local, to.database)))
       facts.accounts = trouble->message();
   Run run;
+  run.function_sources = co_await check_functions(*manager, id, selection, facts);
   co_await blocking([&] {
     const secrets::Secrets secrets = manager->installation()->secrets->get(project.credential_ref);
-    const functions::Tree functions = manager->functions(id);
     run.settings_baseline_hash = check_auth(project, secrets, request, hosted.auth, facts);
-    run.function_sources = check_functions(functions, selection, facts);
     check_function_secrets(secrets, selection, facts);
-    run.checklist =
-        make_checklist(selection, to.storage.address, functions.list().size() - run.function_sources.size());
+    run.checklist = make_checklist(selection, to.storage.address,
+                                   manager->functions(id).list().size() - run.function_sources.size());
   });
   add_findings(facts, plan);
   run.id = records::new_id();

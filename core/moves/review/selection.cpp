@@ -112,12 +112,12 @@ Task<> check_selection(const Reader& source, Selection& selection, Inventory& in
   inventory.buckets = std::ranges::count_if(
       buckets, [&](const Json& bucket) { return selection.includes_bucket(bucket.at("id")); });
   inventory.files = inventory.file_bytes = inventory.user_owned_files = 0;
-  for (const Object& object : co_await read_objects(source)) {
-    if (!selection.includes_bucket(object.bucket)) continue;
+  co_await read_objects(source, [&](const Object& object) {
+    if (!selection.includes_bucket(object.bucket)) return;
     inventory.files++;
     inventory.file_bytes += object.size;
     if (!object.owner_id.value_or("").empty()) inventory.user_owned_files++;
-  }
+  });
   inventory.user_references = inventory.object_id_references = inventory.bucket_references = {};
   co_await check_foreign_keys(source, tables, selection, inventory);
 }

@@ -1,8 +1,8 @@
-#include "api/mcp/tools/untrusted.h"
+#include "common/untrusted.h"
 
 #include "common/ids.h"
 
-namespace kivo::mcp {
+namespace kivo {
 
 std::string untrusted(std::string_view before, std::string_view text, std::string_view after) {
   const std::string name = "untrusted-data-" + new_uuid(), mark = "<" + name + ">";
@@ -20,4 +20,4 @@ std::string untrusted_reason(std::string_view text) {
                    text);
 }
 
-}  // namespace kivo::mcp
+}  // namespace kivo

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-namespace kivo::mcp {
+namespace kivo {
 
 // Puts the text between two marks that nobody could know before, so that nothing in it can close them. Each
 // "<>" in what stands before and after it becomes the opening mark.
@@ -13,4 +13,4 @@ std::string untrusted(std::string_view before, std::string_view text, std::strin
 // What a database says when it refuses something: that may quote what others wrote.
 std::string untrusted_reason(std::string_view text);
 
-}  // namespace kivo::mcp
+}  // namespace kivo
