@@ -14,7 +14,16 @@ interface Column {
   value: string; // the default
   isNullable: boolean;
   isKey: boolean;
+  whenGone: WhenGone;
 }
+
+// What becomes of a row when the one that it refers to is deleted: as SQL has it, and in words.
+const whenGone = {
+  "": "isn't possible",
+  " on delete cascade": "deletes this one, too",
+  " on delete set null": "leaves this empty",
+};
+type WhenGone = keyof typeof whenGone;
 
 const nextNumber = "next number";
 
@@ -79,7 +88,7 @@ function definitionOf(column: Column, targets: Targets) {
   return (
     `${name(column.name.trim() || "new_column")} ${type}${defaultOf({ ...column, type })}` +
     (column.isNullable || column.isKey ? "" : " not null") +
-    (target ? ` references ${nameOf(target.table)}` : "")
+    (target ? ` references ${nameOf(target.table)}${column.whenGone}` : "")
   );
 }
 
@@ -102,6 +111,7 @@ const newColumn = (): Column => ({
   value: "",
   isNullable: true,
   isKey: false,
+  whenGone: "",
 });
 
 interface ColumnFieldsProps {
@@ -114,11 +124,27 @@ interface ColumnFieldsProps {
 function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps) {
   const id = useId();
   const { name, type, value, isNullable, isKey } = column;
-  const offeredFor = (type: string) => types[targets.get(type)?.type ?? type] ?? [];
-  const change = (changes: Partial<Column>) => onChange({ ...column, ...changes });
+  const target = targets.get(type);
+  const canBeEmpty = isNullable && !isKey;
+  const offeredFor = (type: string) => {
+    const target = targets.get(type);
+    return target ? (target.type === "uuid" ? ["auth.uid()"] : []) : (types[type] ?? []);
+  };
+  const change = (changes: Partial<Column>) => {
+    const next = { ...column, ...changes };
+    if (next.whenGone === " on delete set null" && (next.isKey || !next.isNullable))
+      next.whenGone = " on delete cascade";
+    onChange(next);
+  };
   const changeType = (type: string) => {
     const isTyped = value && !offeredFor(column.type).includes(value);
-    change({ type, value: isTyped ? value : isKey ? (offeredFor(type)[0] ?? "") : "" });
+    const target = targets.get(type);
+    change({
+      type,
+      value: isTyped ? value : isKey ? (offeredFor(type)[0] ?? "") : "",
+      // Users can be deleted, whatever they have left behind.
+      whenGone: target && nameOf(target.table) === "auth.users" ? " on delete set null" : "",
+    });
   };
   return (
     <div className="column" role="group" aria-label={name || "New column"}>
@@ -182,6 +208,23 @@ function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps
           <Icon name="close" />
         </button>
       )}{" "}
+      {target && (
+        <label className="aftermath">
+          To delete the row it refers to
+          <select
+            value={column.whenGone}
+            onChange={({ target }) => change({ whenGone: target.value as WhenGone })}
+          >
+            {Object.entries(whenGone)
+              .filter(([sql]) => canBeEmpty || sql !== " on delete set null")
+              .map(([sql, words]) => (
+                <option key={sql} value={sql}>
+                  {words}
+                </option>
+              ))}
+          </select>
+        </label>
+      )}
     </div>
   );
 }
