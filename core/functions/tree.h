@@ -1,5 +1,6 @@
 // A project's functions, as they lie in its folder: each version in one of its own, which never changes once
-// it is there, and a manifest that names the current ones.
+// it is there, and a manifest that names the current ones. In a version, user/ holds what people wrote,
+// .kivo-deps/ the packages that it imports, and the rest is ours.
 //
 // A change writes down first what was before (begin), and takes that note away when it holds (commit).
 // Whatever ends it in between, recover() finds the note and has everything as it was. Each version that held

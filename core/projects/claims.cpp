@@ -12,7 +12,7 @@ using records::Project;
 
 namespace {
 
-constexpr size_t most_functions = 4;
+constexpr size_t most_running_functions = 4;
 
 bool is_free(std::uint16_t port) {
   try {
@@ -62,7 +62,7 @@ bool Claims::functions(const std::string& project, size_t count) {
     const auto claim = claims_.find(other.id);
     all += std::max(running_functions(other.id), claim == claims_.end() ? 0 : claim->second.functions);
   }
-  const bool fit = count == 0 || all <= most_functions;
+  const bool fit = count == 0 || all <= most_running_functions;
   claims_[project].functions = fit ? count : 0;
   return fit;
 }

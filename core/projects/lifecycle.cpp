@@ -219,7 +219,7 @@ Task<> Manager::launch(Project project, Purpose purpose) {
 // Proves that the database takes the project's password, then lets everybody know that it runs.
 Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
                       const std::string& token, const FunctionPlan& functions) {
-  project.sql_port = runtime.ready().postgres.port;
+  project.sql_port = runtime.ready().postgres.port;  // another one, if somebody had taken it meanwhile
   co_await verify_database_password(*installation_, project.id, project.sql_port, secrets.password);
   const auto storage = storage_settings(project.id).features;
   project.state = State::running;

@@ -103,7 +103,7 @@ struct Follower::Lane {
 Task<bool> Follower::sort(std::string_view message, Lanes& lanes) {
   constexpr size_t most_waiting = 128 << 20;
   if (message.size() >= 21 && message[0] == 'B') begin_ = message;
-  if (message.size() < 5 || std::string_view("RIUD").find(message[0]) == message.npos) co_return true;
+  if (message.size() < 5 || (message[0] != 'R' && !is_change(message[0]))) co_return true;
   std::uint32_t table = 0;
   for (const unsigned char byte : message.substr(1, 4)) table = table << 8 | byte;
   std::shared_ptr<Lane>& place = lanes[table];

@@ -71,7 +71,7 @@ std::optional<Change> ChangeReader::take(std::string_view message) {
   } else if (kind == 'R') {
     auto table = read_table(bytes);
     if (bytes.fine) tables_[table->id] = std::move(table);
-  } else if (kind == 'I' || kind == 'U' || kind == 'D') {
+  } else if (is_change(kind)) {
     const auto table = tables_.find(std::uint32_t(bytes.number(4)));
     change = Change{.table = table == tables_.end() ? nullptr : table->second,
                     .kind = kind,

@@ -1,6 +1,7 @@
 // Reads what PostgreSQL tells of changed rows (its logical replication, in the form of pgoutput).
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -30,10 +31,20 @@ struct Cell {
 };
 using Row = std::vector<Cell>;  // in the order of the table's columns
 
+// The kinds of changes, as PostgreSQL has them, and their names for clients.
+struct Event {
+  char kind;
+  std::string_view name;
+};
+constexpr Event events[] = {{'I', "INSERT"}, {'U', "UPDATE"}, {'D', "DELETE"}};
+constexpr bool is_change(char kind) {
+  return std::ranges::find(events, kind, &Event::kind) != std::end(events);
+}
+
 struct Change {
   std::shared_ptr<const Table> table;
-  char kind;  // Insert, Update, Delete
-  Row row, old;
+  char kind;
+  Row row, old;           // a deleted row is old, and there is no other
   bool whole = false;     // the old row, not only its key
   std::int64_t time = 0;  // of the commit, in microseconds since 2000
   std::int64_t transaction = 0;

@@ -12,11 +12,6 @@ namespace kivo::guests::realtime {
 // Why a wish can't be followed, or "". Finds the type of a filter's column.
 Task<std::string> check_wish(Database& database, Database& members, Caller caller, Wish& wish);
 
-struct Event {
-  char kind;  // of a change
-  std::string_view name;
-};
-constexpr Event events[] = {{'I', "INSERT"}, {'U', "UPDATE"}, {'D', "DELETE"}};
 std::string_view event_of(const Change& change);
 bool wants(const Wish& wish, const Change& change);  // whatever its filter says
 

@@ -18,7 +18,7 @@ std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd>
     http::Listener listener(std::move(ports.postgres->listener));
     const std::string address = postgres = listener.address().text();
     ports.postgres->listener = listener.release();
-    say("postgres listening on " + address);
+    say("postgres listening on " + address);  // programs that start this one wait for the line
     if (ports.postgres->tls) say("postgres terminates TLS on that port");
     say("postgres serves the services and that port on 127.0.0.1:" +
         std::to_string(ports.postgres->database_port));
