@@ -1,14 +1,17 @@
 #include "shell/app.h"
 
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <cerrno>
 #include <cstdlib>
 #include <iostream>
+#include <thread>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/permits.h"
 #include "common/error.h"
 #include "common/print.h"
+#include "common/thread.h"
 #include "common/version.h"
 #include "core/installation/data_directory.h"
 #include "shell/recovery.h"
@@ -155,11 +158,8 @@ Task<> App::keep_tray_current() {
 
 // --------------------------------------------------------------------------------- The end
 
-void App::request_shutdown() {
-  if (quitting_.raised()) return;
-  quitting_.raise();
-  shutdown_.start(loops_.next(), "shutdown", shut_down());
-}
+// What is under way when somebody quits: requests, then actions and the runtimes of projects, then all else.
+constexpr Duration longest_request = 10s, longest_action = 12s, longest_end = 14s;
 
 // Some waits of the start can't be ended, such as one for a key ring that forgot its question. Nothing runs
 // yet then, and whatever was being opened survives this as it survives a crash.
@@ -168,24 +168,46 @@ static Task<> leave_anyway() {
   std::_Exit(0);
 }
 
-Task<> App::shut_down() {
+// Nor can some work later on, such as the copying of many files, which survives it likewise.
+static void leave_in_time() try {
+  const auto leave = [] {
+    std::this_thread::sleep_for(longest_end);
+    print_line("Quitting without waiting any longer for what is still under way");
+    std::_Exit(0);
+  };
+  Thread("last resort", leave).detach();
+} catch (const Error&) {  // the machine has no room for another thread
+}
+
+void App::request_shutdown() {
+  if (quitting_.raised()) return;
+  quitting_.raise();
+  leave_in_time();
+  shutdown_.start(loops_.next(), "shutdown", shut_down(Deadline(longest_request), Deadline(longest_action)));
+}
+
+Task<> App::shut_down(Deadline requests, Deadline actions) {
+  using namespace boost::asio::experimental::awaitable_operators;
   const auto step = [](Task<> task) -> Task<> {
     if (const auto failure = co_await outcome(std::move(task)))
       print_line("Shutdown: " + std::string(failure->what()));
+  };
+  const auto end = [=](std::shared_ptr<admin::AdminServer> administration) -> Task<> {
+    co_await step(administration->stop(requests));
+    co_await step(administration->finish(actions));
   };
   Tasks patience;
   patience.start(loops_.next(), "patience", leave_anyway());
   co_await step(start_up_.stop());  // what isn't open by now never will be
   co_await patience.stop();
-  {
-    Lock lock(mutex_);
-    const auto manager = manager_;
-    const auto administration = administration_;
-    lock.unlock();
-    if (administration) co_await step(administration->stop());
-    if (manager) co_await step(manager->shutdown());
-    if (administration) co_await step(administration->finish());
-  }
+  Lock lock(mutex_);
+  const auto manager = manager_;
+  const auto administration = administration_;
+  lock.unlock();
+  if (manager && administration)
+    co_await (end(administration) && step(manager->shutdown()));
+  else if (manager)
+    co_await step(manager->shutdown());
   co_await step(tasks_.stop());
   platform::stop();
 }

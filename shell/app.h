@@ -8,6 +8,7 @@
 #include "api/admin/server.h"
 #include "common/async/loops.h"
 #include "common/async/signal.h"
+#include "common/deadline.h"
 #include "common/failures.h"
 #include "common/mutex.h"
 #include "core/projects/manager.h"
@@ -48,7 +49,7 @@ class App {
   void watch_sleep();
   Task<> start_projects();
   Task<> keep_tray_current();
-  Task<> shut_down();
+  Task<> shut_down(Deadline requests, Deadline actions);
 
   void run(std::string name, Task<> task);  // on the main thread; nothing begins once it ends
   static Task<> answer(Task<std::string> command, platform::Reply reply);

@@ -8,6 +8,8 @@ phrase, password = "a passphrase with ü", "a database password"
 
 
 class Application:
+    errors = None  # a file for what it says on standard error
+
     def __init__(self):
         self.folder = tempfile.TemporaryDirectory(prefix="kivo-backups-")
         home = self.home = self.folder.name + "/"
@@ -19,7 +21,7 @@ class Application:
         self.start()
 
     def start(self):
-        self.process = subprocess.Popen([os.environ["KIVO_DESKTOP"]], env=self.environment, stdout=subprocess.PIPE, text=True)
+        self.process = subprocess.Popen([os.environ["KIVO_DESKTOP"]], env=self.environment, stdout=subprocess.PIPE, stderr=self.errors, text=True)
         for line in self.process.stdout:
             if found := re.search(r"http://(\S+)/#launch=(\S+)", line): break
         self.address, self.headers = found[1], {}

@@ -8,7 +8,7 @@ Any answer is fine, and so is none, but the application may not end by itself, n
 and it quits in order. What sanitizers report counts, too. The environment names both programs: KIVO_DESKTOP and
 KIVO_DESKTOP_RUNTIME."""
 import contextlib, glob, http.client, json, multiprocessing, os, random, signal, socket, struct, subprocess, sys, time
-import urllib.parse
+import urllib.parse, zlib
 from backups_test import Application, password, phrase
 from ports import free_port
 
@@ -86,16 +86,20 @@ class World:
 
     def change(self, method, path, body=None): return self.ask(method, "/api/admin/v1/" + path, body)
 
+    def page(self, method, path, body=b""):
+        """The same as change() and ask(), but who knows how it ends."""
+        exchange(self.admin, method, path, {"Host": self.application.address, "Origin": "http://" + self.application.address,
+                                            "Content-Type": "application/json", **self.application.headers}, body)
+
     def some(self): return random.choice(self.projects)
 
 
 def looks_at_pages(world):
-    place = "/api/admin/v1/"
-    path = random.choice(["/", "/studio/", "/assets/none.js", *(place + name for name in (
-        "projects", "operations", "settings", "mcp", "mcp/credentials", "hosted/platform", "functions/addon", "session", "capabilities")),
-        place + "projects/" + world.some()["id"], "/api/platform/pg-meta/%s/tables" % world.some()["id"]])
-    exchange(world.admin, "GET", path, {"Host": world.application.address, "Origin": "http://" + world.application.address,
-                                        **world.application.headers})
+    place, project = "/api/admin/v1/", world.some()["id"]
+    world.page("GET", random.choice(["/", "/studio/", "/assets/none.js", *(place + name for name in (
+        "projects", "operations", "settings", "mcp", "mcp/credentials", "hosted/platform", "functions/addon", "session", "capabilities",
+        "projects/" + project, "projects/%s/functions/logs" % project)), *("/api/platform/" + name % project for name in (
+            "pg-meta/%s/tables", "pg-meta/%s/policies", "auth/%s/users", "storage/%s/buckets", "projects/%s/content", "projects/%s/api/rest"))]))
 
 
 def looks_all_day(world):
@@ -108,7 +112,7 @@ def looks_all_day(world):
 
 def asks_the_api(world):
     project = world.some()
-    path = random.choice(("/rest/v1/notes?select=*", "/auth/v1/settings", "/storage/v1/bucket", "/functions/v1/none", "/rest/v1/", "/none"))
+    path = random.choice(("/rest/v1/notes?select=*", "/auth/v1/settings", "/storage/v1/bucket", "/functions/v1/hello", "/functions/v1/none", "/rest/v1/", "/none"))
     exchange(world.gateway, random.choice(("GET", "GET", "POST", "OPTIONS")), path, {
         "Host": project["host"], "apikey": project["key"], "Content-Type": "application/json"},
         random.choice((b"", b'{"text":"hello"}', b"x" * 100_000)))
@@ -156,6 +160,7 @@ def starts_and_stops(world):
 
 def changes_projects(world):
     world.change("PATCH", "projects/" + world.some()["id"], {"name": "shop %d" % random.randrange(100), "autoStart": random.random() < 0.5})
+    if random.random() < 0.1: world.change("PATCH", "projects/" + world.some()["id"], {"databasePassword": password})  # restarts it
     for project in world.idle: world.change("PATCH", "projects/" + project, {"name": "idle %d" % random.randrange(100)})
 
 
@@ -182,8 +187,37 @@ def backs_up(world):
     world.change("POST", "projects/%s/backup" % world.some()["id"], {"passphrase": phrase, "restart": True})
     time.sleep(3 * random.random())
     for operation in json.loads(world.change("GET", "operations")[1]):
-        if url := (operation.get("result") or {}).get("downloadUrl"):
-            exchange(world.admin, "GET", url, {"Host": world.application.address, **world.application.headers})
+        if url := (operation.get("result") or {}).get("downloadUrl"): world.page("GET", url)
+
+
+def restores(world):
+    """A backup becomes a project, which makes_and_deletes() finds some day."""
+    with open(world.application.home + "backup", "rb") as file: content = file.read()
+    if random.random() < 0.5: return world.page("POST", "/api/admin/v1/backups/upload", content)
+    upload = json.loads(world.application.call("POST", "/api/admin/v1/backups/upload", content, "application/octet-stream")[1])["uploadId"]
+    world.change("POST", "backups/restore", {"uploadId": upload, "name": "short", "passphrase": phrase, "databasePassword": password})
+    time.sleep(10 * random.random())
+
+
+def keeps_files(world):
+    """Large ones come and go, and pictures are made smaller."""
+    project, name = world.some(), "object/files/%d" % random.randrange(5)
+    method, path, body = random.choice((
+        ("POST", name, os.urandom(random.choice((10, 3_000_000)))), ("GET", name, b""), ("DELETE", name, b""), ("GET", "object/files/picture", b""),
+        ("GET", "render/image/authenticated/files/picture?width=%d" % random.randrange(1, 900), b"")))
+    exchange(world.gateway, method, "/storage/v1/" + path, {
+        "Host": project["host"], "apikey": project["service"], "Authorization": "Bearer " + project["service"], "Content-Type": "image/png",
+        "x-upsert": "true"}, body)
+
+
+def organizes(world):
+    """Organizations come and go, and projects move between them."""
+    place = "/api/platform/organizations"
+    world.ask("POST", place, {"name": "stress"})
+    for organization in json.loads(world.ask("GET", place)[1]):
+        project = random.choice(world.idle + [world.some()["id"]])
+        world.ask("POST", "/api/platform/projects/%s/transfer" % project, {"target_organization_slug": organization["slug"]})
+        if organization["name"] == "stress": world.ask("DELETE", place + "/" + organization["slug"], {})
 
 
 def switches(world):
@@ -198,7 +232,10 @@ def assists(world):
     tool, arguments = random.choice((
         ("execute_sql", {"query": "select pg_sleep(random()), * from notes"}), ("list_tables", {}), ("get_logs", {"service": "api"}),
         ("query_logs", {"sql": "select count(*) from edge_logs"}), ("get_advisors", {"type": "security"}), ("list_projects", {}),
-        ("generate_typescript_types", {})))
+        ("generate_typescript_types", {}), ("create_branch", {"name": "short"}), ("list_branches", {}), ("get_storage_config", {}),
+        ("apply_migration", {"name": "more", "query": "create table if not exists more (id int); select pg_sleep(random())"}),
+        ("deploy_edge_function", {"name": "other", "entrypoint_path": "index.ts", "verify_jwt": False, "files": [
+            {"name": "index.ts", "content": random.choice(("Deno.serve(() => new Response('hi'))", "await new Promise(() => {})"))}]})))
     if tool != "list_projects": arguments["project_id"] = world.some()["id"]
     call = {"jsonrpc": "2.0", "id": 1, "method": random.choice(("tools/call", "tools/call", "tools/list")),
             "params": {"name": tool, "arguments": arguments}}
@@ -213,9 +250,7 @@ def measures(world): exchange(world.metrics, "GET", "/metrics", {"Host": "127.0.
 def runs_sql(world):
     text = random.choice(("select 1", "select pg_sleep(1)", "insert into notes (text) values ('x')", "select nonsense",
                           "select repeat('x', 1000) from generate_series(1, 10000)"))
-    exchange(world.admin, "POST", "/api/platform/pg-meta/%s/query" % world.some()["id"], {
-        "Host": world.application.address, "Origin": "http://" + world.application.address, "Content-Type": "application/json",
-        **world.application.headers}, json.dumps({"query": text}).encode())
+    world.page("POST", "/api/platform/pg-meta/%s/query" % world.some()["id"], json.dumps({"query": text}).encode())
 
 
 def changes_functions(world):
@@ -236,7 +271,7 @@ def signs_in(world):
 
 
 kinds = [looks_at_pages, looks_at_pages, looks_all_day, looks_all_day, asks_the_api, asks_the_api, crowds_the_gateway, listens, makes_and_deletes, starts_and_stops,
-         changes_projects, kills, backs_up, switches, assists, assists, measures, runs_sql, changes_functions, signs_in]
+         changes_projects, kills, backs_up, restores, keeps_files, organizes, switches, assists, assists, measures, runs_sql, changes_functions, signs_in]
 
 
 def go_on(kind, world, seed):
@@ -250,12 +285,33 @@ def go_on(kind, world, seed):
 
 # --------------------------------------------------------------------------------------------------- All at once
 
+def make_picture():
+    """A PNG of 500 × 500."""
+    part = lambda kind, content: struct.pack(">I", len(content)) + kind + content + struct.pack(">I", zlib.crc32(kind + content))
+    return (b"\x89PNG\r\n\x1a\n" + part(b"IHDR", struct.pack(">IIBBBBB", 500, 500, 8, 0, 0, 0, 0)) +
+            part(b"IDAT", zlib.compress(bytes(501) * 500)) + part(b"IEND", b""))
+
+
 def prepare(application):
     """Projects that stay: a few with something in them, and many that nobody uses."""
     for _ in range(30): application.do("POST", "projects", {"name": "idle", "databasePassword": password, "start": False})
     for name in "one", "two", "three":
-        project = application.do("POST", "projects", {"name": name, "databasePassword": password, "autoStart": True})
+        project = application.do("POST", "projects", {"name": name, "databasePassword": password, "autoStart": True, "start": False})
+        os.makedirs(project["dataDirectory"] + "/studio", 0o700)
+        with open(project["dataDirectory"] + "/studio/storage-settings.json", "w") as file: file.write(
+            '{"fileSizeLimit":50000000,"features":{"imageTransformation":{"enabled":true},"s3Protocol":{"enabled":false}}}')
+        application.do("POST", "projects/%s/start" % project["id"])
         application.sql(project, "create table notes (id serial primary key, text text); insert into notes (text) values ('a')")
+        details = application.ask("POST", "projects/%s/credentials/reveal" % project["id"])
+        for path, kind, content in ("bucket", "application/json", b'{"name":"files"}'), ("object/files/picture", "image/png", make_picture()):
+            connection = http.client.HTTPConnection("127.0.0.1", int(application.environment["KIVO_DESKTOP_API_PORT"]), timeout=120)
+            connection.request("POST", "/storage/v1/" + path, content, {
+                "Host": urllib.parse.urlsplit(details["apiUrl"]).netloc, "apikey": details["serviceRoleKey"],
+                "Authorization": "Bearer " + details["serviceRoleKey"], "Content-Type": kind})
+            answer = connection.getresponse()
+            assert answer.status == 200, answer.read()
+    backup = application.do("POST", "projects/%s/backup" % project["id"], {"passphrase": phrase, "restart": True})
+    with open(application.home + "backup", "wb") as file: file.write(application.call("GET", backup["downloadUrl"])[1])
     application.ask("POST", "functions/addon")
 
 
@@ -267,9 +323,11 @@ def meet(application):
             world.idle.append(project["id"])
             continue
         details = application.ask("POST", "projects/%s/credentials/reveal" % project["id"])
-        world.projects.append({"id": project["id"], "key": details["anonKey"], "host": urllib.parse.urlsplit(details["apiUrl"]).netloc})
+        world.projects.append({"id": project["id"], "key": details["anonKey"], "service": details["serviceRoleKey"],
+                               "host": urllib.parse.urlsplit(details["apiUrl"]).netloc})
     grant = {"projects": [each["id"] for each in world.projects], "installation": False, "organizations": [],
-             "scopes": ["database_read", "database_write", "logs_read"]}
+             "scopes": ["database_read", "database_write", "logs_read", "branches_read", "branches_write", "functions_read", "functions_write",
+                        "storage_read"]}
     world.token = application.ask("POST", "mcp/credentials", {"label": "stress", "expiresAt": int(time.time()) + 3600, "grant": grant})["token"]
     return world
 
@@ -293,6 +351,8 @@ def live_through(application, until, seed):
         application.process.send_signal(random.choice((signal.SIGTERM, signal.SIGINT)))
         status = application.process.wait(longest_quit * patience)
         assert status == 0, "It quit with %d" % status
+        application.errors.seek(0)
+        assert "without waiting" not in application.errors.read(), "It quit, but not in order"
         return time.monotonic() - begun
     finally:
         for client in clients:
@@ -305,8 +365,10 @@ def main():
     seed = sys.argv[2] if len(sys.argv) > 2 else str(random.randrange(10 ** 6))
     random.seed(seed)
     print("The seed is", seed)
+    signal.signal(signal.SIGINT, signal.default_int_handler)  # which a shell ignores for programs in the background
     application = Application()
     application.end()
+    application.errors = open(application.home + "errors", "a+")
     for name in "ASAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS":
         application.environment[name] = os.environ.get(name, "") + ":log_path=%sfound" % application.home
     application.start()
@@ -316,13 +378,15 @@ def main():
         while time.monotonic() < until and not trouble:
             if quits: application.start()
             quits.append(live_through(application, until, "%s.%d" % (seed, len(quits))))
-    except (AssertionError, subprocess.TimeoutExpired) as error: trouble = str(error)
+    except (AssertionError, subprocess.TimeoutExpired) as error: trouble = str(error) or repr(error)
     finally:
         if application.process.poll() is None:
             with contextlib.suppress(subprocess.TimeoutExpired): application.process.wait(1)
             application.process.kill()
     found = [open(name).read() for name in glob.glob(application.home + "found.*")]
-    if trouble or found: sys.exit("\n".join([*found, trouble]))
+    if trouble or found:
+        application.errors.seek(0)
+        sys.exit("\n".join([*found, *application.errors.read().splitlines()[-20:], trouble]))
     print("%d times it quit in order, after %.1f s at most" % (len(quits), max(quits)))
     application.folder.cleanup()
 

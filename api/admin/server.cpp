@@ -122,16 +122,16 @@ std::string AdminServer::launch_address(const std::string& selection) {
          (selection.empty() ? "" : "&selection=" + selection);
 }
 
-Task<> AdminServer::stop() {
+Task<> AdminServer::stop(Deadline requests) {
   co_await queries_.stop();
-  co_await assistants_.stop();
+  co_await assistants_.stop(requests);
   co_await metrics_.stop();
-  co_await server_.stop(10s);
+  co_await server_.stop(requests.left());
 }
 
-Task<> AdminServer::finish() {
-  co_await moves_.stop(10s);
-  co_await runner_.stop(10s);
+Task<> AdminServer::finish(Deadline actions) {
+  co_await moves_.stop(actions.left());
+  co_await runner_.stop(actions.left());
 }
 
 }  // namespace kivo::admin

@@ -7,6 +7,7 @@
 
 #include "api/admin/app.h"
 #include "api/mcp/server.h"
+#include "common/deadline.h"
 
 namespace kivo::admin {
 
@@ -37,10 +38,10 @@ class AdminServer {
   // the page shows: "new", "view:ID", "edit:ID" or "delete:ID".
   std::string launch_address(const std::string& selection = "");
 
-  // Answers no more requests. Actions go on until finish(), which waits for their ends: ask for it when
-  // the manager has shut down.
-  Task<> stop();
-  Task<> finish();
+  // Answers no more requests; those under way have until then. Actions go on until finish(), which waits for
+  // their ends: they come by themselves when the manager closes.
+  Task<> stop(Deadline requests = Deadline(std::chrono::seconds(10)));
+  Task<> finish(Deadline actions = Deadline(std::chrono::seconds(10)));
 
  private:
   AdminServer(Loops& loops, const AdminOptions& options, Origin origin, const http::ServerOptions& server);

@@ -130,10 +130,10 @@ Task<> Server::follow(Settings settings, bool keep) {
                    }(std::move(before)));
 }
 
-Task<> Server::stop() {
+Task<> Server::stop(Deadline requests) {
   const auto guard = co_await lock_.write();
   stopped_ = true;
-  if (listener_) co_await listener_->server.stop(10s);
+  if (listener_) co_await listener_->server.stop(requests.left());
   listener_.reset();
   co_await endings_.join();
 }

@@ -13,6 +13,7 @@
 #include "api/oauth/routes.h"
 #include "common/async/lock.h"
 #include "common/async/loops.h"
+#include "common/deadline.h"
 #include "common/http/server.h"
 #include "common/mutex.h"
 
@@ -41,8 +42,8 @@ class Server {
   };
   Status status() const;
 
-  // Answers no more requests. Calls that have begun belong to the runner.
-  Task<> stop();
+  // Answers no more requests; those under way have until then. Calls that have begun belong to the runner.
+  Task<> stop(Deadline requests);
 
   oauth::Origins origins() const;
   const Toolbox& toolbox() const { return toolbox_; }

@@ -9,6 +9,7 @@
 #include "common/async/signal.h"
 #include "common/beneath.h"
 #include "common/clock.h"
+#include "common/deadline.h"
 #include "common/failures.h"
 #include "common/files.h"
 #include "common/numbers.h"
@@ -101,10 +102,9 @@ Task<> Manager::open_gateway(Loops& loops, std::optional<std::uint16_t> wanted) 
 Task<> Manager::recover(Project project) {
   const auto turn = co_await this->turn(project.id);
   const bool unwanted = project.state == State::deleting || project.temporary;
-  // Its runtime may still be ending, and nobody else removes a temporary project.
+  // Its runtime may still be there. It ends at once, as nobody wants what it would write.
   if (unwanted)
-    co_await outcome(supervision::wait_for_earlier_runtime(
-        registry_.project_directory(project.id), project.temporary ? supervision::longest_shutdown : 3s));
+    co_await outcome(supervision::wait_for_earlier_runtime(registry_.project_directory(project.id), 0s));
   const auto trouble = co_await outcome(unwanted ? remove(turn) : settle(project));
   if (trouble)
     co_await installation_->note_state(project.id, unwanted ? State::deleting : State::error,
@@ -135,11 +135,12 @@ Task<bool> Manager::take_pending_settings(std::string project) {
 }
 
 Task<> Manager::shutdown() {
+  const Deadline order(11s);  // what then still runs is killed
   closing_.raise();
   power_->cancel();
   co_await addon_->shutdown();
   const auto everything = co_await everything_.write();
-  const auto failure = co_await outcome(stop_all(everything));
+  const auto failure = co_await outcome(at_most(order.left(), stop_all(everything)));
   co_await runtimes_.close();
   co_await gateway_->stop(5s);
   co_await installation_->clerks->stop();

@@ -16,7 +16,8 @@ namespace {
 constexpr int most_ancestors = 31;
 
 struct Process {
-  int parent = 0;
+  char state = 0;
+  int parent = 0, group = 0;
   std::uint64_t memory = 0, used = 0, started = 0;
 };
 
@@ -33,8 +34,8 @@ std::optional<Process> read_process(const std::filesystem::path& folder) {
   Process process;
   std::string skipped;
   std::uint64_t user = 0, system = 0, pages = 0;
-  fields >> skipped >> process.parent;  // 3 state, 4 parent
-  for (int i = 5; i < 14; ++i) fields >> skipped;
+  fields >> process.state >> process.parent >> process.group;  // 3, 4, 5
+  for (int i = 6; i < 14; ++i) fields >> skipped;
   fields >> user >> system;  // 14, 15
   for (int i = 16; i < 22; ++i) fields >> skipped;
   fields >> process.started >> skipped >> pages;  // 22, 23, 24
@@ -67,6 +68,12 @@ const std::string* nearest_label(int id, const std::map<int, Process>& processes
 }
 
 }  // namespace
+
+bool stands_still(int group) {
+  for (const auto& [id, process] : read_processes())
+    if (process.group == group && process.state == 'T') return true;
+  return false;
+}
 
 std::map<std::string, Usage> ProcessSampler::sample(const std::map<int, std::string>& tracked) {
   const auto processes = read_processes();

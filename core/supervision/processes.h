@@ -1,4 +1,5 @@
-// How much memory and processor time the application and its runtimes take.
+// What the system tells of running processes. All of it reads the whole process table: call it on the
+// blocking pool.
 #pragma once
 
 #include <chrono>
@@ -8,6 +9,10 @@
 
 namespace kivo::supervision {
 
+// Whether somebody has stopped a process of the group, as SIGSTOP does: it does nothing until it may go on.
+bool stands_still(int group);
+
+// How much memory and processor time the application and its runtimes take.
 struct Usage {
   std::uint64_t memory = 0;  // bytes, as each process counts them: shared pages several times
   double cpu = 0;            // cores, on average since the sample before
@@ -18,8 +23,7 @@ struct Usage {
 class ProcessSampler {
  public:
   // `tracked` gives process identifiers their labels. Any other process counts for its
-  // nearest tracked ancestor, or for none. Reads the whole process table: call it on the
-  // blocking pool.
+  // nearest tracked ancestor, or for none.
   std::map<std::string, Usage> sample(const std::map<int, std::string>& tracked);
 
  private:

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -12,22 +13,26 @@
 #include <boost/asio/this_coro.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
+#include <csignal>
 #include <cstdlib>
 #include <sstream>
 
 #include "common/async/blocking.h"
 #include "common/async/loops.h"
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/clock.h"
 #include "common/desktop_protocol.h"
 #include "common/failures.h"
 #include "common/files.h"
+#include "common/numbers.h"
 #include "common/process.h"
 #include "common/utf8.h"
 #include "core/records/auth.h"
 #include "core/records/storage_settings.h"
 #include "core/supervision/capture.h"
 #include "core/supervision/failures.h"
+#include "core/supervision/processes.h"
 
 namespace kivo::supervision {
 namespace asio = boost::asio;
@@ -157,18 +162,59 @@ Ready check(const std::string& line, bool has_database) {
   return {*http, *postgres};
 }
 
+// --------------------------------------------------------------------- Its end
+
+// One that stands still, as after SIGSTOP, writes nothing that is worth waiting for.
+constexpr Duration longest_standstill = 5s;
+
+// Returns when the runtime has stood still for so long that nobody will have it go on.
+Task<> standstill(int group) {
+  constexpr Duration step = 500ms;
+  for (Duration still = {}; still < longest_standstill;) {
+    co_await sleep_for(step);
+    still = co_await blocking([&] { return stands_still(group); }) ? still + step : Duration();
+  }
+}
+
+// Awaits the end of a runtime that has been told to stop. Throws "slow_end" when its time is over, which
+// comes sooner for one that stands still: then it has to be killed.
+Task<> in_time(int group, Duration limit, Task<> end) {
+  using namespace asio::experimental::awaitable_operators;
+  const auto first = co_await (outcome(at_most(limit, std::move(end))) || standstill(group));
+  const auto* failure = std::get_if<std::optional<Error>>(&first);
+  if (failure && !*failure) co_return;
+  if (failure && (*failure)->code() != "timed_out") throw **failure;
+  throw named_error("slow_end", " of " + time_span(failure ? limit : longest_standstill) +
+                                    "; it was force-stopped and needs recovery");
+}
+
+// Whether this was a runtime that an application has left behind, and is killed now: those lead sessions,
+// whose other processes may outlive them.
+bool kill_left(int id) {
+  if (id <= 1 || id == ::getpgrp()) return false;
+  const int session = ::getsid(id);
+  return (session == id || session < 0) && ::kill(-id, SIGKILL) == 0;
+}
+
+Task<> take_lock(const Fd& lock) {
+  while (!files::try_lock(lock)) co_await sleep_for(100ms);
+}
+
 }  // namespace
 
 // ------------------------------------------------------------- Before the start
 
-// A runtime holds this lock while its database runs. What it cached of compute apps is stale.
+// A runtime holds this lock while its database runs, and has written its number there. What it cached of
+// compute apps is stale.
 Task<> wait_for_earlier_runtime(std::filesystem::path directory, Duration limit) {
-  const Fd lock = files::private_file(directory / "postgres.lock");
-  const auto deadline = AwakeClock::now() + limit;
-  while (!files::try_lock(lock)) {
-    if (AwakeClock::now() >= deadline)
-      throw named_error("database_stopping", "; wait for it to stop before restarting");
-    co_await sleep_for(100ms);
+  const std::filesystem::path path = directory / "postgres.lock";
+  const Fd lock = files::private_file(path);
+  if (!files::try_lock(lock)) {
+    const int holder = read_number<int>(trim(files::read(path, 100))).value_or(0);
+    auto failure = co_await outcome(in_time(holder, limit, take_lock(lock)));
+    if (failure && failure->code() != "slow_end") throw *failure;
+    if (failure && kill_left(holder)) failure = co_await outcome(at_most(3s, take_lock(lock)));
+    if (failure) throw named_error("database_stopping", "; wait for it to stop before restarting");
   }
   co_await blocking([&] { std::filesystem::remove_all(directory / "compute-cache"); });
 }
@@ -211,14 +257,12 @@ struct Runtime::State {
     control.reset();
     std::exception_ptr error;
     try {
-      const ExitStatus status = co_await at_most(shutdown_time, child.ended());
-      if (!status.success())
-        throw named_error("unclean_end", " (" + status.text() + "); recovery will run at next start");
-    } catch (const Error& reason) {
+      std::optional<ExitStatus> status;
+      co_await in_time(child.id(), shutdown_time, store(child.ended(), status));
+      if (!status->success())
+        throw named_error("unclean_end", " (" + status->text() + "); recovery will run at next start");
+    } catch (...) {
       error = std::current_exception();
-      if (reason.code() == "timed_out")
-        error = std::make_exception_ptr(named_error(
-            "slow_end", " of " + time_span(shutdown_time) + "; it was force-stopped and needs recovery"));
     }
     child.kill();  // whatever is left of its group
     co_await child.ended();

@@ -150,7 +150,7 @@ TEST_F(Supervision, TellsWhyARuntimeFailed) {
       << of_database;
   Launch frozen = request("sleep 99");
   frozen.secrets.functions["LARGE"] = std::string(200'000, 'x');  // more than the pipe holds
-  frozen.ready_time = 300ms;
+  frozen.ready_time = frozen.shutdown_time = 300ms;
   EXPECT_EQ(outcome(frozen), "Runtime did not become ready within five minutes");
   frozen.runtime_program = temporary / "none";
   EXPECT_EQ(outcome(frozen).rfind("Cannot start the Voveraze runtime", 0), 0u);
@@ -190,6 +190,15 @@ TEST_F(Supervision, LeavesNoProcessBehind) {
     co_await supervision::launch(std::move(launch));
   }(request(child + answer + "sleep 99")));  // dropped while it runs
   EXPECT_TRUE(gone());
+}
+
+TEST_F(Supervision, EndsARuntimeThatStandsStill) {
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(
+      outcome(request(answer + "kill -STOP $$")).rfind("Runtime exceeded its shutdown deadline of 5 s", 0),
+      0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun,
+            15s);  // of the 30 that it could have to write what it has
 }
 
 TEST_F(Supervision, WaitsForTheRuntimeBefore) {
