@@ -229,7 +229,7 @@ class Desktop(unittest.TestCase):
 
         until(lambda: tray.GetMethodCalls("RegisterStatusNotifierItem"), "the panel isn't told of the icon")
         menu = until(lambda: find_menu(app.process), "no menu")
-        until(lambda: "●  R&D_1" in entries(menu), "the menu doesn't show the project")
+        until(lambda: "●  R&D_1" in entries(menu) and "○  Old" not in entries(menu), "the menu doesn't show the project")
         self.assertEqual(list(entries(menu)), ["Open administration…", "New project…", "", "●  R&D_1",
                                                "About Kivo Desktop…", "Quit and stop all projects"])
         state, *actions = entries(menu, entries(menu)["●  R&D_1"])

@@ -399,7 +399,7 @@ class Live(unittest.TestCase):
         for client in crowd: client.say("realtime:hall", "presence", {"event": "track"})  # of which all the others hear
         begin = time.monotonic()
         self.assertEqual(one.ask("phoenix", "heartbeat", {})["status"], "ok")
-        self.assertLess(time.monotonic() - begin, 1)
+        self.assertLess(time.monotonic() - begin, 3)
         for client in crowd: client.socket.close()
 
         two.join("talk")

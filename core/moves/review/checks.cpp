@@ -38,6 +38,7 @@ Task<> check_things(const Reader& source, const Selection& selection, Inventory&
 Task<> check_files(const Reader& source, Destination destination, const HostedSettings& hosted,
                    const Selection& selection, Inventory& inventory) {
   std::string owner;  // of one file, who stands for all
+  const auto before = std::ptrdiff_t(inventory.unsupported.size());
   co_await read_objects(source, [&](const Object& object) {
     if (!selection.includes_bucket(object.bucket)) return;
     const std::string file = "File " + object.bucket + "/" + object.name + ": ";
@@ -54,7 +55,9 @@ Task<> check_files(const Reader& source, Destination destination, const HostedSe
   try {
     co_await check_owner(co_await open_storage(destination, true), owner);
   } catch (const Error& error) {
-    inventory.unsupported.push_back("Files would lose their owners. " + error.message());
+    // First, as what is said of single files may be too much to be shown.
+    inventory.unsupported.insert(inventory.unsupported.begin() + before,
+                                 "Files would lose their owners. " + error.message());
   }
 }
 
