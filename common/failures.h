@@ -37,6 +37,7 @@ inline constexpr Failure failures[] = {
     {"slow_end", "Runtime exceeded its shutdown deadline"},
     {"failed_start", "Runtime exited before it was ready"},
     {"slow_start", "Runtime did not become ready within five minutes"},
+    {"stopped_early", "The project was stopped before it was ready"},
     {"sudden_end", "The runtime ended unexpectedly"},
     {"shutting_down", "Application is shutting down"},
     {"settings_taken_back", "Settings update failed; previous settings were restored"},

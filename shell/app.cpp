@@ -205,9 +205,9 @@ Task<> App::shut_down(Deadline requests, Deadline actions) {
   const auto administration = administration_;
   lock.unlock();
   if (manager && administration)
-    co_await (end(administration) && step(manager->shutdown()));
+    co_await (end(administration) && step(manager->shutdown(actions.left())));
   else if (manager)
-    co_await step(manager->shutdown());
+    co_await step(manager->shutdown(actions.left()));
   co_await step(tasks_.stop());
   platform::stop();
 }
@@ -273,7 +273,7 @@ Task<> App::toggle(std::string project) {
   try {
     const auto manager = current_manager();
     const auto view = co_await blocking([&] { return manager->get(project); });
-    if (view.state == records::State::running)
+    if (view.state == records::State::running || view.state == records::State::starting)
       co_await manager->stop(project);
     else
       co_await manager->start(project);

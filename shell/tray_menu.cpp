@@ -8,8 +8,8 @@ namespace {
 using platform::Entry, records::State;
 
 Entry project_menu(const records::ProjectView& project) {
-  const bool runs = project.state == State::running;
-  const bool settled = runs || project.state == State::stopped || project.state == State::error;
+  const bool runs = project.state == State::running, stops = runs || project.state == State::starting;
+  const bool settled = stops || project.state == State::stopped || project.state == State::error;
   std::string state = boost::describe::enum_to_string(project.state, "");
   state[0] = char(std::toupper(state[0]));
   return {"",
@@ -17,7 +17,7 @@ Entry project_menu(const records::ProjectView& project) {
           true,
           {{"", state + " · " + project.api_url, false},
            {"view:" + project.id, "Connection details…"},
-           {"toggle:" + project.id, runs ? "Stop project" : "Start project", settled},
+           {"toggle:" + project.id, stops ? "Stop project" : "Start project", settled},
            {"edit:" + project.id, "Project settings…"},
            {"delete:" + project.id, "Delete project…"}}};
 }

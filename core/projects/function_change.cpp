@@ -23,7 +23,8 @@ static Task<> make(Manager& manager, const Manager::Turn& turn, FunctionChange& 
   if (was_running) co_await manager.stop(turn);
   co_await blocking([&] { change.tree.begin(change.part, change.next); });
   if (was_running || change.prove) co_await manager.start(turn);
-  if (change.prove) co_await watched(check, change.prove());
+  if (change.prove)
+    co_await until(*manager.stop_requests().watch(turn.project()), watched(check, change.prove()));
   if (!was_running && change.prove) co_await manager.stop(turn);
   co_await check();
 }

@@ -69,6 +69,11 @@ Task<Manager::Turn> Manager::turn(std::string project) {
   co_return turn(std::move(project), std::move(everything), std::move(own));
 }
 
+Task<Manager::Turn> Manager::turn_to_stop(std::string project) {
+  const auto request = stop_requests_.make(project);
+  co_return co_await turn(std::move(project));
+}
+
 Task<std::pair<Manager::Turn, Manager::Turn>> Manager::turns(std::string one, std::string other) {
   const auto everything = co_await everything_.read();
   // Always in the same order, so that two who want the same two don't wait for each other.
@@ -169,13 +174,14 @@ Task<> Manager::start(const Turn& turn, Purpose purpose) {
     throw named_error("other_version", ". Back up and migrate it explicitly.");
 
   power_->forget(id);
+  const auto unwanted = stop_requests_.watch(id);
   co_await registry_.set_state(id, State::starting);
-  const auto failure = co_await outcome(until(closing_, launch(project, purpose)));
+  const auto failure = co_await outcome(until(closing_, until(*unwanted, launch(project, purpose))));
   installation_->telemetry->lifecycle("start", !failure);
   if (!failure) co_return;
-  if (closing()) {
+  if (closing() || unwanted->raised()) {
     co_await installation_->note_state(id, State::stopped);
-    throw shutting_down();
+    throw closing() ? shutting_down() : named_error("stopped_early");
   }
   co_await installation_->note_state(id, State::error, failure->message());
   throw *failure;
@@ -245,8 +251,8 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
 // ----------------------------------------------------------------------------------------- Stopping
 
 Task<ProjectView> Manager::stop(std::string project) {
-  const auto turn = co_await this->turn(project);
   settled(project);
+  const auto turn = co_await turn_to_stop(project);
   co_await stop(turn);
   co_return get(project);
 }
@@ -270,7 +276,7 @@ Task<> Manager::stop(const Turn& turn) {
 // ----------------------------------------------------------------------------------------- Removing
 
 Task<> Manager::remove(std::string project) {
-  const auto turn = co_await this->turn(std::move(project));
+  const auto turn = co_await turn_to_stop(std::move(project));
   co_await remove(turn);
 }
 

@@ -2,14 +2,17 @@
 
 #include <sys/stat.h>
 
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
 
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/beneath.h"
 #include "common/clock.h"
-#include "common/deadline.h"
 #include "common/failures.h"
 #include "common/files.h"
 #include "common/numbers.h"
@@ -21,6 +24,7 @@
 #include "core/records/rules.h"
 
 namespace kivo::projects {
+namespace asio = boost::asio;
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 namespace {
@@ -134,34 +138,48 @@ Task<bool> Manager::take_pending_settings(std::string project) {
   co_return true;
 }
 
-Task<> Manager::shutdown() {
-  const Deadline order(11s);  // what then still runs is killed
-  closing_.raise();
-  power_->cancel();
-  co_await addon_->shutdown();
-  const auto everything = co_await everything_.write();
-  const auto failure = co_await outcome(at_most(order.left(), stop_all(everything)));
-  co_await runtimes_.close();
-  co_await gateway_->stop(5s);
-  co_await installation_->clerks->stop();
-  if (failure) throw *failure;
+// Comes to its end also when whoever waits for it is aborted, and with him the manager would go.
+Task<> Manager::shutdown(Duration limit) {
+  co_await asio::co_spawn(co_await asio::this_coro::executor, close(limit),
+                          asio::bind_cancellation_slot(asio::cancellation_slot(), asio::use_awaitable));
 }
 
-// All at the same time, since each may take half a minute.
-Task<> Manager::stop_all(const ReadWriteLock::Guard& everything) {
+Task<> Manager::close(Duration limit) {
+  using namespace asio::experimental::awaitable_operators;
+  closing_.raise();
+  power_->cancel();
+  Tasks patience;
+  patience.start(co_await asio::this_coro::executor, "patience",
+                 [](Runtimes& runtimes, Duration limit) -> Task<> {
+                   co_await sleep_for(limit);
+                   runtimes.kill_all();
+                 }(runtimes_, limit));
+  const auto failures =
+      co_await (outcome(stop_all()) && outcome(gateway_->stop(10s)) && outcome(addon_->shutdown()));
+  const auto everything = co_await everything_.write();
+  co_await runtimes_.close();
+  co_await installation_->clerks->stop();
+  co_await patience.stop();
+  if (const auto& failure = std::get<0>(failures)) throw *failure;
+}
+
+// All at the same time, each as soon as nobody works on it any more.
+Task<> Manager::stop_all() {
   const auto projects = registry_.list();
-  const auto failures = std::make_shared<std::vector<std::optional<Error>>>(projects.size());
-  const auto end = [](Manager& manager, Turn turn, auto failures, size_t index) -> Task<> {
-    (*failures)[index] = co_await outcome(manager.stop(turn));
+  std::vector<std::optional<Error>> failures(projects.size());
+  const auto end = [](Manager& manager, std::string project, std::optional<Error>& failure) -> Task<> {
+    auto own = co_await manager.projects_.write(project);
+    const Turn turn = manager.turn(std::move(project), {}, std::move(own));
+    failure = co_await outcome(manager.stop(turn));
   };
   Tasks stops;
   for (size_t i = 0; i < projects.size(); i++)
-    stops.start(co_await boost::asio::this_coro::executor, "stopping project " + projects[i].id,
-                end(*this, turn(projects[i].id, everything, {}), failures, i));
+    stops.start(co_await asio::this_coro::executor, "stopping project " + projects[i].id,
+                end(*this, projects[i].id, failures[i]));
   co_await stops.join();
 
   std::string message;
-  for (const auto& failure : *failures)
+  for (const auto& failure : failures)
     if (failure) message += (message.empty() ? "" : "; ") + failure->message();
   if (!message.empty()) throw Error(message);
 }

@@ -24,6 +24,7 @@
 #include "core/installation/installation.h"
 #include "core/projects/claims.h"
 #include "core/projects/runtimes.h"
+#include "core/projects/stop_requests.h"
 #include "core/records/requests.h"
 #include "core/records/storage_settings.h"
 
@@ -53,8 +54,9 @@ class Manager {
   static Task<std::shared_ptr<Manager>> open(Loops& loops, ManagerOptions options);
 
   // Refuses new work, waits for what is under way, and stops all projects and the gateway. Throws at the end
-  // when a project didn't stop in order. A manager that is dropped without it kills its runtimes.
-  Task<> shutdown();
+  // when a project didn't stop in order. After `limit` it kills the runtimes that are still there, as does a
+  // manager that is dropped without this.
+  Task<> shutdown(Duration limit = supervision::longest_shutdown);
   bool closing() const { return closing_.raised(); }
 
   // ------------------------------------------------------------------------------ Looking
@@ -75,7 +77,8 @@ class Manager {
 
   // ----------------------------------------------------------------------------- Changing
 
-  // Each waits for the project's turn.
+  // Each waits for the project's turn. A start that is under way ends when somebody wants to stop the
+  // project.
   Task<ProjectView> create(CreateProject request);
   Task<ProjectView> update(std::string project, UpdateProject request);
   Task<ProjectView> start(std::string project);
@@ -140,6 +143,7 @@ class Manager {
   PowerRecovery& power() { return *power_; }
   functions::Addon& addon() { return *addon_; }
   Claims& claims() { return *claims_; }
+  StopRequests& stop_requests() { return stop_requests_; }
   Permits& preparations() { return preparations_; }  // of functions, each with a runtime of its own
   const Runtimes& runtimes() const { return runtimes_; }
   std::uint16_t api_port() const { return api_port_; }
@@ -152,7 +156,9 @@ class Manager {
   Task<> settle(Project project);
   Task<bool> take_pending_settings(std::string project);
   Turn turn(std::string project, ReadWriteLock::Guard everything, ReadWriteLock::Guard own);
-  Task<> stop_all(const ReadWriteLock::Guard& everything);
+  Task<Turn> turn_to_stop(std::string project);  // a start that is under way gives up
+  Task<> close(Duration limit);
+  Task<> stop_all();
   Task<ReadWriteLock::Guard> change_organizations();
   Task<> collect_retired(std::optional<std::string> project = {});
 
@@ -195,6 +201,7 @@ class Manager {
   ReadWriteLock organizations_lock_;
   ReadWriteLock everything_;  // held with each turn, and by the end as a whole
   NamedLocks projects_;
+  StopRequests stop_requests_;
 };
 
 }  // namespace kivo::projects

@@ -318,6 +318,20 @@ TEST_F(Managed, OpensEvenWhenNothingCanBeLogged) {
   EXPECT_EQ(create().state, State::running);
 }
 
+TEST_F(Managed, StoppingEndsAStartThatIsUnderWay) {
+  const std::string id = create(false).id;
+  misbehave(id, "never ready");
+  std::string refused;
+  std::thread other([&] { refused = refusal(manager->start(id)); });
+  while (manager->get(id).state != State::starting) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(loop.run(manager->stop(id)).state, State::stopped);
+  other.join();
+  EXPECT_EQ(refused, "The project was stopped before it was ready");
+  EXPECT_EQ(manager->get(id).last_error, std::nullopt);
+  misbehave(id, "");
+  EXPECT_EQ(loop.run(manager->start(id)).state, State::running);
+}
+
 TEST_F(Managed, ChangesTakeTurnsUntilTheApplicationCloses) {
   const std::string id = create(false).id;
   misbehave(id, "never ready");

@@ -18,6 +18,7 @@ struct Runtimes::Watched {
 
 struct Runtimes::Table {
   Listeners tell;
+  Signal time_over;
   mutable Mutex mutex;
   std::map<std::string, std::shared_ptr<Watched>> running GUARDED_BY(mutex);
 
@@ -66,6 +67,7 @@ void Runtimes::watch(Executor where, const records::Project& project, const std:
 }
 
 Task<> Runtimes::supervise(std::shared_ptr<Table> table, std::shared_ptr<Watched> watched) {
+  const auto last = table->time_over.on_raise([&runtime = watched->runtime] { runtime.kill(); });
   co_await outcome(until(watched->stop, watched->runtime.ended()));
   // From now on clients are told that the project is stopped; requests in progress may still end.
   table->tell.routes->change(watched->hostname, [](gateway::Route& route) { route.runtime.reset(); });
@@ -89,6 +91,8 @@ Task<> Runtimes::stop(std::string project) {
   co_await watched->ended.wait();
   if (watched->failure) throw *watched->failure;
 }
+
+void Runtimes::kill_all() { table_->time_over.raise(); }
 
 Task<> Runtimes::close() { co_await tasks_.stop(); }
 

@@ -40,6 +40,9 @@ class Runtimes {
   // Does nothing for a project without a runtime. Throws when the runtime didn't end in order; it has ended.
   Task<> stop(std::string project);
 
+  // What still runs has had its time, and so has what is watched later.
+  void kill_all();
+
   // Kills what still runs. Afterwards nobody is told anything any more.
   Task<> close();
 

@@ -164,9 +164,6 @@ Ready check(const std::string& line, bool has_database) {
 
 // --------------------------------------------------------------------- Its end
 
-// One that stands still, as after SIGSTOP, writes nothing that is worth waiting for.
-constexpr Duration longest_standstill = 5s;
-
 // Returns when the runtime has stood still for so long that nobody will have it go on.
 Task<> standstill(int group) {
   constexpr Duration step = 500ms;
@@ -309,6 +306,7 @@ const Ready& Runtime::ready() const { return state_->ready; }
 int Runtime::process_id() const { return state_->child.id(); }
 Task<> Runtime::ended() const { co_await state_->child.ended(); }
 Task<> Runtime::stop() { co_await state_->stop(); }
+void Runtime::kill() const { state_->child.kill(); }
 std::optional<std::string> Runtime::last_failure() const {
   const auto failure = state_->last_failure->get();
   return failure ? std::optional(failure->message()) : std::nullopt;

@@ -33,7 +33,9 @@ struct FunctionLaunch {
   std::shared_ptr<void> lease;                         // keeps the add-on in its place while the runtime runs
 };
 
-constexpr Duration longest_shutdown = std::chrono::seconds(35);  // of a runtime, before its group is killed
+// Of a runtime that was told to end, before its group is killed. One that stands still, as after SIGSTOP,
+// writes nothing that is worth waiting for.
+constexpr Duration longest_shutdown = std::chrono::seconds(35), longest_standstill = std::chrono::seconds(5);
 
 struct Launch {
   std::filesystem::path runtime_program;
@@ -72,6 +74,9 @@ class Runtime {
   // if there was a known one.
   Task<> stop();
 
+  // Ends it at once, from any thread, also while somebody waits for stop().
+  void kill() const;
+
   // The last known kind of failure in its output.
   std::optional<std::string> last_failure() const;
 
@@ -83,7 +88,8 @@ class Runtime {
 };
 
 // Returns when an earlier runtime, which may still be shutting down, has let go of the project's data and of
-// its database's port. Throws when that takes too long.
+// its database's port. One that an application has left behind is killed after `limit`; throws when somebody
+// else keeps the data.
 Task<> wait_for_earlier_runtime(std::filesystem::path project_directory, Duration limit = longest_shutdown);
 
 // Starts the runtime and returns when it is ready. Waits for an earlier one to let go of

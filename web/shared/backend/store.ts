@@ -1,6 +1,7 @@
 // What the pages show: read from the application again and again, and at once after each
 // action.
 import { useSyncExternalStore } from "react";
+import { isAbout } from "../parts/failures";
 import { SignedOut, Unavailable } from "./request";
 import { browser } from "./browser";
 import type { HostedConnection, Project, State } from "./records";
@@ -121,7 +122,7 @@ export async function act(project: Project, action: (id: string) => Promise<unkn
     await ended;
   } catch (error) {
     if (error instanceof SignedOut) show({ signedOut: true });
-    else if (!(error instanceof Unavailable))
+    else if (!(error instanceof Unavailable) && !isAbout(error as Error, "stopped"))
       show({ failures: { ...view.failures, [project.id]: (error as Error).message } });
   }
   await refresh();

@@ -26,6 +26,7 @@ const kinds = {
     "vault_key_missing",
   ],
   otherTab: ["settings_changed"],
+  stopped: ["stopped_early"],
   quit: ["move_stopped_by_quitting", "shutting_down"],
   review: [
     "source_changed",

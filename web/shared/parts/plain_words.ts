@@ -41,6 +41,7 @@ const words: Record<string, Meaning> = {
   slow_end: "The project didn’t stop by itself, so Kivo Desktop ended it. " + repairs,
   failed_start: damaged,
   slow_start: "The project didn’t start within five minutes. Start it again.",
+  stopped_early: "Somebody stopped the project before it was ready.",
   sudden_end: "The project ended unexpectedly. Start it again.",
   shutting_down: "Kivo Desktop is quitting.",
   settings_taken_back: "The project didn’t start with the new settings, so the old ones were restored.",

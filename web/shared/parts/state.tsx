@@ -37,12 +37,18 @@ export function BranchMark({ project }: { project: Project }) {
 }
 
 export function Toggle({ project, primary }: { project: Project; primary?: boolean }) {
-  const runs = project.state === "running";
+  const starts = project.state === "starting";
+  const [late, setLate] = useState(false); // who clicks twice to start it doesn't want to stop it
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(starts), starts ? 5000 : 0);
+    return () => clearTimeout(timer);
+  }, [starts]);
+  const runs = (starts && late) || project.state === "running";
   const asked = useView().left[project.id] === project.state; // and the answer is still to come
   return (
     <Button
       className={primary && !runs ? "primary" : ""}
-      busy={asked || isBusy(project)}
+      busy={asked || (isBusy(project) && !runs)}
       aria-label={`${runs ? "Stop" : "Start"} ${project.name}`}
       onClick={() => act(project, runs ? backend.stop : backend.start)}
     >
