@@ -200,14 +200,16 @@ Task<> App::shut_down(Deadline requests, Deadline actions) {
   patience.start(loops_.next(), "patience", leave_anyway());
   co_await step(start_up_.stop());  // what isn't open by now never will be
   co_await patience.stop();
-  Lock lock(mutex_);
-  const auto manager = manager_;
-  const auto administration = administration_;
-  lock.unlock();
-  if (manager && administration)
-    co_await (end(administration) && step(manager->shutdown(actions.left())));
-  else if (manager)
-    co_await step(manager->shutdown(actions.left()));
+  {  // both are let go again before the main thread takes away what they stand on
+    Lock lock(mutex_);
+    const auto manager = manager_;
+    const auto administration = administration_;
+    lock.unlock();
+    if (manager && administration)
+      co_await (end(administration) && step(manager->shutdown(actions.left())));
+    else if (manager)
+      co_await step(manager->shutdown(actions.left()));
+  }
   co_await step(tasks_.stop());
   platform::stop();
 }

@@ -170,7 +170,9 @@ Task<> Manager::stop_all() {
   const auto end = [](Manager& manager, std::string project, std::optional<Error>& failure) -> Task<> {
     auto own = co_await manager.projects_.write(project);
     const Turn turn = manager.turn(std::move(project), {}, std::move(own));
-    failure = co_await outcome(manager.stop(turn));
+    const auto is_it = [&](const Project& one) { return one.id == turn.project(); };
+    if (std::ranges::any_of(manager.registry_.list(), is_it))  // nobody has deleted it meanwhile
+      failure = co_await outcome(manager.stop(turn));
   };
   Tasks stops;
   for (size_t i = 0; i < projects.size(); i++)
