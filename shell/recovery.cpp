@@ -30,7 +30,7 @@ Task<> probe_api(std::uint16_t port, std::string hostname) {
 
 Task<> probe_both(Manager& manager, const records::Project& project,
                   const projects::RunningRuntime& runtime) {
-  co_await projects::verify_database_password(*manager.installation(), project.id, runtime.database_port,
+  co_await projects::verify_database_password(*manager.installation(), project.id, runtime.sql_port,
                                               runtime.database_password);
   co_await probe_api(manager.api_port(), project.hostname);
 }

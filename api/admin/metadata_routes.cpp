@@ -16,7 +16,7 @@ struct Known {
   std::string id, name;
   std::string protocol;
   std::string gateway;  // "127.0.0.1:54330/api/admin/v1/projects/ID/gateway"
-  std::uint16_t database_port = 0;
+  std::uint16_t sql_port = 0;
   std::string anon_key;
   Json project;
 };
@@ -38,7 +38,7 @@ Json hidden_keys() {
 Json database_place(const Known& known) {
   return {{"db_host", "127.0.0.1"},
           {"db_name", "postgres"},
-          {"db_port", known.database_port},
+          {"db_port", known.sql_port},
           {"db_user", "postgres"}};
 }
 
@@ -169,7 +169,7 @@ Task<Response> serve(App& app, Request& request, Describe describe, bool needs_p
     known.name = view.name;
     known.protocol = app.origin.secure() ? "https" : "http";
     known.gateway = app.origin.host + "/api/admin/v1/projects/" + known.id + "/gateway";
-    known.database_port = connections.port;
+    known.sql_port = connections.port;
     known.anon_key = connections.anon_key;
     known.project = co_await blocking(
         [&] { return platform::project(view, app.manager->installation()->registry.organizations()); });

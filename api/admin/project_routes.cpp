@@ -4,6 +4,7 @@
 #include "common/async/blocking.h"
 #include "common/http/url.h"
 #include "common/ids.h"
+#include "core/projects/connection.h"
 
 namespace kivo::admin {
 namespace {
@@ -14,14 +15,17 @@ using projects::Manager, records::ProjectView;
 
 // ----------------------------------------------------------------------- Looking
 
-// With `branchOf` where an assistant has made the project as a branch of another one, whose name it may
-// share.
+// With how each is reached, and with `branchOf` where an assistant has made the project as a branch of
+// another one, whose name it may share.
 Task<Response> list_projects(App& app, Request&) {
   co_return answer(co_await blocking([&] {
-    Json projects = record::to_json(app.manager->list_all());
-    for (Json& project : projects)
-      if (const auto parent = app.assistants.services().branches.parent(project["id"]))
-        project["branchOf"] = *parent;
+    Json projects = Json::array();
+    for (const ProjectView& project : app.manager->list_all()) {
+      Json& shown = projects.emplace_back(record::to_json(project));
+      shown["connections"] = record::to_json(projects::connection_details(project));
+      if (const auto parent = app.assistants.services().branches.parent(project.id))
+        shown["branchOf"] = *parent;
+    }
     return projects;
   }));
 }

@@ -83,7 +83,7 @@ Task<clerks::Answer<Question>> Queries::State::run(std::shared_ptr<State> state,
 
   const auto runtime = state->manager->runtimes().find(project);
   if (!runtime) throw named_error("not_running");
-  question.database = {runtime->database_port, runtime->database_password};
+  question.database = {runtime->sql_port, runtime->database_password};
   clerks::Clerk clerk = co_await state->manager->installation()->clerks->take(project, places);
   try {
     auto answer = co_await clerk.ask(std::move(question), std::move(sql), longest_answer);

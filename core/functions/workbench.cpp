@@ -66,7 +66,7 @@ Task<> use(Workbench bench, Checkpoint check, std::function<Task<>(Ask)> work) {
   co_await watched(check, store(supervision::launch(plan(bench, token)), runtime));
   const http::Client client({.head_time = 5min});
   const std::string root = "/compute/v1/" + bench.functions.functions.front().name;
-  const Ask asking = [=, address = runtime->ready().http](std::string path, size_t limit, Error refused) {
+  const Ask asking = [=, address = runtime->address()](std::string path, size_t limit, Error refused) {
     return ask(client, address, root + path, token, limit, refused);
   };
   auto failure = co_await outcome(watched(check, work(asking)));

@@ -1,6 +1,7 @@
 #include "core/projects/claims.h"
 
 #include <algorithm>
+#include <set>
 
 #include "common/error.h"
 #include "common/http/server.h"
@@ -36,22 +37,25 @@ std::shared_ptr<void> Claims::begin(const std::string& project) {
   });
 }
 
-// It is none of those which the system lends to whoever asks, and none of another project, which may not run
+// None is one of those which the system lends to whoever asks, and none another project's, which may not run
 // just now.
-std::uint16_t Claims::database_port(const Project& project) {
+void Claims::ports(Project& project) {
   Lock lock(mutex_);
-  const auto projects = registry_.list();  // what ends a claim is there before
-  const auto is_nobodys = [&](std::uint16_t port) REQUIRES(mutex_) {
-    return std::ranges::none_of(
-               projects,
-               [&](const Project& other) { return other.id != project.id && other.sql_port == port; }) &&
-           std::ranges::none_of(claims_, [&](const auto& claim) {
-             return claim.first != project.id && claim.second.database_port == port;
-           });
-  };
-  const std::uint16_t own = project.sql_port;
-  const bool stays = own != 0 && is_nobodys(own) && is_free(own);
-  return claims_[project.id].database_port = stays ? own : http::lasting_port(is_nobodys);
+  std::set<std::uint16_t> taken;
+  for (const Project& other : registry_.list())  // what ends a claim is there before
+    for (const auto port : records::ports)
+      if (other.id != project.id) taken.insert(other.*port);
+  for (const auto& [id, claim] : claims_)
+    if (id != project.id) taken.insert(claim.ports.begin(), claim.ports.end());
+  const auto is_nobodys = [&](std::uint16_t port) { return !taken.contains(port); };
+  auto& claimed = claims_[project.id].ports;
+  claimed.clear();
+  for (const auto port : records::ports) {
+    std::uint16_t& own = project.*port;
+    if (own == 0 || !is_nobodys(own) || !is_free(own)) own = http::lasting_port(is_nobodys);
+    taken.insert(own);
+    claimed.push_back(own);
+  }
 }
 
 bool Claims::functions(const std::string& project, size_t count) {

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "common/mutex.h"
 #include "core/gateway/routes.h"
@@ -25,8 +26,8 @@ class Claims : public std::enable_shared_from_this<Claims> {
   // stopped and started.
   std::shared_ptr<void> begin(const std::string& project);
 
-  // The project's own port, or a new one where another project or program has that.
-  std::uint16_t database_port(const records::Project& project);
+  // Leaves the project its ports, but for those that another project or program has: these change.
+  void ports(records::Project& project);
 
   // False, and none, where that many and those of other projects would be more than may run at a time.
   bool functions(const std::string& project, size_t count);
@@ -35,7 +36,7 @@ class Claims : public std::enable_shared_from_this<Claims> {
 
  private:
   struct Claim {
-    std::uint16_t database_port = 0;
+    std::vector<std::uint16_t> ports;
     size_t functions = 0;
     std::optional<std::string> public_url;
   };

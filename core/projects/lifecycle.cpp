@@ -193,7 +193,7 @@ Task<> Manager::launch(Project project, Purpose purpose) {
   if (fs::exists(directory / "postgres.lock")) co_await supervision::wait_for_earlier_runtime(directory);
   if (purpose != Purpose::database_trial) co_await blocking([&] { recover_database(directory); });
   require_database(project, directory);
-  project.sql_port = claims_->database_port(project);
+  claims_->ports(project);
   const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
   FunctionPlan functions;
   if (purpose != Purpose::trial)
@@ -225,7 +225,6 @@ Task<> Manager::launch(Project project, Purpose purpose) {
 // Proves that the database takes the project's password, then lets everybody know that it runs.
 Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, const secrets::Secrets& secrets,
                       const std::string& token, const FunctionPlan& functions) {
-  project.sql_port = runtime.ready().postgres.port;  // another one, if somebody had taken it meanwhile
   co_await verify_database_password(*installation_, project.id, project.sql_port, secrets.password);
   const auto storage = storage_settings(project.id).features;
   project.state = State::running;
@@ -234,7 +233,7 @@ Task<> Manager::admit(const supervision::Runtime& runtime, Project& project, con
   co_await registry_.complete_update(project.id);
   routes_->put(project.hostname, {.allowed_origins = project.allowed_origins,
                                   .public_api_url = project.public_api_url,
-                                  .runtime = {{.http = runtime.ready().http,
+                                  .runtime = {{.http = runtime.address(),
                                                .desktop_token = token,
                                                .jwt_secret = secrets.jwt_secret,
                                                .anon_key = secrets.anon_key,

@@ -21,6 +21,7 @@
 #include "common/text.h"
 #include "core/clerks/clerks.h"
 #include "core/gateway/handler.h"
+#include "core/projects/connection.h"
 #include "core/records/rules.h"
 
 namespace kivo::projects {
@@ -260,34 +261,18 @@ StorageSettings Manager::storage_settings(const std::string& project) const {
 }
 
 Task<ConnectionDetails> Manager::connections(std::string project) const {
-  Project found = settled(project);
-  std::string api_url = found.public_api_url.value_or(local_url(found));
-  co_return co_await connection_details(std::move(found), std::move(api_url));
+  const Project found = settled(project);
+  co_return co_await connection(found, found.public_api_url.value_or(local_url(found)));
 }
 
 Task<ConnectionDetails> Manager::internal_connections(std::string project) const {
-  Project found = registry_.get(project);
-  std::string api_url = local_url(found);
-  co_return co_await connection_details(std::move(found), std::move(api_url));
+  const Project found = registry_.get(project);
+  co_return co_await connection(found, local_url(found));
 }
 
-Task<ConnectionDetails> Manager::connection_details(Project project, std::string api_url) const {
-  auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
-  co_return ConnectionDetails{
-      .s3_access_key_id = "kivo-desktop-client",
-      .s3_secret_access_key = secrets::s3_secret(secrets),
-      .s3_endpoint = api_url + "/storage/v1/s3",
-      .api_url = api_url,
-      .anon_key = secrets.anon_key,
-      .service_role_key = secrets.service_key,
-      .database_url = "postgresql://postgres:" + percent_encode(secrets.password, "!$&'()*+,-._~") +
-                      "@127.0.0.1:" + std::to_string(project.sql_port) + "/postgres?sslmode=disable",
-      .host = "127.0.0.1",
-      .port = project.sql_port,
-      .database = "postgres",
-      .username = "postgres",
-      .database_password = secrets.password,
-  };
+Task<ConnectionDetails> Manager::connection(Project project, std::string api_url) const {
+  const auto secrets = co_await blocking([&] { return installation_->secrets->get(project.credential_ref); });
+  co_return connection_details(project, api_url, secrets);
 }
 
 // ------------------------------------------------------------------------------------ Organizations

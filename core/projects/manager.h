@@ -165,7 +165,7 @@ class Manager {
   Project settled(const std::string& project) const;  // refuses one that is being restored
   std::string local_url(const Project& project) const;
   ProjectView view(Project project, std::int64_t organization) const;
-  Task<ConnectionDetails> connection_details(Project project, std::string api_url) const;
+  Task<ConnectionDetails> connection(Project project, std::string api_url) const;
   void put_route(const Project& project);
 
   // The functions that a start brings along.

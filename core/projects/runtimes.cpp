@@ -50,7 +50,7 @@ Runtimes::Runtimes(Listeners listeners) : table_(std::make_shared<Table>()) {
 
 void Runtimes::watch(Executor where, const records::Project& project, const std::string& password,
                      supervision::Runtime runtime) {
-  RunningRuntime facts{runtime.process_id(), runtime.ready().postgres.port, password};
+  RunningRuntime facts{runtime.process_id(), project.sql_port, password};
   std::shared_ptr<Watched> watched(new Watched{project.id,
                                                project.hostname,
                                                std::move(facts),

@@ -18,7 +18,7 @@ namespace kivo::projects {
 // What is known of a project's runtime while it runs.
 struct RunningRuntime {
   int process_id = 0;
-  std::uint16_t database_port = 0;
+  std::uint16_t sql_port = 0;
   std::string database_password;
 };
 

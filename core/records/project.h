@@ -21,7 +21,7 @@ struct Project {
   std::string id;
   std::string name;
   std::string hostname;        // by which the gateway knows the project
-  std::uint16_t sql_port = 0;  // 0: the next start chooses one
+  std::uint16_t sql_port = 0;  // its database's; 0: the next start chooses one
   std::string site_url;
   std::vector<std::string> allowed_origins;
   bool auto_start = false;
@@ -46,6 +46,9 @@ BOOST_DESCRIBE_STRUCT(Project, (),
                       (configuration_revision, public_api_url, auth, id, name, hostname, sql_port, site_url,
                        allowed_origins, auto_start, created_at, state, last_error, credential_ref,
                        runtime_build, temporary))
+
+// What the next start finds a free one for, where another project or program has it.
+inline constexpr std::uint16_t Project::*ports[] = {&Project::sql_port};
 
 // Projects belong to organizations. The first one is always there.
 struct Organization {

@@ -145,21 +145,21 @@ std::optional<http::Address> loopback_address(std::string_view text) {
   return address;
 }
 
-Ready check(const std::string& line, bool has_database) {
+// Gives the address of its front proxy.
+http::Address check(const std::string& line, bool has_database) {
   const auto readiness =
       within(sentence_of("runtime_unclear"), [&] { return record::from_text<desktop::Readiness>(line); });
   if (readiness.protocol != desktop::protocol || readiness.upstream != desktop::build ||
       readiness.patch != desktop::protocol_tag || readiness.event != "ready")
     throw named_error("runtime_unknown");
   const auto http = loopback_address(readiness.http);
-  const auto postgres =
-      has_database ? loopback_address(readiness.postgres.value_or("")) : std::optional(http::Address{});
-  if (!http || !postgres) throw Error("Runtime exposed a non-loopback listener");
+  if (!http || (has_database && !loopback_address(readiness.postgres.value_or(""))))
+    throw Error("Runtime exposed a non-loopback listener");
   for (std::string_view name : desktop::required_services) {
     const auto service = readiness.services.find(std::string(name));
     if (service == readiness.services.end() || !service->second) throw named_error("runtime_without_service");
   }
-  return {*http, *postgres};
+  return *http;
 }
 
 // --------------------------------------------------------------------- Its end
@@ -221,7 +221,7 @@ Task<> wait_for_earlier_runtime(std::filesystem::path directory, Duration limit)
 struct Runtime::State {
   Child child;
   Fd control;  // the write end of its standard input: closing it asks the runtime to stop
-  Ready ready;
+  http::Address address;
   bool has_database = true;
   Duration shutdown_time;
   std::shared_ptr<void> function_lease;
@@ -277,7 +277,7 @@ struct Runtime::State {
   // The first of the two that ends counts, so a failure is a result here.
   Task<std::exception_ptr> receive(asio::posix::stream_descriptor& channel) {
     try {
-      ready = check(co_await read_readiness(channel), has_database);
+      address = check(co_await read_readiness(channel), has_database);
       co_return nullptr;
     } catch (const std::exception&) {
       co_return std::current_exception();
@@ -302,7 +302,7 @@ Runtime::Runtime(Runtime&&) noexcept = default;
 Runtime& Runtime::operator=(Runtime&&) noexcept = default;
 Runtime::~Runtime() = default;
 
-const Ready& Runtime::ready() const { return state_->ready; }
+const http::Address& Runtime::address() const { return state_->address; }
 int Runtime::process_id() const { return state_->child.id(); }
 Task<> Runtime::ended() const { co_await state_->child.ended(); }
 Task<> Runtime::stop() { co_await state_->stop(); }

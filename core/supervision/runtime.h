@@ -17,12 +17,6 @@
 
 namespace kivo::supervision {
 
-// What the runtime reports once all its services listen.
-struct Ready {
-  http::Address http;      // its front proxy
-  http::Address postgres;  // its database port; port 0 where it has no database
-};
-
 // The edge functions that it serves.
 struct FunctionLaunch {
   std::vector<desktop::Function> functions;
@@ -63,7 +57,7 @@ class Runtime {
   Runtime& operator=(Runtime&&) noexcept;
   ~Runtime();
 
-  const Ready& ready() const;
+  const http::Address& address() const;  // of its front proxy
   int process_id() const;
 
   // Returns when the process has ended, by itself or through stop().

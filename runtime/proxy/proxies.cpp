@@ -17,8 +17,8 @@ struct Proxies::State {
       : server(loops, front(std::move(ports.routes), std::move(ports.desktop_token), stop),
                {.only_loopback = false, .http2 = true, .head_size = 64 * 1024}) {
     server.serve(std::move(ports.http));
-    for (auto* port : {&ports.postgres, &ports.apps_postgres})
-      if (*port) tasks.start(loops.next(), "database port", serve_postgres_port(std::move(**port), stop));
+    for (auto* port : {&ports.sql, &ports.apps_sql})
+      if (*port) tasks.start(loops.next(), "database port", serve_sql_port(std::move(**port), stop));
   }
 
   Task<> drain(std::function<void()> drained) {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "common/http/server.h"
-#include "runtime/proxy/postgres_port.h"
+#include "runtime/proxy/sql_port.h"
 #include "runtime/services/route.h"
 
 namespace kivo::proxy {
@@ -18,8 +18,8 @@ struct Ports {
   http::Listener http;
   std::vector<services::Route> routes;
   std::string desktop_token;  // that each request must carry; empty: none is asked for
-  std::optional<PostgresPort> postgres;
-  std::optional<PostgresPort> apps_postgres;  // the same for apps, whoever else may come
+  std::optional<SqlPort> sql;
+  std::optional<SqlPort> apps_sql;  // the same for apps, whoever else may come
 };
 
 class Proxies {

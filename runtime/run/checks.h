@@ -7,7 +7,7 @@
 #include <string>
 #include <variant>
 
-#include "runtime/proxy/postgres_port.h"
+#include "runtime/proxy/sql_port.h"
 #include "runtime/run/options.h"
 
 namespace kivo::run {

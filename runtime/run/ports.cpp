@@ -14,14 +14,13 @@ using services::say;
 std::unique_ptr<proxy::Proxies> open_ports(proxy::Ports ports, std::optional<Fd> readiness) {
   const std::string http = ports.http.address().text();
   Json postgres;
-  if (ports.postgres) {
-    http::Listener listener(std::move(ports.postgres->listener));
+  if (ports.sql) {
+    http::Listener listener(std::move(ports.sql->listener));
     const std::string address = postgres = listener.address().text();
-    ports.postgres->listener = listener.release();
+    ports.sql->listener = listener.release();
     say("postgres listening on " + address);  // programs that start this one wait for the line
-    if (ports.postgres->tls) say("postgres terminates TLS on that port");
-    say("postgres serves the services and that port on 127.0.0.1:" +
-        std::to_string(ports.postgres->database_port));
+    if (ports.sql->tls) say("postgres terminates TLS on that port");
+    say("postgres serves the services and that port on 127.0.0.1:" + std::to_string(ports.sql->inner_port));
   }
   auto proxies = std::make_unique<proxy::Proxies>(std::move(ports));
   say("listening on http://" + http);

@@ -69,14 +69,14 @@ void start_database(Executor loop, const EmbeddedDatabase& database,
                                                         .faults = hooks.tier,
                                                     });
   surroundings.database_password = password;
-  if (clients) run.ports.postgres = {clients->release(), run.tier->state(), port, database.tls};
+  if (clients) run.ports.sql = {clients->release(), run.tier->state(), port, database.tls};
   if (with_apps) {
     http::Listener apps{Address{}};
     surroundings.database = apps.address();
-    run.ports.apps_postgres = {.listener = apps.release(),
-                               .database = run.tier->state(),
-                               .database_port = port,
-                               .users = compute::users()};
+    run.ports.apps_sql = {.listener = apps.release(),
+                          .database = run.tier->state(),
+                          .inner_port = port,
+                          .users = compute::users()};
   }
   run.tier->start();
 

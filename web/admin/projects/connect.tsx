@@ -5,24 +5,6 @@ import type { Connections, Project } from "../../shared/backend/records";
 import { linkTo } from "../../shared/backend/route";
 import { backend, isBusy } from "../../shared/backend/store";
 
-const hidden = "••••••••••••";
-
-// What is known without the secrets.
-const open = (project: Project): Connections => ({
-  apiUrl: project.apiUrl,
-  anonKey: hidden,
-  serviceRoleKey: hidden,
-  databaseUrl: `postgresql://postgres:${hidden}@127.0.0.1:${project.sqlPort}/postgres?sslmode=disable`,
-  host: "127.0.0.1",
-  port: project.sqlPort,
-  database: "postgres",
-  username: "postgres",
-  databasePassword: hidden,
-  s3Endpoint: project.apiUrl + "/storage/v1/s3",
-  s3AccessKeyId: "kivo-desktop-client",
-  s3SecretAccessKey: hidden,
-});
-
 type Read = (known: Connections) => string;
 
 interface Group {
@@ -137,7 +119,7 @@ interface ValueProps {
 function Value({ what, known, value, reveal, show }: ValueProps) {
   const [revealed, setRevealed] = useState<Connections | null>(null);
   const [failure, setFailure] = useState("");
-  const secret = value(known).includes(hidden);
+  const secret = value(known).includes(known.databasePassword); // or the same dots in place of another
   const toggle = async () => {
     setFailure("");
     try {
@@ -218,7 +200,7 @@ export function Connect({ project }: { project: Project }) {
     secrets.current.catch(() => (secrets.current = null));
     return secrets.current;
   };
-  const known = open(project);
+  const known = project.connections;
 
   if (!project.sqlPort)
     return isBusy(project) ? null : (

@@ -34,6 +34,7 @@ export interface Project {
   allowedOrigins: string[];
   autoStart: boolean;
   sqlPort: number; // 0 before the first start
+  connections: Connections; // with dots in place of the secrets
   dataDirectory: string;
   s3Enabled?: boolean;
   auth: {

@@ -1,4 +1,4 @@
-#include "runtime/proxy/postgres_port.h"
+#include "runtime/proxy/sql_port.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -54,21 +54,21 @@ Fd connect_to(unsigned short port) {
 }
 
 // A database that sleeps behind its port until a client comes.
-class PostgresPortTest : public testing::Test {
+class SqlPortTest : public testing::Test {
  protected:
-  PostgresPortTest() {
+  SqlPortTest() {
     write_certificate(folder_ / "cert.pem", folder_ / "key.pem");
     Fd front = postgres::listen_anywhere();
     port_ = postgres::port_of(front);
     tasks_.start(loops_.next(), "port",
-                 serve_postgres_port({.listener = std::move(front),
-                                      .database = state_,
-                                      .database_port = postgres::port_of(listener_),
-                                      .tls = load_db_tls(folder_ / "cert.pem", folder_ / "key.pem")},
-                                     stop_));
+                 serve_sql_port({.listener = std::move(front),
+                                 .database = state_,
+                                 .inner_port = postgres::port_of(listener_),
+                                 .tls = load_db_tls(folder_ / "cert.pem", folder_ / "key.pem")},
+                                stop_));
   }
 
-  ~PostgresPortTest() override {
+  ~SqlPortTest() override {
     stop_.raise();
     loops_.run(tasks_.join());
     if (waking_.valid()) waking_.wait();
@@ -95,7 +95,7 @@ class PostgresPortTest : public testing::Test {
   Tasks tasks_;
 };
 
-TEST_F(PostgresPortTest, ConnectsClientsWithTheDatabase) {
+TEST_F(SqlPortTest, ConnectsClientsWithTheDatabase) {
   Client client = connect(port_);  // wakes it
   EXPECT_EQ(ask(client, "select 6 * 7"), "42");
   EXPECT_EQ(ask(client, "select length(repeat('x', 10000000))"), "10000000");
@@ -131,7 +131,7 @@ TEST_F(PostgresPortTest, ConnectsClientsWithTheDatabase) {
   EXPECT_THAT(PQerrorMessage(connect(port_).get()), testing::HasSubstr("FATAL"));
 }
 
-TEST_F(PostgresPortTest, LetsTheDatabaseSayWhyItEndsSessions) {
+TEST_F(SqlPortTest, LetsTheDatabaseSayWhyItEndsSessions) {
   const Client client = connect(port_);
   PQsendQuery(client.get(), "select pg_sleep(60)");
   stop_.raise();
@@ -142,7 +142,7 @@ TEST_F(PostgresPortTest, LetsTheDatabaseSayWhyItEndsSessions) {
 }
 
 // Also those that ask for encryption, and then say no more.
-TEST_F(PostgresPortTest, LetsClientsInThoughManyStaySilent) {
+TEST_F(SqlPortTest, LetsClientsInThoughManyStaySilent) {
   EXPECT_EQ(ask(connect(port_), "select 1"), "1");
   rlimit before;
   getrlimit(RLIMIT_NOFILE, &before);
@@ -161,7 +161,7 @@ TEST_F(PostgresPortTest, LetsClientsInThoughManyStaySilent) {
 }
 
 // Nor do those take its sessions who begin to sign in, and then say no more.
-TEST_F(PostgresPortTest, LeavesSessionsToOthersThanBeginners) {
+TEST_F(SqlPortTest, LeavesSessionsToOthersThanBeginners) {
   EXPECT_EQ(ask(connect(port_), "select 1"), "1");
   const std::string_view start("\0\0\0\x17\0\3\0\0user\0postgres\0\0", 23);
   std::vector<Fd> beginners;

@@ -1,4 +1,4 @@
-#include "runtime/proxy/postgres_port.h"
+#include "runtime/proxy/sql_port.h"
 
 #include <array>
 #include <boost/asio/buffer.hpp>
@@ -222,7 +222,7 @@ class SignIns {
 
 // `socket` is the client's, however that talks.
 template <class Stream>
-Task<> serve_session(Stream& client, const tcp::socket& socket, Start start, const PostgresPort& port,
+Task<> serve_session(Stream& client, const tcp::socket& socket, Start start, const SqlPort& port,
                      SignIns& sign_ins, std::optional<Silent::Place>& place) {
   std::optional<services::Hold> session;
   std::string refusal;
@@ -241,7 +241,7 @@ Task<> serve_session(Stream& client, const tcp::socket& socket, Start start, con
     co_return;
   }
   place.reset();
-  tcp::socket server = co_await connect(port.database_port);
+  tcp::socket server = co_await connect(port.inner_port);
   co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
   const auto pass_to_client = [&]() -> Task<> {
     if (!co_await pass_sign_in(server, client)) co_return;
@@ -252,10 +252,10 @@ Task<> serve_session(Stream& client, const tcp::socket& socket, Start start, con
 }
 
 // The one request that gets no answer. A database that sleeps has nothing to cancel.
-Task<> cancel(Start start, const PostgresPort& port) {
+Task<> cancel(Start start, const SqlPort& port) {
   const auto use = port.database->try_hold();
   if (!use) co_return;
-  tcp::socket server = co_await connect(port.database_port);
+  tcp::socket server = co_await connect(port.inner_port);
   co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
   // The client may take the end of its connection for the end of the query.
   char nothing;
@@ -263,8 +263,7 @@ Task<> cancel(Start start, const PostgresPort& port) {
   co_await server.async_read_some(asio::buffer(&nothing, 1), asio::redirect_error(asio::use_awaitable, end));
 }
 
-Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent, SignIns& sign_ins,
-                    Signal stop) {
+Task<> serve_client(tcp::socket client, const SqlPort& port, Silent& silent, SignIns& sign_ins, Signal stop) {
   if (!port.users.empty() && !std::count(port.users.begin(), port.users.end(), user_of(client))) co_return;
   client.set_option(tcp::no_delay(true));
   client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network
@@ -298,8 +297,8 @@ Task<> serve_client(tcp::socket client, const PostgresPort& port, Silent& silent
 }
 
 // A client that goes, or talks nonsense, is no concern of the others.
-Task<> serve_quietly(tcp::socket client, std::shared_ptr<const PostgresPort> port,
-                     std::shared_ptr<Silent> silent, std::shared_ptr<SignIns> sign_ins, Signal stop) {
+Task<> serve_quietly(tcp::socket client, std::shared_ptr<const SqlPort> port, std::shared_ptr<Silent> silent,
+                     std::shared_ptr<SignIns> sign_ins, Signal stop) {
   try {
     co_await serve_client(std::move(client), *port, *silent, *sign_ins, stop);
   } catch (const boost::system::system_error&) {
@@ -320,14 +319,14 @@ std::shared_ptr<DatabaseTls> load_db_tls(const std::filesystem::path& certificat
   return tls;
 }
 
-Task<> serve_postgres_port(PostgresPort settings, Signal stop) {
+Task<> serve_sql_port(SqlPort settings, Signal stop) {
   const Executor loop = co_await asio::this_coro::executor;
   sockaddr_storage address = {};
   socklen_t size = sizeof address;
   getsockname(settings.listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
   tcp::acceptor acceptor(loop, address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(),
                          settings.listener.release());
-  const auto port = std::make_shared<const PostgresPort>(std::move(settings));
+  const auto port = std::make_shared<const SqlPort>(std::move(settings));
   const auto silent = std::make_shared<Silent>();
   const auto sign_ins = std::make_shared<SignIns>();
 

@@ -19,10 +19,10 @@ class DatabaseTls;
 std::shared_ptr<DatabaseTls> load_db_tls(const std::filesystem::path& certificate,
                                          const std::filesystem::path& key);
 
-struct PostgresPort {
+struct SqlPort {
   Fd listener;
   std::shared_ptr<services::ServiceState> database;  // woken by the first client
-  unsigned short database_port;                      // on the loopback interface
+  unsigned short inner_port;                         // the database's own, on the loopback interface
   std::shared_ptr<DatabaseTls> tls = {};             // none: only clients on this machine are let in
   std::vector<uid_t> users = {};                     // whose processes are let in; none: everybody's
 };
@@ -30,6 +30,6 @@ struct PostgresPort {
 // Connects clients with the database until `stop` is raised. Then nobody is let in any more, and those who
 // are there stay until the database ends their sessions: so it can tell them why. A session keeps the
 // database awake. Who a client is, the database itself checks.
-Task<> serve_postgres_port(PostgresPort port, Signal stop);
+Task<> serve_sql_port(SqlPort port, Signal stop);
 
 }  // namespace kivo::proxy

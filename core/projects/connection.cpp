@@ -1,0 +1,49 @@
+#include "core/projects/connection.h"
+
+#include "common/text.h"
+
+namespace kivo::projects {
+
+using records::ConnectionDetails;
+
+namespace {
+
+constexpr const char* hidden = "••••••••••••";
+
+ConnectionDetails without_secrets(const records::Project& project, const std::string& api_url,
+                                  const std::string& password_in_url) {
+  return {
+      .s3_access_key_id = "kivo-desktop-client",
+      .s3_secret_access_key = hidden,
+      .s3_endpoint = api_url + "/storage/v1/s3",
+      .api_url = api_url,
+      .anon_key = hidden,
+      .service_role_key = hidden,
+      .database_url = "postgresql://postgres:" + password_in_url +
+                      "@127.0.0.1:" + std::to_string(project.sql_port) + "/postgres?sslmode=disable",
+      .host = "127.0.0.1",
+      .port = project.sql_port,
+      .database = "postgres",
+      .username = "postgres",
+      .database_password = hidden,
+  };
+}
+
+}  // namespace
+
+ConnectionDetails connection_details(const records::Project& project, const std::string& api_url,
+                                     const secrets::Secrets& secrets) {
+  ConnectionDetails details =
+      without_secrets(project, api_url, percent_encode(secrets.password, "!$&'()*+,-._~"));
+  details.s3_secret_access_key = secrets::s3_secret(secrets);
+  details.anon_key = secrets.anon_key;
+  details.service_role_key = secrets.service_key;
+  details.database_password = secrets.password;
+  return details;
+}
+
+ConnectionDetails connection_details(const records::ProjectView& project) {
+  return without_secrets(project, project.api_url, hidden);
+}
+
+}  // namespace kivo::projects
