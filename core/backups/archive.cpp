@@ -50,7 +50,7 @@ class Tree {
     const bool file = S_ISREG(about.st_mode);
     if (!file && !S_ISDIR(about.st_mode)) throw Error("Backups cannot contain links or special files");
     within("No backup can hold a file of this name: " + path, [&] { check_archive_path(path); });
-    if (++entries_ > most_entries) throw Error("Backup contains too many files or nested directories");
+    contents_.add_entry();
     file ? add_file(path) : archive_.begin(path, about);
   }
 
@@ -60,8 +60,7 @@ class Tree {
     if (fstat(file.get(), &about)) throw Error::system("cannot read " + path);
     if (about.st_nlink != 1) throw Error("Backups cannot contain hard links");
     const auto size = static_cast<std::uint64_t>(about.st_size);
-    if ((bytes_ += size) > largest_content)
-      throw Error("Backup exceeds the " + size_text(largest_content) + " expanded size limit");
+    contents_.add_bytes(size);
     archive_.begin(path, about);
     FileSource source(file);
     for (std::uint64_t left = size; left;) {
@@ -75,8 +74,7 @@ class Tree {
 
   TarWriter& archive_;
   const fs::path& root_;
-  std::size_t entries_ = 0;
-  std::uint64_t bytes_ = 0;
+  Contents contents_{Contents::Way::in};
   char buffer_[64 * 1024];
 };
 
@@ -136,14 +134,13 @@ class Unpacker {
     if (header.type == 'L') return take_long_path(header);
     const std::string path = long_path_ ? std::move(*long_path_) : std::move(header.path);
     long_path_.reset();
-    if (++entries_ > most_entries) throw Error(repeated);
-    if (header.size > largest_content || (bytes_ += header.size) > largest_content)
-      throw Error("Archive exceeds " + size_text(largest_content) + " expanded");
+    contents_.add_entry();
+    contents_.add_bytes(header.size);
     if (header.type != '0' && header.type != '5')
       throw Error("Links and special archive entries are forbidden");
     if (is_manifest(path)) {
       if (manifest_) throw Error(repeated);
-      if (header.size > largest_manifest || header.type != '0' || entries_ != 1)
+      if (header.size > largest_manifest || header.type != '0' || contents_.entries() != 1)
         throw Error("Invalid backup manifest");
       manifest_ = read_manifest(archive_.read_all());
       return;
@@ -183,8 +180,8 @@ class Unpacker {
   fs::path made_;
   std::optional<Manifest> manifest_;
   std::optional<std::string> long_path_;
-  std::size_t headers_ = 0, entries_ = 0, folders_ = 0;
-  std::uint64_t bytes_ = 0;
+  Contents contents_{Contents::Way::out};
+  std::size_t headers_ = 0, folders_ = 0;
 };
 
 // What follows the archive proves that nothing before it was changed, so it is read to its end.

@@ -14,6 +14,7 @@
 #include "common/version.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
+#include "core/backups/limits.h"
 #include "core/clerks/clerks.h"
 #include "core/projects/replacement.h"
 
@@ -57,7 +58,7 @@ Stretch by_clerk(const Manager& manager, Executor executor) {
 
 Task<> export_project(std::shared_ptr<Manager> manager, std::string id, std::string passphrase, Fd file,
                       Progress progress, Running running) {
-  if (passphrase.size() < 12 || passphrase.size() > 256) throw named_error("passphrase_length");
+  check_passphrase(passphrase);
   progress("waiting_for_project");
   const auto turn = co_await manager->turn(id);
   const bool restarts = running == Running::restarted &&

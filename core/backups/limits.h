@@ -1,4 +1,5 @@
-// What a backup can be and hold at most. Whoever checks it goes by this, and so does what people are told.
+// What a backup can be and hold at most. Whoever writes or reads one goes by this. What is thrown here is
+// shown to people as it stands, but for what `named_error` has words for.
 #pragma once
 
 #include <cstddef>
@@ -7,12 +8,30 @@
 
 namespace kivo::backups {
 
-inline constexpr std::uint64_t largest_archive = 10ull << 30;   // the file, also where it is uploaded
-inline constexpr std::uint64_t largest_content = 100ull << 30;  // all that is in it
+inline constexpr std::uint64_t largest_archive = 10ull << 30;  // the file, also where it is uploaded
 inline constexpr std::size_t most_entries = 1'000'000, most_headers = 2'000'000, deepest_path = 64,
                              longest_path = 4095, longest_link = 4096, largest_manifest = 64 * 1024;
 
 // "10 GiB"
-inline std::string size_text(std::uint64_t bytes) { return std::to_string(bytes >> 30) + " GiB"; }
+std::string size_text(std::uint64_t bytes);
+
+void check_passphrase(const std::string& passphrase);
+
+// Counts what goes into a backup, or comes out of it, and throws where that is more than one can hold.
+class Contents {
+ public:
+  enum class Way { in, out };
+  explicit Contents(Way way) : out_(way == Way::out) {}
+
+  void add_entry();  // a file or a folder
+  void add_bytes(std::uint64_t size);
+
+  std::size_t entries() const { return entries_; }
+
+ private:
+  const bool out_;
+  std::size_t entries_ = 0;
+  std::uint64_t bytes_ = 0;
+};
 
 }  // namespace kivo::backups

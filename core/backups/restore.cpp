@@ -11,6 +11,7 @@
 #include "common/files.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
+#include "core/backups/limits.h"
 #include "core/projects/password_check.h"
 #include "core/records/rules.h"
 #include "core/records/storage_settings.h"
@@ -65,8 +66,7 @@ Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder, Che
 void check(RestoreRequest& request) {
   records::validate_name(request.name);
   request.database_password = records::validate_password(request.database_password);
-  if (request.passphrase.size() < 12 || request.passphrase.size() > 256)
-    throw named_error("passphrase_length");
+  check_passphrase(request.passphrase);
 }
 
 // The project of the archive as a new one.
