@@ -1,8 +1,9 @@
 // Who can use the rows of a table by the project's API: its policies, as people say them and as SQL. In the same way,
 // those of storage.objects say who can use the files of a bucket.
 import { isOwner, type Table } from "./catalogue";
+import { isText } from "./column_types";
 import { literal, look, name } from "./database";
-import { isText, nameOf } from "./rows";
+import { nameOf } from "./rows";
 
 // What the policies are for: a table, or the files of a bucket.
 export type Place = Pick<Table, "schema" | "name" | "kind" | "columns" | "relationships"> & {

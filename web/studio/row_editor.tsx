@@ -21,6 +21,7 @@ import {
   type ForeignKey,
   type Table,
 } from "./catalogue";
+import { isText, kindOf } from "./column_types";
 import type { Refusal, Row } from "./database";
 import { readable } from "./grid";
 import { DialogEnd, Fault } from "./parts";
@@ -29,7 +30,6 @@ import {
   columnsOf,
   deleteRows,
   insertRow,
-  isText,
   isWritable,
   member,
   readReferenced,
@@ -90,9 +90,7 @@ function useReferenced(key: ForeignKey | undefined, text: string) {
 }
 
 function ValueField({ table, column, value, valueOf, onChange, isNew, name, wrong }: ValueProps) {
-  const [isLong] = useState(
-    () => /^(text|jsonb?|xml)$/.test(column.format) || linesOf((value ?? "").slice(0, readable)) > 1,
-  );
+  const [isLong] = useState(() => kindOf(column).isLong || linesOf((value ?? "").slice(0, readable)) > 1);
   const [isHuge, setHuge] = useState((value ?? "").length > readable);
   const isUser = isOwner(column); // by default whoever is signed in, which nobody is here
   const key =
@@ -108,8 +106,7 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
   useEffect(() => void choose(), [choose, isNamed]);
   const list = useId();
   const byItself = isUser ? null : (defaultOf(column) ?? (column.is_identity ? "next number" : null));
-  const choices =
-    column.format === "bool" ? ["true", "false"] : column.data_type === "ARRAY" ? [] : column.enums;
+  const choices = kindOf(column).values ?? (column.data_type === "ARRAY" ? [] : column.enums);
   const hint = (
     <>
       {typeOf(column)}

@@ -1,6 +1,7 @@
 // Reading and writing the rows of one table. All values are texts here, as the database writes them, so that
 // nothing gets lost on the way.
 import { isKey, type Column, type ForeignKey, type Table } from "./catalogue";
+import { isText } from "./column_types";
 import { Refusal, literal, name, run, tooLarge, type Row } from "./database";
 import { link } from "./place";
 
@@ -248,6 +249,3 @@ export async function columnsOf({ more }: Refusal, table: Table, values: Values)
 }
 
 export const isWritable = (column: Column) => !column.is_generated && column.identity_generation !== "ALWAYS";
-
-// Whether an empty text is a value of its own there.
-export const isText = ({ format }: Column) => /^(text|varchar|bpchar|citext|name|char)$/.test(format);

@@ -1,8 +1,8 @@
 // What people choose in both dialogs about policies: by which column, or for whom.
 import { Choice } from "../shared/parts/parts";
 import { isOwner, referencesOf, refersToUsers, type Column } from "./catalogue";
+import { isText } from "./column_types";
 import type { Place, Rule, User } from "./policies";
-import { isText } from "./rows";
 
 // Those that may hold a user's identifier, the likeliest first.
 export function ownersIn(place: Place) {

@@ -4,6 +4,7 @@ import { Failure, Icon } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
 import { Exposure } from "./access";
 import { isKey, readCatalogue, referencesOf, typeOf, type ForeignKey, type Table } from "./catalogue";
+import { isText, kindOf } from "./column_types";
 import type { Row } from "./database";
 import { Grid, ValueDialog } from "./grid";
 import { DeleteDialog, Loading } from "./parts";
@@ -13,7 +14,6 @@ import {
   addressOf,
   addressOfRow,
   deleteRows,
-  isText,
   member,
   operators,
   partOf,
@@ -125,7 +125,7 @@ export function TableRows({ table, part }: { table: Table; part?: string }) {
       icon: isKey(table, column) ? ("key" as const) : key && ("refers" as const),
       hint: typeOf(column) + (key ? `, references ${key.target_table_name}` : ""),
       lead: key && leadOf(table, key),
-      isNumber: /^(int\d|float\d|numeric)$/.test(column.format),
+      isNumber: kindOf(column).isNumber,
       order:
         order?.column === column.name
           ? order.descending
