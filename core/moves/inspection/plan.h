@@ -55,12 +55,15 @@ struct Inventory {
   std::uint64_t application_tables = 0, application_rows = 0, users = 0, buckets = 0, files = 0,
                 file_bytes = 0, user_owned_files = 0;
   std::vector<std::string> user_references, object_id_references, bucket_references;  // foreign keys
-  std::vector<std::string> unsupported, unsupported_account_features;
+  std::vector<std::string> obstacles;  // a sentence for each thing that can't move
+  std::vector<std::string> unsupported_account_features;
+
+  static constexpr record::Rules rules = {.stored_as = {"obstacles", "unsupported"}};
 };
 BOOST_DESCRIBE_STRUCT(Inventory, (),
                       (fingerprint, postgres_major, application_tables, application_rows, users, buckets,
                        files, file_bytes, user_owned_files, user_references, object_id_references,
-                       bucket_references, unsupported, unsupported_account_features))
+                       bucket_references, obstacles, unsupported_account_features))
 
 // The hosted project that it goes to.
 struct Target {

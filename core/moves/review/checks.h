@@ -1,5 +1,5 @@
 // Finds in a project what the hosted platform can't take. Each check adds sentences to the inventory's
-// `unsupported`.
+// `obstacles`.
 #pragma once
 
 #include "core/moves/inspection/destination.h"

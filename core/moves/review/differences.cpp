@@ -33,9 +33,9 @@ Task<> check_extensions(const Reader& source, const Reader& destination, Invento
   for (const Json& extension : ours) {
     if (std::ranges::count(theirs, extension)) continue;
     const std::string schema = extension.at(2);
-    inventory.unsupported.push_back("Extension " + extension.at(0).get<std::string>() + ": enable version " +
-                                    extension.at(1).get<std::string>() + " in the hosted project" +
-                                    (schema == "extensions" ? "" : ", in the schema " + schema));
+    inventory.obstacles.push_back("Extension " + extension.at(0).get<std::string>() + ": enable version " +
+                                  extension.at(1).get<std::string>() + " in the hosted project" +
+                                  (schema == "extensions" ? "" : ", in the schema " + schema));
   }
 }
 
@@ -56,7 +56,7 @@ Task<> check_platform_schemas(const Reader& source, const Reader& destination, I
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
   for (const Json& name : ours)
     if (!std::ranges::count(theirs, name))
-      inventory.unsupported.push_back(
+      inventory.obstacles.push_back(
           name.get<std::string>() +
           " lies in a schema of the platform’s and would stay behind. Move it into one of your own");
 }

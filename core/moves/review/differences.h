@@ -6,7 +6,7 @@
 
 namespace kivo::moves {
 
-// Adds to the inventory's `unsupported` what the import would fail for, or leave behind.
+// Adds to the inventory's `obstacles` what the import would fail for, or leave behind.
 Task<> check_differences(const Reader& source, const Reader& destination, Inventory& inventory);
 
 // What ALTER ROLE and ALTER DATABASE have set in the source and not in the destination, without the values,

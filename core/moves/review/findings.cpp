@@ -30,8 +30,8 @@ std::vector<Row> list_blockers(const Facts& facts, const Plan& plan) {
        "The hosted project isn’t empty. A move overwrites nothing, so it needs a new project."},
       {source.postgres_major > target.postgres_major, "postgres_downgrade",
        "The hosted project has an older PostgreSQL than this one. Upgrade it, or create a new one."},
-      {!source.unsupported.empty(), "unsupported_objects",
-       "These can’t be moved as they are. Change them, then review the move again.", source.unsupported},
+      {!source.obstacles.empty(), "unsupported_objects",
+       "These can’t be moved as they are. Change them, then review the move again.", source.obstacles},
       {chosen.users && !source.unsupported_account_features.empty(), "unsupported_account_state",
        "Some users are protected in ways that can’t be moved.", source.unsupported_account_features},
       {chosen.application_data && !chosen.users && !source.user_references.empty(), "users_required",
@@ -123,7 +123,7 @@ void add(std::vector<Row> rows, std::vector<Finding>& findings) {
 void add_findings(const Facts& facts, Plan& plan) {
   Inventory& source = plan.inventory;
   for (auto* list : {&source.user_references, &source.object_id_references, &source.bucket_references,
-                     &source.unsupported, &source.unsupported_account_features})
+                     &source.obstacles, &source.unsupported_account_features})
     shorten(*list);
   add(list_blockers(facts, plan), plan.blockers);
   add(list_warnings(facts, plan), plan.warnings);

@@ -83,10 +83,10 @@ Task<> check_foreign_keys(const Reader& source, const std::vector<Table>& known,
       inventory.bucket_references.push_back(label);
       if (selection.bucket_ids &&
           co_await needs_omitted_bucket(source, table, key.at("column"), *selection.bucket_ids))
-        inventory.unsupported.push_back(table.label() + ": its rows refer to a bucket that would stay here");
+        inventory.obstacles.push_back(table.label() + ": its rows refer to a bucket that would stay here");
     } else if (std::ranges::count(known, target) && !selection.includes_table(target)) {
-      inventory.unsupported.push_back(table.label() + ": its rows refer to those of " + target.label() +
-                                      ", which have to move, too");
+      inventory.obstacles.push_back(table.label() + ": its rows refer to those of " + target.label() +
+                                    ", which have to move, too");
     }
   }
 }
