@@ -6,6 +6,7 @@
 
 #include "common/crypto.h"
 #include "common/failures.h"
+#include "common/files.h"
 #include "common/text.h"
 #include "common/utf8.h"
 
@@ -186,6 +187,21 @@ Json rewritten_import_map(Json map, const std::string& path) {
   for (const char* member : {"imports", "scopes"})
     if (map[member].is_null()) map.erase(member);
   return map;
+}
+
+void lay_out(const Source& source, const std::filesystem::path& version) {
+  const auto write = [&](const std::filesystem::path& path, const std::string& content) {
+    files::private_dir(path.parent_path());
+    files::write(files::private_file(path), content);
+  };
+  for (const Json& file : source.files) {
+    write(version / "user" / file["name"].get<std::string>(), file["content"]);
+    if (file["name"] != source.import_map.value_or("")) continue;
+    const Json map =
+        within("Invalid import map", [&] { return json::parse(file["content"].get<std::string>()); });
+    write(version / "deno.json", json::to_text(rewritten_import_map(map, *source.import_map)));
+  }
+  write(version / "source.json", json::to_text(source.files));
 }
 
 }  // namespace kivo::functions

@@ -1,6 +1,7 @@
 // What people deploy: a function's name, its files, and how to begin with them.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,5 +29,8 @@ Source read_source(Json upload);
 // The import map with what leads into the uploaded files written as seen from the folder above them.
 // `path` is its own file's.
 Json rewritten_import_map(Json map, const std::string& path);
+
+// Writes the files into the folder of a new version (tree.h), with the import map in its place.
+void lay_out(const Source& source, const std::filesystem::path& version);
 
 }  // namespace kivo::functions

@@ -39,23 +39,6 @@ class Workplace {
   fs::path path;
 };
 
-void lay_out(const Source& source, const fs::path& version) {
-  const auto write = [&](const fs::path& path, const std::string& content) {
-    files::private_dir(path.parent_path());
-    files::write(files::private_file(path), content);
-  };
-  for (const Json& file : source.files)
-    write(version / "user" / file["name"].get<std::string>(), file["content"]);
-  write(version / "source.json", json::to_text(source.files));
-  if (!source.import_map) return;
-  for (const Json& file : source.files)
-    if (file["name"] == *source.import_map) {
-      const Json map =
-          within("Invalid import map", [&] { return json::parse(file["content"].get<std::string>()); });
-      write(version / "deno.json", json::to_text(functions::rewritten_import_map(map, *source.import_map)));
-    }
-}
-
 void flush_all(const fs::path& folder) {
   for (const auto& entry : fs::recursive_directory_iterator(folder))
     if (entry.is_regular_file()) files::flush(files::private_file(entry.path()));
@@ -149,7 +132,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
   const std::string generation = new_uuid(), token = secrets::random_secret();
   const fs::path version = workplace->path / generation;
   co_await blocking([&] {
-    lay_out(source, version);
+    functions::lay_out(source, version);
     source.files = nullptr;
   });
   requester.room = nullptr;

@@ -226,6 +226,14 @@ void compare_functions(Sides& sides, const Json& before) {
   }
 }
 
+// For those who change both.
+Task<Sides> load_compared(Call& call, const BranchProjects& projects) {
+  Sides sides = co_await load(call, projects);
+  compare_functions(sides,
+                    co_await blocking([&] { return call.services.branches.function_base(sides.branch); }));
+  co_return sides;
+}
+
 Task<> save_function_base(Branches& branches, const Sides& sides, Json functions) {
   for (const std::string& name : sides.missing) functions[name] = nullptr;
   co_await blocking([&] { branches.save_function_base(sides.branch, functions); });
@@ -304,8 +312,7 @@ Task<Json> merge_branch(Call& call) {
   Branches& branches = call.services.branches;
   const auto order = co_await branches.turn(call.text("branch_id"));
   const BranchProjects projects(call.services);
-  Sides sides = co_await load(call, projects);
-  compare_functions(sides, co_await blocking([&] { return branches.function_base(sides.branch); }));
+  Sides sides = co_await load_compared(call, projects);
   const bool merged = sides.parent_history == sides.branch_history;
   if (!merged && sides.parent_history != sides.stored.base)
     throw Error("Parent migrations changed; rebase the branch before merging");
@@ -372,8 +379,7 @@ Task<Json> rebase_branch(Call& call) {
   Branches& branches = call.services.branches;
   const auto order = co_await branches.turn(call.text("branch_id"));
   const BranchProjects projects(call.services);
-  Sides sides = co_await load(call, projects);
-  compare_functions(sides, co_await blocking([&] { return branches.function_base(sides.branch); }));
+  Sides sides = co_await load_compared(call, projects);
   require_ancestry(sides);
   for (const Json& own : sides.own)
     for (const Json& other : sides.parent_history)
