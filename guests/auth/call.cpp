@@ -118,9 +118,9 @@ bool knows_members(const Call& call, std::string_view known) {
 }
 
 bool is_taken(const Rows& rows) {
-  const auto names = [&](const char* text) { return rows.message.find(text) != std::string::npos; };
-  return (rows.code == "23505" && (names("\"users_lower") || names("\"users_email"))) ||
-         (rows.code == "23503" && names("delete on table \"users\""));
+  const auto breaks = [&](const char* rule) { return rows.constraint.starts_with(rule); };
+  return (rows.code == "23505" && (breaks("users_lower") || breaks("users_email"))) ||
+         (rows.code == "23503" && rows.message.find("delete on table \"users\"") != std::string::npos);
 }
 
 std::optional<std::string> read_id(std::string_view text) {
