@@ -42,7 +42,7 @@ void serve_proxy(std::uint16_t service) {
   proxy::Proxies proxies({.http = http::Listener(Fd(3)),
                           .routes = {{.prefix = "/rest/v1", .replacement = "", .service = {.port = service}}},
                           .desktop_token = "token",
-                          .postgres = {}});
+                          .sql = {}});
   files::read(Fd(0), 1);
 }
 

@@ -34,7 +34,7 @@ void serve() {
       {.http = http::Listener(Fd(4)),
        .routes = {{.prefix = "/rest/v1", .replacement = "", .service = {.port = port}}},
        .desktop_token = "",
-       .postgres = {}});
+       .sql = {}});
   files::read(Fd(0), 1);
   std::_Exit(0);  // the guest runs on until then
 }
