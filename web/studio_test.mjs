@@ -401,7 +401,7 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
 });
 
 test("who can use rows and files is chosen, and holds", async () => {
-  const { apiUrl, anonKey } = await credentials();
+  const { apiUrl, anonKey, serviceRoleKey } = await credentials();
   const visit = (path) => fetch(apiUrl + path, { headers: { apikey: anonKey } });
   const shown = async () =>
     (await (await visit("/rest/v1/films?select=title&title=gte.R&order=title")).json()).length;
@@ -438,6 +438,25 @@ test("who can use rows and files is chosen, and holds", async () => {
   await press("Delete");
   await see(/^Signed-in users can read and change their own rows\.$/);
   assert.equal(await shown(), 0);
+
+  // Rows go with those that they refer to, and by whatever else somebody writes.
+  const headers = { apikey: serviceRoleKey, "content-type": "application/json" };
+  const own = await (await fetch(apiUrl + "/rest/v1/films?select=id&title=eq.Roma", { headers })).json();
+  const body = JSON.stringify({ hall: "blue", film: own[0].id });
+  await fetch(apiUrl + "/rest/v1/shows", { method: "POST", headers, body });
+  await open("shows");
+  await press("Restrict access…");
+  await page.getByLabel("Users can read and change rows of their own films").check();
+  await press("Apply");
+  await see("Signed-in users can read and change rows of their own films.");
+  assert.deepEqual(await (await visit("/rest/v1/shows")).json(), []);
+  await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
+  await see("1 row");
+  await open("SQL");
+  await beginQuery();
+  await run(`create policy "All see all" on shows for select using (hall = 'blue')`, "Done");
+  await open("Tables");
+  await see("Everyone can read the rows that your own rule hall = 'blue'::text allows.");
 
   await open("Files");
   await open("our files");

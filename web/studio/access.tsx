@@ -1,25 +1,31 @@
 // Who else can use the rows of a table, or the files of a bucket, by the project's API.
 import { useState } from "react";
-import { Choice, Dialog, Failure, Icon } from "../shared/parts/parts";
+import { Dialog, Failure, Icon } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
+import { linkTo } from "../shared/backend/route";
+import { useView } from "../shared/backend/store";
 import { name } from "./database";
 import {
   isOnlyFor,
+  isPersonal,
   isUnguarded,
   listed,
+  mark,
   readAccess,
   ruleOf,
   sayAccess,
+  sayExtent,
   sqlOf,
   wordsOf,
   type Access,
+  type Extent,
   type Place,
   type Rule,
 } from "./policies";
-import { link } from "./place";
+import { link, project } from "./place";
 import { PolicyList } from "./policy_list";
 import { nameOf } from "./rows";
-import { Owner, People, extentOf, markedBy, marks, ownersIn } from "./rule_fields";
+import { People, Which, extentOf, ownersIn, partsIn, sharedIn, usePeople } from "./rule_fields";
 import { SqlDialog } from "./sql_dialog";
 
 // What people mean, and the rules that make it.
@@ -28,30 +34,56 @@ const users: Rule = { who: "users", deed: "read", rows: "all" };
 const own: Rule = { who: "users", deed: "all", rows: "own" };
 const people: Rule = { who: "people", deed: "all", rows: "all" };
 
-function choicesFor(place: Place): Record<string, Rule[]> {
+function choicesFor(place: Place, owner: Extent): [text: string, rules: Rule[]][] {
   const { rows, read, all } = wordsOf(place);
   const change = listed(all);
   const both = listed([read, ...all]);
-  return {
-    [`Everyone can ${read} ${rows}`]: [everyone],
-    [`Everyone can ${read} ${rows}, users can ${change} their own`]: [everyone, own],
-    [`Everyone can ${read} ${rows}, people you choose can ${change} them`]: [everyone, people],
-    [`Signed-in users can ${read} ${rows}`]: [users],
-    [`Signed-in users can ${read} all ${rows}, and ${change} their own`]: [users, own],
-    [`Signed-in users can ${both} all ${rows}`]: [{ ...users, deed: "all" }],
-    [`Users can ${both} their own ${rows}`]: [own],
-    [`People you choose can ${both} ${rows}`]: [people],
-    [`Only the service key can ${both} ${rows}`]: [],
-  };
+  const theirs = sayExtent(place, owner);
+  const their = theirs.startsWith("their") ? "their own" : theirs.replace(/^\w+/, "those");
+  return [
+    [`Everyone can ${read} ${rows}`, [everyone]],
+    [`Everyone can ${read} ${rows}, users can ${change} ${their}`, [everyone, own]],
+    [`Everyone can ${read} ${rows}, people you choose can ${change} them`, [everyone, people]],
+    [`Signed-in users can ${read} ${rows}`, [users]],
+    [`Signed-in users can ${read} all ${rows}, and ${change} ${their}`, [users, own]],
+    [`Signed-in users can ${both} all ${rows}`, [{ ...users, deed: "all" }]],
+    ...sharedIn(place).map((extent): [string, Rule[]] => [
+      `Signed-in users can ${both} ${sayExtent(place, extent)}`,
+      [{ ...users, deed: "all", ...extent }],
+    ]),
+    [`Users can ${both} ${theirs}`, [own]],
+    [`People you choose can ${both} ${rows}`, [people]],
+    [`Only the service key can ${both} ${rows}`, []],
+  ];
 }
 
-const kindOf = ({ who, deed, rows }: Rule) =>
-  [who, deed, deed === "read" && rows === "marked" ? "all" : rows].join(" ");
+function kindOf(rule: Rule) {
+  const { who, deed, rows, of } = rule;
+  if (isPersonal(rule)) return `${who} ${deed} own`;
+  return `${who} ${deed} ${deed === "read" ? "all" : rows + (of?.column ?? "")}`;
+}
 const kindsOf = (rules: (Rule | null)[]) =>
   rules
     .map((rule) => rule && kindOf(rule))
     .sort()
     .join();
+
+// Whether signed-in users may be anybody.
+function Strangers() {
+  const auth = useView().projects?.find(({ id }) => id === project)?.auth;
+  const isOpen =
+    !auth?.confirmEmail || auth.smtp.enabled || Object.values(auth.providers).some(({ enabled }) => enabled);
+  return isOpen ? (
+    <>
+      Anyone can sign up, so signed-in users may be strangers.{" "}
+      <a target="_blank" href={`/${linkTo(project, "settings")}/confirmEmail`}>
+        Who can sign up?
+      </a>
+    </>
+  ) : (
+    <>Signed-in users are those whom you have created or invited, as nobody else can sign up.</>
+  );
+}
 
 interface AccessDialogProps {
   place: Place;
@@ -62,35 +94,32 @@ interface AccessDialogProps {
 }
 
 function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialogProps) {
-  const { rows, read } = wordsOf(place);
+  const { rows, read, add } = wordsOf(place);
   const isTable = place.bucket === undefined;
   const policies = access.policies.filter((policy) => isOnlyFor(place, policy));
   const rules = policies.map((policy) => ruleOf(place, policy));
-  const choices = choicesFor(place);
+  const owners = ownersIn(place);
+  const [owner, setOwner] = useState<Extent>(rules.find((rule) => rule && isPersonal(rule)) ?? owners[0]!);
+  const [extent, setExtent] = useState<Extent>(
+    rules.find((rule) => rule?.deed === "read" && !isPersonal(rule)) ?? { rows: "all" },
+  );
+  const choices = choicesFor(place, owner);
   // None where people have written policies: nobody should replace those without meaning to.
-  const now = Object.keys(choices).find((each) => kindsOf(choices[each]!) === kindsOf(rules));
-  const [choice, choose] = useState(
-    (access.guarded && now) || (policies.length ? "" : Object.keys(choices)[0]!),
-  );
-  const [owner, setOwner] = useState(
-    rules.find((rule) => rule?.rows === "own")?.column ?? ownersIn(place).likely,
-  );
-  const [extent, setExtent] = useState(
-    rules.flatMap((rule) => (rule?.deed === "read" ? extentOf(rule) : []))[0] ?? "all",
-  );
-  const [ids, setIds] = useState(rules.find((rule) => rule?.people)?.people ?? []);
-  const chosen = choices[choice] ?? [];
+  const now = choices.findIndex(([, made]) => kindsOf(made) === kindsOf(rules));
+  const [choice, choose] = useState(access.guarded && now >= 0 ? now : policies.length ? -1 : 0);
+  const chosen = choices[choice]?.[1] ?? [];
+  const those = usePeople(access.users, rules.find((rule) => rule?.people)?.people);
   const names = access.names.filter((name) => !policies.some((policy) => policy.name === name));
   const made = chosen.map((rule): Rule => {
-    if (rule.rows === "own") return { ...rule, column: isTable ? owner || undefined : "owner_id" };
-    if (rule.who === "people") return { ...rule, people: ids };
-    return rule.deed === "read" && isTable ? { ...rule, ...markedBy(extent) } : rule;
+    if (isPersonal(rule)) return { ...rule, ...extentOf(owner) };
+    if (rule.who === "people") return { ...rule, people: those.ids };
+    return rule.deed === "read" ? { ...rule, ...extentOf(extent) } : rule;
   });
   const table = nameOf(place);
-  const sql = choice && [
+  const sql = choices[choice] && [
     ...policies.map((policy) => `drop policy ${name(policy.name)} on ${table};`),
     ...(access.guarded ? [] : [`alter table ${table} enable row level security;`]),
-    ...made.map((rule) => sqlOf(place, rule, { ...access, names })),
+    ...made.map((rule) => sqlOf(place, rule, { users: those.users, names })),
   ];
   return (
     <SqlDialog
@@ -102,22 +131,22 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
     >
       <fieldset>
         <legend>Who can use the {rows} through the API?</legend>
-        {Object.keys(choices).map((each) => (
-          <label key={each} className="option">
+        {choices.map(([text, rules], index) => (
+          <label key={index} className="option">
             <input
               type="radio"
               name="access"
               required
-              checked={each === choice}
-              disabled={!access.users.length && choices[each]!.includes(people)}
-              onChange={() => choose(each)}
+              checked={index === choice}
+              disabled={!access.users.length && rules.includes(people)}
+              onChange={() => choose(index)}
             />
-            {each}
+            {text}
           </label>
         ))}
         <p className="hint">
-          {isTable && "Who can change rows can also add and delete them. "}Anyone can sign up, so signed-in
-          users may be strangers. The service key can do everything.
+          {isTable && "Who can change rows can also add and delete them. "}The service key can do everything.{" "}
+          <Strangers />
           {!access.users.length && (
             <>
               {" "}
@@ -127,28 +156,35 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
         </p>
       </fieldset>
       {isTable && chosen.some(({ deed }) => deed === "read") && (
-        <Choice
+        <Which
           label={`Rows that ${chosen.includes(everyone) ? "everyone" : "all of them"} can ${read}`}
+          place={place}
           value={extent}
-          options={[["all", "All"], ...marks(place)]}
+          extents={partsIn(place)}
           onChange={setExtent}
         />
       )}
-      {isTable && chosen.includes(own) && <Owner place={place} value={owner} onChange={setOwner} />}
-      {chosen.includes(people) && <People users={access.users} chosen={ids} onChange={setIds} />}
-      {policies.length > 0 && (
-        <p className={now ? "tools hint" : "tools warning"}>
-          {!now && (
-            <span>
-              This replaces {policies.length === 1 ? "the policy" : "the policies"}{" "}
-              {policies.map(({ name }) => `“${name}”`).join(", ")}.
-            </span>
-          )}
-          <button type="button" onClick={onSingle}>
-            Change single policies…
-          </button>
-        </p>
+      {isTable && chosen.includes(own) && (
+        <Which
+          label="Rows that are a user’s own"
+          place={place}
+          value={owner}
+          extents={owners}
+          onChange={setOwner}
+        />
       )}
+      {chosen.includes(people) && <People {...those} />}
+      <p className={now >= 0 || !policies.length ? "tools hint" : "tools warning"}>
+        <span>
+          {now >= 0 || !policies.length
+            ? `For finer rules, such as who can only ${add} ${rows}:`
+            : `This replaces ${policies.length === 1 ? "the policy" : "the policies"} ` +
+              `${listed(policies.map(({ name }) => `“${name}”`))}.`}
+        </span>
+        <button type="button" onClick={onSingle}>
+          Single policies…
+        </button>
+      </p>
     </SqlDialog>
   );
 }
@@ -204,7 +240,9 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
       {sentence && (
         <p className={isOpen ? "tools warning" : "tools hint"}>
           {isOpen && <Icon name="warning" />}
-          <span>{sentence}</span>
+          <span>
+            {sentence.split(mark).map((text, index) => (index % 2 ? <code key={index}>{text}</code> : text))}
+          </span>
           {(isTable || (open && place.kind === "view")) && (
             <button
               onClick={() => {

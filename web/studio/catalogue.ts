@@ -126,14 +126,18 @@ export const defaultOf = ({ default_value }: Column) =>
 // Whether new rows belong to whoever adds them by the API.
 export const isOwner = ({ default_value }: Column) => Boolean(default_value?.includes("auth.uid()"));
 
+// The table that a key leads to.
+export const targetOf = ({ target_table_schema, target_table_name }: ForeignKey) =>
+  known
+    .get()
+    .tables?.find(({ schema, name }) => schema === target_table_schema && name === target_table_name);
+
 // Whether the column refers to users, be it by a table that has a row for each of them.
 export function refersToUsers(table: Keyed, column: string, further = true): boolean {
   const key = referencesOf(table).find(({ source_columns }) => source_columns.includes(column));
   if (!key || key.target_table_schema === "auth") return Boolean(key);
-  const target = known
-    .get()
-    .tables?.find(({ schema, name }) => schema === key.target_table_schema && name === key.target_table_name);
-  return Boolean(further && target) && refersToUsers(target!, key.target_columns[0]!, false);
+  const target = further && targetOf(key);
+  return Boolean(target) && refersToUsers(target as Table, key.target_columns[0]!, false);
 }
 
 export const typeOf = ({ data_type, declared_type, format }: Column) =>

@@ -28,25 +28,70 @@ const commands = {
 export type Deed = keyof typeof commands;
 const changes: Deed[] = ["add", "change", "delete"];
 
+// Another table's row, which has in `key` what stands in `column` here.
+export interface Parent {
+  schema: string;
+  table: string;
+  key: string;
+  column: string;
+}
+
+// Which rows: all, or some by a column that holds a user's identifier, holds several, is true or is false.
+export interface Extent {
+  rows: "all" | "own" | "named" | "marked" | "unmarked";
+  column?: string; // none for a new one
+  of?: Parent; // then it says so of that row, and counts for who can read it
+}
+
 // What these pages can write, and understand where others have written it.
-export interface Rule {
+export interface Rule extends Extent {
   who: "everyone" | "users" | "people"; // users are signed in
   people?: string[]; // the identifiers of chosen users
   deed: Deed;
-  rows: "all" | "own" | "marked"; // by a column with the user's identifier, or one that is true
-  column?: string; // none for a new one
 }
 
 type Condition = Partial<Rule> & { bucket?: string }; // without `rows` if it's of another kind
 
-const column = String.raw`\(?((?!true\b|false\b)\w+|"(?:[^"]|"")+")\)?(?:::text)?`;
+const part = String.raw`(?:\w+|"(?:[^"]|"")+")`;
+const column = String.raw`\(?((?!true\b|false\b)${part})\)?(?:::text)?`;
 const user = String.raw`\(*(?: ?SELECT )?auth\.uid\(\)(?: AS uid)?\)*(?:::text)?`;
-const own = new RegExp(String.raw`^\((?:${column} = ${user}|${user} = ${column})\)$`);
-const marked = new RegExp(String.raw`^(?:${column}|\(${column} (?:= true|IS TRUE)\))$`);
 const id = String.raw`'[\w-]{36}'::uuid`;
 const people = new RegExp(String.raw`^\(${user} = (${id}|ANY \(ARRAY\[${id}(?:, ${id})*\]\))\)$`);
+const extents: [Extent["rows"], RegExp][] = [
+  ["own", new RegExp(String.raw`^\((?:${column} = ${user}|${user} = ${column})\)$`)],
+  ["named", new RegExp(String.raw`^\(${user} = ANY \(${column}\)\)$`)],
+  ["marked", new RegExp(String.raw`^(?:${column}|\(${column} (?:= true|IS TRUE)\))$`)],
+  ["unmarked", new RegExp(String.raw`^\((?:NOT ${column}|${column} (?:= false|IS FALSE))\)$`)],
+];
 const inBucket =
   /^\((?:\(bucket_id = '((?:[^']|'')*)'::text\) AND (.*)|bucket_id = '((?:[^']|'')*)'::text)\)$/s;
+const ofParent = new RegExp(
+  String.raw`^\(EXISTS \( SELECT(?: 1)?\s+FROM (?:(${part})\.)?(${part})\s+` +
+    String.raw`WHERE \(?\((${part})\.(${part}) = (${part})\.(${part})\)(?: AND (.*)\))?\)\)$`,
+  "s",
+);
+
+const unquoted = (text: string) => text.replace(/^"(.*)"$/s, (_, quoted) => quoted.replaceAll('""', '"'));
+
+function parentIn(text: string, place: Place): Condition | undefined {
+  const [, schema = "public", table, ...rest] = ofParent.exec(text) ?? [];
+  if (!table) return;
+  const [one, ofOne, other, ofOther, more] = rest as [string, string, string, string, string?];
+  const names = [table, name(place.name)];
+  const isTurned = one !== table;
+  if (String(isTurned ? [other, one] : [one, other]) !== String(names) || table === names[1]) return;
+  const [key, column] = isTurned ? [ofOther, ofOne] : [ofOne, ofOther];
+  const named = new RegExp(`(?<![\\w"])${table.replace(/\W/g, "\\$&")}\\.`, "g");
+  const condition = more ? conditionIn(more.replace(named, ""), place) : { rows: "all" as const };
+  if (!condition.rows || condition.of || condition.people) return;
+  const of = {
+    schema: unquoted(schema),
+    table: unquoted(table),
+    key: unquoted(key),
+    column: unquoted(column),
+  };
+  return { ...condition, of };
+}
 
 // What a condition means, as the database writes it.
 function conditionIn(text: string, place: Place): Condition {
@@ -54,25 +99,37 @@ function conditionIn(text: string, place: Place): Condition {
   const bucket = some ?? whole;
   if (bucket !== undefined) return { ...conditionIn(rest, place), bucket: bucket.replaceAll("''", "'") };
   const by = (pattern: RegExp) => pattern.exec(text)?.slice(1).find(Boolean);
-  const columnBy = (pattern: RegExp) =>
-    by(pattern)?.replace(/^"(.*)"$/s, (_, quoted) => quoted.replaceAll('""', '"'));
   if (text === "true") return { rows: "all" };
   if (by(people)) return { rows: "all", who: "people", people: by(people)!.match(/[\w-]{36}/g)! };
-  if (by(own)) return { rows: "own", who: "users", column: columnBy(own) };
-  return by(marked) ? { rows: "marked", column: columnBy(marked) } : {};
+  for (const [rows, pattern] of extents) {
+    const column = by(pattern);
+    if (column)
+      return { rows, column: unquoted(column), ...(/own|named/.test(rows) && { who: "users" as const }) };
+  }
+  return parentIn(text, place) ?? {};
 }
 
-const added = { all: "", own: "user_id", marked: "published" }; // where a table has no such column
+const added: Partial<Record<Extent["rows"], string>> = { own: "user_id", marked: "published" }; // where a table has no such column
 
-function conditionOf({ bucket, columns }: Place, { people, rows, column = added[rows] }: Rule) {
-  const isOfText = bucket !== undefined || columns.some((each) => each.name === column && isText(each));
+function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, column, of }: Rule) {
+  const isOfText =
+    !of && (bucket !== undefined || columns.some((each) => each.name === column && isText(each)));
+  const shown = name(column ?? added[rows] ?? "");
+  const user = "(select auth.uid())";
   const conditions = {
-    all: people && `(select auth.uid()) in (${people.map(literal).join(", ")})`,
-    own: `${name(column)} = (select auth.uid())${isOfText ? "::text" : ""}`,
-    marked: name(column),
+    all: people && `${user} in (${people.map(literal).join(", ")})`,
+    own: `${shown} = ${user}${isOfText ? "::text" : ""}`,
+    named: `${user} = any (${shown})`,
+    marked: shown,
+    unmarked: `not ${shown}`,
   };
-  const parts = [bucket !== undefined && `bucket_id = ${literal(bucket)}`, conditions[rows]];
-  return parts.filter(Boolean).join(" and ") || "true";
+  const all = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(" and ");
+  const other = of && name(of.table);
+  const condition = of
+    ? `exists (select from ${name(of.schema)}.${other} where ` +
+      `${all(`${other}.${name(of.key)} = ${name(mine)}.${name(of.column)}`, conditions[rows])})`
+    : conditions[rows];
+  return all(bucket !== undefined && `bucket_id = ${literal(bucket)}`, condition) || "true";
 }
 
 // ------------------------------------------------------------------------------------------- Words
@@ -85,11 +142,17 @@ export const wordsOf = (place: Place) =>
     ? { rows: "files", read: "see", add: "upload", all: ["upload", "delete"] }
     : { rows: "rows", read: "read", add: "add", all: ["change"] };
 
-function extentOf(place: Place, { rows, column }: Condition, isNew: boolean) {
-  const things = wordsOf(place).rows;
-  if (rows === "own") return isNew ? `${things} of their own` : `their own ${things}`;
-  if (rows === "marked") return `${things} where ${column ?? added.marked} is true`;
-  return isNew ? things : `all ${things}`;
+// "all rows", "rows where seen is true", "rows of their own lists"
+export function sayExtent(place: Place, { rows, column, of }: Condition, isNew = false): string {
+  const things = of?.table ?? wordsOf(place).rows;
+  const words = {
+    all: of ? `${things} that they can read` : isNew ? things : `all ${things}`,
+    own: isNew && !of ? `${things} of their own` : `their own ${things}`,
+    named: `${things} that name them in ${column}`,
+    marked: `${things} where ${column ?? added.marked} is true`,
+    unmarked: `${things} where ${column} is false`,
+  };
+  return (of ? `${wordsOf(place).rows} ${isNew ? "to" : "of"} ` : "") + words[rows!];
 }
 
 // "read and change their own rows", "add rows"
@@ -115,6 +178,9 @@ export interface User {
   email: string;
 }
 
+// Whether each user has others of the rows.
+export const isPersonal = ({ rows }: Extent) => rows === "own" || rows === "named";
+
 const visitors = "Visitors who aren’t signed in";
 const groups = { everyone: "Everyone", users: "Signed-in users" };
 const emailsOf = (users: User[], ids: string[]) =>
@@ -122,22 +188,22 @@ const emailsOf = (users: User[], ids: string[]) =>
 
 export function sayRule(place: Place, rule: Rule, users: User[]) {
   const who = rule.who === "people" ? emailsOf(users, rule.people!) : groups[rule.who];
-  const can = phrase(place, deedsOf(rule.deed), (isNew) => extentOf(place, rule, isNew));
-  return `${rule.rows === "own" ? "Users" : who} can ${can}`;
+  const can = phrase(place, deedsOf(rule.deed), (isNew) => sayExtent(place, rule, isNew));
+  return `${isPersonal(rule) ? "Users" : who} can ${can}`;
 }
 
 // A policy that makes the rule, under a name that no other has, and the column that it takes.
-export function sqlOf(place: Place, rule: Rule, { users, names }: Pick<Access, "users" | "names">) {
+export function sqlOf(place: Place, rule: Rule, { users, names }: { users: User[]; names: string[] }) {
   const table = nameOf(place);
-  const columns = {
-    all: "",
+  const columns: Partial<Record<Extent["rows"], string>> = {
     own: `add ${added.own} uuid default auth.uid() references auth.users on delete set null`,
     marked: `add ${added.marked} boolean not null default false`,
   };
   const column = place.columns.find(({ name }) => name === rule.column);
-  const fills = rule.rows === "own" && column && !isOwner(column);
+  const fills = isPersonal(rule) && !rule.of && column && !isOwner(column);
+  const owner = rule.rows === "named" ? "array[auth.uid()]" : "auth.uid()";
   const change = rule.column
-    ? fills && `alter ${name(rule.column)} set default auth.uid()`
+    ? fills && `alter ${name(rule.column)} set default ${owner}`
     : columns[rule.rows];
   const whole = (place.bucket === undefined ? "" : place.bucket + ": ") + sayRule(place, rule, users);
   const shortened = (end: string) => {
@@ -263,6 +329,16 @@ export function sayPolicy(place: Place, policy: Policy, users: User[]) {
 export const isUnguarded = ({ guarded, anon }: Access) =>
   !guarded && changes.some((deed) => anon.includes(deed));
 
+// Stands around SQL within a sentence.
+export const mark = "\0";
+
+// Somebody's own condition, as short as it can be understood.
+function quoted(text: string, place: Place) {
+  const [, , rest = text] = (isOfFiles(place) && inBucket.exec(text)) || [];
+  const plain = rest.replace(/\( SELECT (auth\.\w+\(\)) AS \w+\)/g, "$1").replace(/\s+/g, " ");
+  return mark + plain.replace(/^\(([^()]*|EXISTS .*)\)$/, "$1") + mark;
+}
+
 interface Part {
   who: string;
   extent: (isNew: boolean) => string;
@@ -289,8 +365,8 @@ function partsOf(place: Place, { policies, anon, authenticated, users }: Access)
             : groups.users;
       const extent = (isNew: boolean) =>
         condition.rows
-          ? extentOf(place, condition, isNew)
-          : `the ${wordsOf(place).rows} that “${policy.name}” allows`;
+          ? sayExtent(place, condition, isNew)
+          : `the ${wordsOf(place).rows} that your own rule ${quoted(text, place)} allows`;
       const same = parts.find((part) => part.who === who && part.extent(false) === extent(false));
       if (!same) parts.push({ who, extent, deeds: [deed] });
       else if (!same.deeds.includes(deed)) same.deeds.push(deed);
@@ -298,9 +374,9 @@ function partsOf(place: Place, { policies, anon, authenticated, users }: Access)
   return parts;
 }
 
-// "Everyone can read all rows. Signed-in users can change their own rows."
+// "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
 export function sayAccess(place: Place, access: Access) {
-  const { exposed, guarded, open, policies, anon } = access;
+  const { exposed, guarded, open, policies, anon, users } = access;
   const { rows, read, all: change } = wordsOf(place);
   if (!exposed && place.bucket === undefined) return "";
   if (place.kind === "view" && !open)
@@ -316,14 +392,19 @@ export function sayAccess(place: Place, access: Access) {
 
   const parts = partsOf(place, access);
   // Who sees none changes none, and who can use all has no need of less.
-  const all = extentOf(place, { rows: "all" }, false);
-  const readers = parts.flatMap(({ who, deeds }) => (deeds.includes("read") ? [who] : []));
-  const reads = (who: string) =>
-    [who, groups.everyone, who === visitors ? who : groups.users].some((each) => readers.includes(each));
+  const all = sayExtent(place, { rows: "all" });
+  const readable = (who: string) =>
+    parts
+      .filter(({ deeds }) => deeds.includes("read"))
+      .filter((part) =>
+        [who, groups.everyone, who === visitors ? who : groups.users].some((each) => each === part.who),
+      )
+      .map(({ extent }) => extent(false));
+  const seen = new Map(parts.map((part) => [part, readable(part.who)]));
   for (const part of parts)
     part.deeds = part.deeds.filter(
       (deed) =>
-        (deed === "add" || reads(part.who)) &&
+        (deed === "add" || seen.get(part)!.length) &&
         !parts.some(
           ({ who, extent, deeds }) =>
             extent(false) === all &&
@@ -331,15 +412,31 @@ export function sayAccess(place: Place, access: Access) {
             (who === part.who ? part.extent(false) !== all : who === groups.everyone),
         ),
     );
+  // Nor does anybody change more than he sees.
+  for (const part of parts) {
+    const { extent } = part;
+    const old = extent(false);
+    if (seen.get(part)!.some((each) => each === all || each === old)) continue;
+    part.extent = (isNew) =>
+      isNew
+        ? extent(isNew)
+        : old === all
+          ? `${all} that they can read`
+          : `${old}, as far as they can read them`;
+  }
   parts.sort((a, b) => Number(b.deeds.includes("read")) - Number(a.deeds.includes("read")));
   const said = new Map<string, string[]>();
   for (const { who, extent, deeds } of parts)
     if (deeds.length) said.set(who, [...(said.get(who) ?? []), ...phrases(place, deeds, extent)]);
-  const limits = policies.filter(({ restrictive }) => restrictive).map(({ name }) => `“${name}”`);
+  const limits = policies
+    .filter(({ restrictive }) => restrictive)
+    .map(
+      (policy) => `${sayPolicy(place, policy, users)} ${quoted(policy.using ?? policy.check ?? "", place)}.`,
+    );
   const sentences = [...said].map(([who, can]) => `${who} can ${listed(can)}.`);
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
   if (!said.size)
     sentences.push(`Only the service key can ${listed([read, ...change])} these ${rows} through the API.`);
-  else if (limits.length) sentences.push(`All this only as far as ${listed(limits)} allows.`);
+  else sentences.push(...limits);
   return sentences.join(" ");
 }

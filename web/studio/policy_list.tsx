@@ -6,6 +6,7 @@ import { DeleteDialog } from "./parts";
 import {
   filesOf,
   isOfFiles,
+  isPersonal,
   ruleOf,
   sayPolicy,
   sqlOf,
@@ -19,7 +20,7 @@ import {
 } from "./policies";
 import { begin, howTo } from "./queries";
 import { nameOf } from "./rows";
-import { Owner, People, extentOf, markedBy, marks, ownersIn } from "./rule_fields";
+import { People, Which, extentOf, ownersIn, partsIn, usePeople } from "./rule_fields";
 import { SqlDialog } from "./sql_dialog";
 
 const begun = (place: Place) =>
@@ -39,26 +40,30 @@ const drop = (place: Place, policy: Policy) => `drop policy ${name(policy.name)}
 function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogProps) {
   const rule: Rule = (policy && ruleOf(place, policy)) ?? { who: "everyone", deed: "read", rows: "all" };
   const [who, setWho] = useState(rule.who);
-  const [ids, setIds] = useState(rule.people ?? []);
+  const people = usePeople(access.users, rule.people);
   const [deed, setDeed] = useState<Deed>(rule.deed);
   const [extent, setExtent] = useState(extentOf(rule));
-  const [owner, setOwner] = useState((rule.rows === "own" && rule.column) || ownersIn(place).likely);
   const { rows, read, add } = wordsOf(place);
-  const isTable = place.bucket === undefined;
-  const isOwn = who === "users" && extent === "own";
-  const range: Pick<Rule, "rows" | "column"> = isOwn
-    ? { rows: "own", column: isTable ? owner || undefined : "owner_id" }
-    : markedBy(extent);
-  const made: Rule = who === "people" ? { who, people: ids, deed, rows: "all" } : { who, deed, ...range };
+  const [all, ...parts] = partsIn(place);
+  const extents = who === "users" ? [all!, ...ownersIn(place), ...parts] : [all!, ...parts];
+  const which = who === "people" || (who === "everyone" && isPersonal(extent)) ? all! : extent;
+  const made: Rule = { who, deed, ...which, ...(who === "people" && { people: people.ids }) };
   const names = access.names.filter((name) => name !== policy?.name);
+  const begins = access.guarded ? "" : `alter table ${nameOf(place)} enable row level security;\n`;
   return (
     <SqlDialog
       title={policy ? "Change policy" : `New policy for ${place.bucket ?? place.name}`}
       deed={policy ? "Save" : "Add policy"}
-      sql={(policy ? drop(place, policy) : "") + sqlOf(place, made, { ...access, names }) + "\n"}
+      sql={
+        (policy ? drop(place, policy) : "") +
+        begins +
+        sqlOf(place, made, { users: people.users, names }) +
+        "\n"
+      }
       onDone={onDone}
       onClose={onClose}
     >
+      {begins && <p>From now on, the API allows nothing but what the policies say.</p>}
       <Choice
         label="Who"
         value={who}
@@ -69,7 +74,7 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
         ]}
         onChange={(who) => setWho(who as Rule["who"])}
       />
-      {who === "people" && <People users={access.users} chosen={ids} onChange={setIds} />}
+      {who === "people" && <People {...people} />}
       <Choice
         label="Can"
         value={deed}
@@ -86,18 +91,8 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
         }
       />
       {who !== "people" && (
-        <Choice
-          label={`Which ${rows}`}
-          value={extent}
-          options={[
-            ["all", "All"],
-            ...(who === "users" ? [["own", "Their own"] as [string, string]] : []),
-            ...(isTable ? marks(place) : []),
-          ]}
-          onChange={setExtent}
-        />
+        <Which label={`Which ${rows}`} place={place} value={which} extents={extents} onChange={setExtent} />
       )}
-      {isOwn && isTable && <Owner place={place} value={owner} onChange={setOwner} />}
     </SqlDialog>
   );
 }

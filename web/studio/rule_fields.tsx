@@ -1,84 +1,192 @@
-// What people choose in both dialogs about policies: by which column, or for whom.
+// What people choose in both dialogs about policies: which rows, and for whom.
+import { useState } from "react";
 import { Choice } from "../shared/parts/parts";
-import { isOwner, referencesOf, refersToUsers, type Column } from "./catalogue";
+import { useLoaded } from "../shared/parts/tasks";
+import { isOwner, referencesOf, refersToUsers, targetOf, type Column, type Table } from "./catalogue";
 import { isText } from "./column_types";
-import type { Place, Rule, User } from "./policies";
+import { literal, look } from "./database";
+import { isPersonal, sayExtent, type Extent, type Parent, type Place, type User } from "./policies";
 
-// Those that may hold a user's identifier, the likeliest first.
-export function ownersIn(place: Place) {
+const like = (text: string, pattern: RegExp) => Number(pattern.test(text));
+
+// The columns that may hold a user's identifier, or those of several, the likeliest first.
+function ownerColumns(place: Pick<Place, "schema" | "name" | "columns" | "relationships">) {
   const referring = referencesOf(place).flatMap(({ source_columns }) => source_columns);
   const likely = (column: Column) =>
     Number(isOwner(column)) * 4 +
     Number(refersToUsers(place, column.name)) * 2 +
-    Number(/user|owner|author/.test(column.name));
-  const found = place.columns.filter((column) => {
-    const { name, format, default_value, is_generated } = column;
-    if (is_generated || default_value?.includes("gen_random_uuid()")) return false;
-    if (referring.includes(name)) return refersToUsers(place, name);
-    return format === "uuid" || (isText(column) && /(user|owner|author).*id$/i.test(name));
+    like(column.name, /user|owner|author|member/);
+  return place.columns
+    .filter((column) => {
+      const { name, format, default_value, is_generated } = column;
+      if (is_generated || default_value?.includes("gen_random_uuid()")) return false;
+      if (referring.includes(name)) return refersToUsers(place, name);
+      return /^_?uuid$/.test(format) || (isText(column) && /(user|owner|author).*id$/i.test(name));
+    })
+    .map((column) => ({ column, likely: likely(column) }))
+    .sort((a, b) => b.likely - a.likely);
+}
+
+const ownedBy = ({ name, format }: Column): Extent => ({
+  rows: format === "_uuid" ? "named" : "own",
+  column: name,
+});
+
+// The rows of other tables that these refer to, but for those that stand for users.
+const parentsOf = (place: Place) =>
+  referencesOf(place).flatMap((key): { table: Table; of: Parent }[] => {
+    const [column, ...more] = key.source_columns;
+    const table = targetOf(key);
+    if (!table || more.length || table.name === place.name || refersToUsers(place, column!)) return [];
+    return [
+      {
+        table,
+        of: { schema: table.schema, table: table.name, key: key.target_columns[0]!, column: column! },
+      },
+    ];
   });
-  found.sort((a, b) => likely(b) - likely(a));
-  return { owners: found.map(({ name }) => name), likely: found[0] && likely(found[0]) ? found[0].name : "" };
+
+// Rows that belong to a user each: by a column, or with the row that they refer to. The likeliest come first, and
+// there is always a new column.
+export function ownersIn(place: Place): Extent[] {
+  if (place.bucket !== undefined) return [{ rows: "own", column: "owner_id" }];
+  const columns = ownerColumns(place);
+  const parents = parentsOf(place).flatMap(({ table, of }) => {
+    const owner = ownerColumns(table).find(({ column, likely }) => likely && !isText(column));
+    return owner ? [{ ...ownedBy(owner.column), of }] : [];
+  });
+  const all = (isLikely: boolean) =>
+    columns.filter(({ likely }) => Boolean(likely) === isLikely).map(({ column }) => ownedBy(column));
+  return [...all(true), ...parents, { rows: "own" }, ...all(false)];
 }
 
-interface OwnerProps {
+// Rows that belong to others which people can read.
+export const sharedIn = (place: Place) => parentsOf(place).map(({ of }): Extent => ({ rows: "all", of }));
+
+const everything: Extent = { rows: "all" };
+
+export const partsIn = (place: Place): Extent[] =>
+  place.bucket !== undefined
+    ? [everything]
+    : [
+        everything,
+        ...sharedIn(place),
+        ...place.columns
+          .filter(({ format }) => format === "bool")
+          .flatMap(({ name }): Extent[] => [
+            { rows: "marked", column: name },
+            { rows: "unmarked", column: name },
+          ]),
+        { rows: "marked" },
+      ];
+
+function labelOf(place: Place, extent: Extent) {
+  const { rows, column, of } = extent;
+  if (place.bucket === undefined && isPersonal(extent) && !of)
+    return rows === "named"
+      ? `Those that name them in ${column}`
+      : `Those with their ID in ${column ?? "a new column, user_id"}`;
+  if (rows === "marked" && !column) return "Those where a new column, published, is true";
+  const words = sayExtent(place, extent);
+  return words.startsWith("all ")
+    ? "All"
+    : isPersonal(extent) && !of
+      ? "Their own"
+      : words.replace(/^\w+/, "Those");
+}
+
+export const extentOf = ({ rows, column, of }: Extent): Extent => ({ rows, column, of });
+
+const codeOf = ({ rows, column, of }: Extent) =>
+  JSON.stringify([rows, column, of && [of.schema, of.table, of.key, of.column]]);
+const isSame = (one: Extent, other: Extent) => codeOf(one) === codeOf(other);
+
+interface WhichProps {
   place: Place;
-  value: string;
-  onChange: (column: string) => void;
+  label: string;
+  value: Extent;
+  extents: Extent[];
+  onChange: (extent: Extent) => void;
 }
 
-export const Owner = ({ place, value, onChange }: OwnerProps) => (
-  <Choice
-    label="Column with the user’s ID"
-    value={value}
-    options={[
-      ...ownersIn(place).owners.map((name): [string, string] => [name, name]),
-      ["", "A new one, user_id"],
-    ]}
-    onChange={onChange}
-    hint={
-      "Rows that a program adds belong to whoever is signed in there." +
-      (value ? "" : " Existing rows belong to nobody yet.")
-    }
-  />
-);
-
-export const marks = (place: Place) => [
-  ...place.columns
-    .filter(({ format }) => format === "bool")
-    .map(({ name }): [string, string] => ["is " + name, `Those where ${name} is true`]),
-  ["is ", "Those where a new column, published, is true"] as [string, string],
-];
-
-// What somebody chose among all rows and those above.
-export const markedBy = (extent: string): Pick<Rule, "rows" | "column"> =>
-  extent.startsWith("is ") ? { rows: "marked", column: extent.slice(3) || undefined } : { rows: "all" };
-export const extentOf = ({ rows, column }: Rule) => (rows === "marked" ? `is ${column}` : rows);
-
-interface PeopleProps {
-  users: User[];
-  chosen: string[];
-  onChange: (ids: string[]) => void;
+export function Which({ place, label, value, extents, onChange }: WhichProps) {
+  const all = extents.some((each) => isSame(each, value)) ? extents : [value, ...extents];
+  const adds = place.bucket === undefined && isPersonal(value) && !value.of;
+  return (
+    <Choice
+      label={label}
+      value={codeOf(value)}
+      options={all.map((each): [string, string] => [codeOf(each), labelOf(place, each)])}
+      onChange={(code) => onChange(all.find((each) => codeOf(each) === code)!)}
+      hint={
+        adds &&
+        "Rows that a program adds belong to whoever is signed in there." +
+          (value.column ? "" : " Existing rows belong to nobody yet.")
+      }
+    />
+  );
 }
 
-export const People = ({ users, chosen, onChange }: PeopleProps) => (
-  <fieldset>
-    <legend>People</legend>
-    {users.map(({ id, email }) => (
-      <label key={id} className="option">
+// ------------------------------------------------------------------------------------------ People
+
+const most = 20; // which are shown at a time
+
+const find = async (text: string, signal: AbortSignal) =>
+  (
+    await look(
+      `select id, email from auth.users where strpos(lower(email), lower(${literal(text)})) > 0 ` +
+        `order by email limit ${most}`,
+      signal,
+    )
+  ).rows as unknown as User[];
+
+// Those who were chosen, and the users among whom to choose: these, and whoever is looked for.
+export function usePeople(users: User[], chosen: string[] = []) {
+  const [ids, choose] = useState(chosen);
+  const [found, add] = useState<User[]>([]);
+  const known = [...users, ...found.filter(({ id }) => !users.some((user) => user.id === id))];
+  return { users: known, latest: users, ids, choose, add };
+}
+
+export function People({ users, latest, ids, choose, add }: ReturnType<typeof usePeople>) {
+  const [wanted, want] = useState("");
+  const { value: found } = useLoaded(
+    async (signal) => {
+      if (!wanted.trim()) return null;
+      const found = await find(wanted.trim(), signal);
+      add((before) => [...before, ...found.filter(({ id }) => !before.some((user) => user.id === id))]);
+      return found;
+    },
+    [wanted],
+  );
+  const shown = found ?? latest;
+  const others = users.filter((user) => ids.includes(user.id) && !shown.some(({ id }) => id === user.id));
+  return (
+    <fieldset>
+      <legend>People</legend>
+      {latest.length >= most && (
         <input
-          type="checkbox"
-          checked={chosen.includes(id)}
-          required={!chosen.length}
-          onChange={({ target }) =>
-            onChange(target.checked ? [...chosen, id] : chosen.filter((each) => each !== id))
-          }
+          type="search"
+          aria-label="Search people"
+          placeholder="Search by email address"
+          value={wanted}
+          onChange={({ target }) => want(target.value)}
         />
-        {email}
-      </label>
-    ))}
-    {users.length >= 20 && (
-      <p className="hint">These are the latest. To choose others, put their IDs into the SQL.</p>
-    )}
-  </fieldset>
-);
+      )}
+      {[...others, ...shown].map(({ id, email }) => (
+        <label key={id} className="option">
+          <input
+            type="checkbox"
+            checked={ids.includes(id)}
+            required={!ids.length}
+            onChange={({ target }) =>
+              choose(target.checked ? [...ids, id] : ids.filter((each) => each !== id))
+            }
+          />
+          {email}
+        </label>
+      ))}
+      {found?.length === 0 && <p className="hint">Nobody has such an address.</p>}
+    </fieldset>
+  );
+}

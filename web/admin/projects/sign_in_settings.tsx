@@ -86,9 +86,11 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
     <Switch
       label="New users must confirm their address"
       hint={
-        bind.truth("confirmEmail").checked &&
-        !bind.truth("smtp.enabled").checked &&
-        "Nobody can sign up until email is sent through an SMTP server."
+        !bind.truth("confirmEmail").checked
+          ? "Otherwise anyone can sign up, with any address."
+          : bind.truth("smtp.enabled").checked
+            ? "Anyone with an email address can sign up."
+            : "Without an SMTP server nobody can sign up. Only people whom you create or invite in the Studio can sign in, or who use a provider below."
       }
       {...bind.truth("confirmEmail")}
     />
