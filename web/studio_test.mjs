@@ -476,13 +476,14 @@ test("what the READMEs show works", async () => {
       .map((text) => text.split("```")[0]);
   await open("SQL");
   await beginQuery();
-  await run(examplesIn("guests/README.md", "sql").join(""), "1 row inserted in");
+  const publish = "alter publication voveraze_realtime add table wishes;";
+  await run(examplesIn("guests/README.md", "sql").join("") + publish, "1 row inserted in");
 
   const { apiUrl, anonKey } = await credentials();
   const withKey = (text) =>
     text.replace("http://p-….localhost:54321", apiUrl).replace("ANONYMOUS KEY", anonKey);
 
-  const program = withKey(examplesIn("guests/README.md", "js")[0]);
+  const [program, ...more] = examplesIn("guests/README.md", "js").map(withKey);
   const said = execFileSync("node", ["--input-type=module"], { input: program, encoding: "utf8" });
   assert.match(said, /what: 'a kite'[^]*name: 'kite.txt'/);
 
@@ -500,6 +501,24 @@ test("what the READMEs show works", async () => {
   await visitor.getByRole("button", { name: "Add" }).click();
   await visitor.getByText("a boat").waitFor();
   assert.equal(await visitor.getByRole("listitem").count(), 1); // nobody else's
+
+  // The program goes on with news, also after its connection was lost.
+  const [printed, lists, news] = [[], /^\[/, /^INSERT/];
+  visitor.on("console", (message) => printed.push(message.text()));
+  const print = async (text, times) => {
+    while (printed.filter((each) => text.test(each)).length < times) await visitor.waitForEvent("console");
+  };
+  const lasting = [program.replace("ada@", "bob@").replaceAll("kite", "boat")];
+  lasting.push(
+    ...more.filter((text) => !text.includes("input[type=file]")),
+    "window.program = { call, socket };",
+  );
+  await visitor.addScriptTag({ type: "module", content: lasting.join("\n") });
+  await print(lists, 3); // the example's two, and what there is when it listens
+  await visitor.evaluate(() => window.program.socket.close());
+  await print(lists, 4);
+  await visitor.evaluate(() => window.program.call("POST", "/rest/v1/wishes", { what: "a tent" }));
+  await print(news, 1);
   await visitor.close();
 });
 
