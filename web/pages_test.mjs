@@ -203,6 +203,7 @@ test("a backup comes to whoever has left its page, and waits there", async () =>
   const again = page.waitForEvent("download");
   await open("Download the backup");
   assert.match(readFileSync(await (await again).path(), "latin1"), /^age-encryption/);
+  assert.match((await again).suggestedFilename(), /^Book shop \d{4}-\d\d-\d\d\.kivo-backup\.age$/);
 });
 
 test("metrics can be switched off whatever stands in their port", async () => {

@@ -6,6 +6,8 @@
 #include "common/async/signal.h"
 #include "common/files.h"
 #include "common/http/files.h"
+#include "common/http/url.h"
+#include "common/text.h"
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
 #include "core/backups/limits.h"
@@ -129,7 +131,10 @@ Task<Response> download(App& app, Request& request) {
   if (!file) throw ApiError(404, "Backup expired; export it again");
   Response response{.body = http::Body(std::make_shared<Download>(file))};
   response.headers.set("content-type", "application/octet-stream");
-  response.headers.set("content-disposition", "attachment; filename=project.kivo-backup.age");
+  std::string disposition = "attachment; filename=project.kivo-backup.age";
+  if (const auto name = http::form_value(request.query().value_or(""), "name"))  // one that says more
+    disposition += "; filename*=UTF-8''" + percent_encode(*name);
+  response.headers.set("content-disposition", disposition);
   co_return response;
 }
 

@@ -42,12 +42,24 @@ function useBackups(project: Project) {
   return { current, ready, reload };
 }
 
+// "Cinema 2027-01-02.kivo-backup.age"
+const ending = ".kivo-backup.age";
+function namedAfter({ name }: Project, url: string, seconds: number) {
+  const at = dateOf(seconds);
+  const day = [at.getFullYear(), at.getMonth() + 1, at.getDate()].map((part) =>
+    String(part).padStart(2, "0"),
+  );
+  const fitting = name.replace(/[\p{Cc}/\\:*?"<>|]/gu, "-"); // for every system
+  return `${url}?${new URLSearchParams({ name: `${fitting} ${day.join("-")}${ending}` })}`;
+}
+const nameIn = (file: string) => /^(.+?) \d{4}-\d\d-\d\d\.kivo-backup\b.*\.age$/.exec(file)?.[1];
+
 const downloaded = new Set<string>(); // by this page itself
 
-function Ready({ backup }: { backup: Operation }) {
+function Ready({ project, backup }: { project: Project; backup: Operation }) {
   const { downloadUrl } = backup.result as { downloadUrl: string };
   const link = (
-    <a href={downloadUrl} download>
+    <a href={namedAfter(project, downloadUrl, backup.createdAt)} download>
       Download the backup
     </a>
   );
@@ -79,7 +91,7 @@ export function Backup({ project, canMove }: { project: Project; canMove?: boole
       setStep("waiting_for_project");
       setTimeout(refresh, 50); // the project stops
       const { downloadUrl } = await backend.backups!.save(project.id, passphrase, setStep);
-      download(downloadUrl);
+      download(namedAfter(project, downloadUrl, Date.now() / 1000));
       downloaded.add(downloadUrl);
       setPassphrase("");
       setAgain("");
@@ -120,7 +132,7 @@ export function Backup({ project, canMove }: { project: Project; canMove?: boole
           <Reason text={failure} project={project} />
         </Notice>
       )}
-      {ready && !phase && <Ready backup={ready} />}
+      {ready && !phase && <Ready project={project} backup={ready} />}
       {phase && <Progress text={textOf(phase)} />}
       <footer>
         <Button className="primary" busy={!!phase}>
@@ -151,10 +163,16 @@ export function Restore() {
   const input = useRef<HTMLInputElement>(null);
   const uploaded = useRef<{ file: File; id: string }>(undefined); // stays for another try
 
+  const take = (chosen?: File) => {
+    if (file && name === nameIn(file.name)) setName(""); // it was the other file's
+    setFile(chosen ?? null);
+    const suggested = chosen && nameIn(chosen.name);
+    if (suggested) setName((name) => name || suggested);
+  };
   const drop = (event: DragEvent) => {
     event.preventDefault();
     setOver(false);
-    if (event.dataTransfer.files[0]) setFile(event.dataTransfer.files[0]);
+    if (event.dataTransfer.files[0]) take(event.dataTransfer.files[0]);
   };
   const restore = async (event: FormEvent) => {
     event.preventDefault();
@@ -204,7 +222,7 @@ export function Restore() {
               type="file"
               hidden
               aria-label="Backup file"
-              onChange={(event) => setFile(event.target.files?.[0] ?? null)}
+              onChange={(event) => take(event.target.files?.[0])}
             />
             <button type="button" onClick={() => input.current!.click()}>
               Choose a file
