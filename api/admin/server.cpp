@@ -2,6 +2,7 @@
 
 #include "common/async/blocking.h"
 #include "common/failures.h"
+#include "common/http/lent_port.h"
 #include "common/http/owner.h"
 #include "common/print.h"
 #include "core/hosted/connections.h"
@@ -74,11 +75,14 @@ AdminServer::~AdminServer() = default;
 Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions options) {
   if (!std::filesystem::is_regular_file(options.assets / "index.html"))
     throw Error("Administration assets missing; run npm run build");
-  http::Listener socket = within(sentence_of("administration_port_in_use"), [&] {
-    return http::Listener({"127.0.0.1", options.port});
-  });
-  const Origin origin = origin_of(options.origin.value_or("http://" + socket.address().text()));
-  const http::ServerOptions server_settings = server_options(socket.address(), options.origin.has_value());
+  std::optional<http::Listener> socket;
+  try {
+    socket = co_await http::listen({"127.0.0.1", options.port});
+  } catch (const Error&) {
+    throw Error::because(sentence_of("administration_port_in_use"));
+  }
+  const Origin origin = origin_of(options.origin.value_or("http://" + socket->address().text()));
+  const http::ServerOptions server_settings = server_options(socket->address(), options.origin.has_value());
   auto server = co_await blocking(
       [&] { return std::unique_ptr<AdminServer>(new AdminServer(loops, options, origin, server_settings)); });
   try {
@@ -91,7 +95,7 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions
   }
   co_await server->metrics_.start();
   co_await server->assistants_.start();
-  server->server_.serve(std::move(socket));  // last: clients wait until all else stands
+  server->server_.serve(std::move(*socket));  // last: clients wait until all else stands
   co_return server;
 }
 

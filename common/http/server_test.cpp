@@ -16,6 +16,8 @@
 
 #include "common/error.h"
 #include "common/fd.h"
+#include "common/http/lent_port.h"
+#include "common/http/socket.h"
 #include "common/http/wire.h"
 
 namespace kivo::http {
@@ -397,6 +399,29 @@ TEST(Listener, FindsAPortWhenTheSystemLendsNone) {
     EXPECT_LT(third.address().port, 50000);
   })
       .join();
+}
+
+TEST(Listener, WaitsForAPortThatAConnectionHas) {
+  const Listener peer({"127.0.0.1", 0});
+  const auto connect = [&] {
+    Fd client(::socket(AF_INET, SOCK_STREAM, 0));
+    const auto endpoint = to_endpoint(peer.address());
+    EXPECT_EQ(::connect(client.get(), endpoint.data(), endpoint.size()), 0);
+    return client;
+  };
+  Fd client = connect();
+  const Address lent = Listener(Fd(::dup(client.get()))).address();
+  EXPECT_THROW(Listener{lent}, Error);
+  std::thread end([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    const linger at_once = {.l_onoff = 1, .l_linger = 0};  // keeps nothing for a minute
+    ::setsockopt(client.get(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    client = Fd();
+  });
+  Loops loop(1);
+  EXPECT_EQ(loop.run(listen(lent)).address(), lent);
+  end.join();
+  EXPECT_THROW(loop.run(listen(peer.address())), Error);  // another program's, for all we know
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "common/clock.h"
 #include "common/failures.h"
 #include "common/files.h"
+#include "common/http/lent_port.h"
 #include "common/numbers.h"
 #include "common/print.h"
 #include "common/record.h"
@@ -88,13 +89,18 @@ Task<> Manager::open_gateway(Loops& loops, std::optional<std::uint16_t> wanted) 
   const auto setting = registry_.setting("api_port");
   const std::uint16_t port = wanted.value_or(remembered_port(setting));
   const std::string refusal = sentence_of("api_port_in_use");
-  auto ipv4 = within(refusal, [&] { return http::Listener({"127.0.0.1", port}); });
-  api_port_ = ipv4.address().port;
+  std::optional<http::Listener> ipv4;
+  try {
+    ipv4 = co_await http::listen({"127.0.0.1", port});
+  } catch (const Error&) {
+    throw Error::because(refusal);
+  }
+  api_port_ = ipv4->address().port;
   gateway_.emplace(loops, gateway::handler(routes_, installation_->telemetry, api_port_),
                    gateway::server_options(routes_, api_port_));
-  gateway_->serve(std::move(ipv4));
+  gateway_->serve(std::move(*ipv4));
   try {
-    gateway_->serve(http::Listener({"::1", api_port_}));
+    gateway_->serve(co_await http::listen({"::1", api_port_}));
   } catch (const Error& error) {
     // Clients that try IPv6 first would give their keys to whoever has it there.
     if (port != 0 && error.number() == EADDRINUSE) throw Error::because(refusal);
