@@ -2,8 +2,6 @@
 import { useState } from "react";
 import { Dialog, Failure, Icon } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
-import { linkTo } from "../shared/backend/route";
-import { useView } from "../shared/backend/store";
 import { name } from "./database";
 import {
   isOnlyFor,
@@ -22,10 +20,11 @@ import {
   type Place,
   type Rule,
 } from "./policies";
-import { link, project } from "./place";
+import { link } from "./place";
 import { PolicyList } from "./policy_list";
 import { nameOf } from "./rows";
 import { People, Which, extentOf, ownersIn, partsIn, sharedIn, usePeople } from "./rule_fields";
+import { SignUp } from "./sign_up";
 import { SqlDialog } from "./sql_dialog";
 
 // What people mean, and the rules that make it.
@@ -67,23 +66,6 @@ const kindsOf = (rules: (Rule | null)[]) =>
     .map((rule) => rule && kindOf(rule))
     .sort()
     .join();
-
-// Whether signed-in users may be anybody.
-function Strangers() {
-  const auth = useView().projects?.find(({ id }) => id === project)?.auth;
-  const isOpen =
-    !auth?.confirmEmail || auth.smtp.enabled || Object.values(auth.providers).some(({ enabled }) => enabled);
-  return isOpen ? (
-    <>
-      Anyone can sign up, so signed-in users may be strangers.{" "}
-      <a target="_blank" href={`/${linkTo(project, "settings")}/confirmEmail`}>
-        Who can sign up?
-      </a>
-    </>
-  ) : (
-    <>Signed-in users are those whom you have created or invited, as nobody else can sign up.</>
-  );
-}
 
 interface AccessDialogProps {
   place: Place;
@@ -146,7 +128,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
         ))}
         <p className="hint">
           {isTable && "Who can change rows can also add and delete them. "}The service key can do everything.{" "}
-          <Strangers />
+          <SignUp />.
           {!access.users.length && (
             <>
               {" "}

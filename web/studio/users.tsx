@@ -19,6 +19,7 @@ import { useView } from "../shared/backend/store";
 import { literal, look } from "./database";
 import { askService } from "./gateway";
 import { DialogEnd, Loading, Time } from "./parts";
+import { SignUp } from "./sign_up";
 import { project, type SectionProps } from "./place";
 import { ask } from "./tasks";
 
@@ -288,6 +289,9 @@ export default function Users(_: SectionProps) {
           ))}
         </select>
       </div>
+      <p className="hint">
+        <SignUp />.
+      </p>
       <Failure text={failure} />
       {value && !value.users.length && (
         <p className="hint">

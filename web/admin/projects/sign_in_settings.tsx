@@ -87,10 +87,10 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
       label="New users must confirm their address"
       hint={
         !bind.truth("confirmEmail").checked
-          ? "Otherwise anyone can sign up, with any address."
+          ? "Anyone can sign up, with any address. To let in only people whom you create or invite in the Studio, switch this on and leave the SMTP server out."
           : bind.truth("smtp.enabled").checked
             ? "Anyone with an email address can sign up."
-            : "Without an SMTP server nobody can sign up. Only people whom you create or invite in the Studio can sign in, or who use a provider below."
+            : "Nobody can sign up until email is sent through an SMTP server. Only people whom you create or invite in the Studio can sign in, and who uses a provider below."
       }
       {...bind.truth("confirmEmail")}
     />
