@@ -137,9 +137,9 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           )}
         </p>
       </fieldset>
-      {isTable && chosen.some(({ deed }) => deed === "read") && (
+      {(isTable || extent.of) && chosen.some(({ deed }) => deed === "read") && (
         <Which
-          label={`Rows that ${chosen.includes(everyone) ? "everyone" : "all of them"} can ${read}`}
+          label={`${isTable ? "Rows" : "Files"} that ${chosen.includes(everyone) ? "everyone" : "all of them"} can ${read}`}
           place={place}
           value={extent}
           extents={partsIn(place)}
