@@ -174,19 +174,21 @@ class Files(unittest.TestCase):
         names = lambda answer: [entry["name"] for entry in json.loads(answer[1])]
         self.assertEqual(names(ask("POST", "/object/list/docs", {"prefix": ""})), ["a", "c.txt", "ä %25.txt"])
         self.assertEqual(names(ask("POST", "/object/list/docs", {"prefix": "a", "search": "1"})), ["1.txt"])
-        for name in ("b/x/1.txt", "b/x/2.txt", "b/y.txt", "b.txt"): ask("POST", "/object/docs/" + name, b"x", **text)
+        for name in ("b/x/1.txt", "b/x/2.txt", "b/x-/3.txt", "b/y.txt", "b.txt"): ask("POST", "/object/docs/" + name, b"x", **text)
         ask("POST", "/object/docs/z/", b"", **text)  # as S3's file managers make a folder
         for wish, found in (({}, ["a", "b", "z", "b.txt", "c.txt", "ä %25.txt"]), ({"limit": 2, "offset": 2}, ["z", "b.txt"]),
                             ({"sortBy": {"order": "desc"}, "limit": 4}, ["z", "b", "a", "ä %25.txt"]), ({"search": "B"}, ["b", "b.txt"]),
                             ({"sortBy": {"column": "created_at", "order": "desc"}}, ["a", "b", "z", "b.txt", "ä %25.txt", "c.txt"]),
-                            ({"prefix": "b/"}, ["x", "y.txt"]), ({"prefix": "b/x", "offset": 1}, ["2.txt"]), ({"prefix": "z"}, [])):
+                            ({"prefix": "b/"}, ["x-", "x", "y.txt"]), ({"prefix": "b/", "limit": 1, "offset": 1}, ["x"]), ({"prefix": "b/x", "offset": 1}, ["2.txt"]), ({"prefix": "z"}, [])):
             self.assertEqual(names(ask("POST", "/object/list/docs", wish)), found, wish)
         # Who sees little finds it behind folders that are hidden from him.
-        self.project.sql("create policy z on storage.objects for select to authenticated using (name in ('z/', 'b.txt'))")
+        self.project.sql("create policy z on storage.objects for select to authenticated using (name in ('z/', 'b.txt'));"
+                         "insert into storage.objects (bucket_id, name) select 'docs', 'hidden' || n || '/x' from generate_series(1, 600) n")
         user = token({"role": "authenticated"})
         for wish, found in (({"limit": 1}, ["z"]), ({"limit": 1, "offset": 1}, ["b.txt"]), ({}, ["z", "b.txt"]), ({"prefix": "b"}, [])):
             self.assertEqual(names(ask("POST", "/object/list/docs", wish, key=user)), found, wish)
-        ask("DELETE", "/object/docs", {"prefixes": ["b/x/1.txt", "b/x/2.txt", "b/y.txt", "b.txt", "z/"]})
+        self.project.sql("delete from storage.objects where name like 'hidden%'")
+        ask("DELETE", "/object/docs", {"prefixes": ["b/x/1.txt", "b/x/2.txt", "b/x-/3.txt", "b/y.txt", "b.txt", "z/"]})
         page = json.loads(ask("POST", "/object/list-v2/docs", {"with_delimiter": True, "limit": 2})[1])
         self.assertEqual((page["folders"], page["hasNext"]), ([{"name": "a/"}], True))
         page = json.loads(ask("POST", "/object/list-v2/docs", {"with_delimiter": True, "cursor": "a/"})[1])

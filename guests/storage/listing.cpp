@@ -8,6 +8,8 @@
 
 KIVO_TEXT_FILE(folders_sql, "guests/storage/folders.sql");
 KIVO_TEXT_FILE(folder_sql, "guests/storage/folder.sql");
+KIVO_TEXT_FILE(noted_sql, "guests/storage/noted.sql");
+KIVO_TEXT_FILE(walk_sql, "guests/storage/walk.sql");
 
 namespace kivo::guests::storage {
 
@@ -88,25 +90,34 @@ Task<> list_folder(Call& call) {
                      from = std::min(offset ? offset.number().value_or(-1) : 0, std::int64_t(1) << 50);
   if (most < 0 || from < 0) co_return call.refuse(400, "InvalidRequest", "limit and offset are numbers");
   const bool by_name = column == "name", backwards = by_name && order == "desc";
-  const std::string walk = with_words(folders_sql, {{"BEYOND", backwards ? "<" : ">="},
-                                                    {"DIRECTION", backwards ? "desc" : "asc"}}),
-                    question =
-                        with_words(folder_sql, {{"ORDER", (by_name ? "name collate \"C\" " : column + " ") +
-                                                              order + ", name collate \"C\""}}),
-                    last = folder.empty() ? end : folder.substr(0, folder.size() - 1) + "0";
+  const std::string last = folder.empty() ? end : folder.substr(0, folder.size() - 1) + "0",
+                    start = backwards ? last : folder, behind_folder = backwards ? "/" : "0",
+                    behind_file = backwards ? "" : "\x01";
   const std::int64_t shown = std::min(most, most_names + 1);
-  Rows rows;
-  for (std::int64_t noted = from + shown;; noted *= 100) {  // policies may hide the first folders
-    Transaction look(call.service.database, {.address = call.caller.address});
-    Batch first, second(call.caller);
-    first.while_there(call.caller).set("enable_seqscan", "off").set("enable_sort", "off");
-    first.add(walk, {call.bucket, folder, call.text("search"), noted, backwards ? last : folder, last,
-                     backwards ? "/" : "0"});
-    co_await look.run(std::move(first));
-    second.while_there(call.caller);
-    second.add(question, {call.bucket, folder, call.text("search"), shown, from, last, noted});
-    rows = co_await look.run(std::move(second));
-    if (rows.failed() || rows.text(0, 2) != "t") break;
+  auto with_order = [&](std::string text) {
+    return with_words(std::move(text), {{"ORDER", (by_name ? "name collate \"C\" " : column + " ") + order +
+                                                      ", name collate \"C\""},
+                                        {"BEYOND", backwards ? "<" : ">="},
+                                        {"DIRECTION", backwards ? "desc" : "asc"}});
+  };
+  // Mostly the first folders are those to show. Where policies or the search leave them out, we go through
+  // all.
+  Transaction look(call.service.database, {.address = call.caller.address});
+  Batch first, second(call.caller), third;  // whose rights stay
+  first.while_there(call.caller).set("enable_seqscan", "off").set("enable_sort", "off");
+  first.add(with_order(folders_sql),
+            {call.bucket, folder, call.text("search"), from + shown, start, last, behind_folder});
+  const Rows noted = co_await look.run(std::move(first));
+  second.while_there(call.caller);
+  second.add(with_order(std::string(noted_sql) + folder_sql),
+             {call.bucket, folder, call.text("search"), shown, from, last, noted.text(0) == "t"});
+  Rows rows = co_await look.run(std::move(second));
+  if (!rows.failed() && noted.text(0) == "t" && rows.text(0, 2) == "t") {
+    third.while_there(call.caller).set("enable_seqscan", "off").set("enable_sort", "off");
+    third.add(
+        with_order(std::string(walk_sql) + folder_sql),
+        {call.bucket, folder, call.text("search"), shown, from, last, start, behind_folder, behind_file});
+    rows = co_await look.run(std::move(third));
   }
   call.answer_list(std::move(rows));
 }
