@@ -394,7 +394,7 @@ TEST_F(Studio, AnswersItsPages) {
     }
     EXPECT_THAT(app->ask("GET", list + "?limit=-1").second, HasSubstr("Invalid limit"));
   }
-  const std::string tables = look(tables_sql({"public"}));
+  const std::string tables = look(tables_sql({"public"}, true));
   EXPECT_THAT(tables, HasSubstr(R"("name":"made")"));
   EXPECT_THAT(tables, HasSubstr(R"("columns":[{"table_id")"));
 }

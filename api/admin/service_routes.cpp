@@ -238,8 +238,10 @@ Task<Response> call(App& app, Request& request, Translate translate) {
     response.headers = {{"content-type", "application/octet-stream"}, {"content-disposition", "attachment"}};
     co_return response;
   }
-  // Lists of users and files hold what others wrote, and can be long: they go as they are.
-  const bool is_text = response.headers.get("content-type").starts_with("application/json") &&
+  // Lists of users and files hold what others wrote, and can be long, as the API's description is: they go as
+  // they are.
+  const std::string_view type = response.headers.get("content-type");
+  const bool is_text = (type.starts_with("application/json") || type.starts_with("application/openapi")) &&
                        response.body.size() != 0 && call.method != "HEAD";
   if (done && call.answer == Call::plain && is_text) {
     response.status = 200;

@@ -77,6 +77,12 @@ std::string read_schemas(const Parameters& parameters, const std::string& name) 
 
 std::string select_from(const std::string& text) { return "select * from (\n" + text + "\n) catalog"; }
 
+// Whoever doesn't need the size of tables does well to go without: it's looked up in their files.
+std::string select_with_size(std::string text) {
+  replace(text, "$bytes", "pg_total_relation_size(c.oid) as bytes,");
+  return "select *, pg_size_pretty(bytes) as size from (\n" + text + "\n) catalog";
+}
+
 std::string columns_or_not(bool wanted) { return wanted ? "," + std::string(texts::columns) : ""; }
 
 }  // namespace
@@ -100,6 +106,8 @@ std::string catalogue_sql(std::string_view name, std::string_view query) {
     replace(text, mark, mark == "$columns" ? columns_or_not(wanted) : wanted ? "true" : "false");
   }
   replace(text, "$columns", columns_or_not(true));
+  const bool sized = name == "tables" && !read_flag(parameters, "without_size");
+  if (!sized) replace(text, "$bytes", "");
 
   std::string conditions;
   auto add = [&](const std::string& condition) {
@@ -116,16 +124,17 @@ std::string catalogue_sql(std::string_view name, std::string_view query) {
   if (const auto named = parameters.find("name"); named != parameters.end())
     conditions += (conditions.empty() ? " where name = " : " and name = ") + sql::literal(named->second);
 
-  std::string statement = select_from(text) + conditions;
+  std::string statement = (sized ? select_with_size(text) : select_from(text)) + conditions;
   for (const char* bound : {"limit", "offset"})
     if (const auto number = number_in(parameters, bound))
       statement += std::string(" ") + bound + " " + std::to_string(*number);
   return statement;
 }
 
-std::string tables_sql(const std::vector<std::string>& schemas) {
+std::string tables_sql(const std::vector<std::string>& schemas, bool columns) {
   std::string text(texts::tables);
-  replace(text, "$columns", columns_or_not(true));
+  replace(text, "$columns", columns_or_not(columns));
+  replace(text, "$bytes", "");
   return select_from(text) + " where schema " +
          (schemas.empty() ? "not in (" + std::string(system_schemas) + ",'_timescaledb_internal')"
                           : "in (" + literals(schemas) + ")");

@@ -57,8 +57,7 @@ select
   c.relforcerowsecurity as rls_forced,
   case c.relreplident when 'd' then 'DEFAULT' when 'i' then 'INDEX' when 'f' then 'FULL' else 'NOTHING' end
     as replica_identity,
-  pg_total_relation_size(c.oid) as bytes,
-  pg_size_pretty(pg_total_relation_size(c.oid)) as size,
+  $bytes
   pg_stat_get_live_tuples(c.oid) as live_rows_estimate,
   pg_stat_get_dead_tuples(c.oid) as dead_rows_estimate,
   obj_description(c.oid, 'pg_class') as comment,

@@ -40,7 +40,6 @@ export interface Table {
   relationships: ForeignKey[];
   rls_enabled?: boolean;
   live_rows_estimate?: number;
-  size?: string;
 }
 
 interface Catalogue {
@@ -62,7 +61,7 @@ const lists: [list: string, kind: Table["kind"]][] = [
 const nothing: Partial<Table> = { columns: [], primary_keys: [], relationships: [] };
 
 const readList = async (list: string, kind: Table["kind"], query: string) => {
-  const found = await ask<Table[]>("GET", `${database}${list}?${query}`);
+  const found = await ask<Table[]>("GET", `${database}${list}?without_size=true&${query}`);
   return found.map((table) => ({ ...nothing, ...table, kind })); // only tables have keys
 };
 

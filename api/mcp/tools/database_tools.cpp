@@ -10,8 +10,9 @@ namespace {
 
 Task<http::Body> list_tables(Call& call) {
   const auto schemas = call.arguments.value("schemas", std::vector<std::string>{"public"});
-  return result_of(call, studio::tables_sql(schemas),
-                   clerk::Tables{.result = {"/tables"}, .verbose = call.flag("verbose")});
+  const bool verbose = call.flag("verbose");
+  return result_of(call, studio::tables_sql(schemas, verbose),
+                   clerk::Tables{.result = {"/tables"}, .verbose = verbose});
 }
 
 // --------------------------------------------------------------------------------------------- The others
