@@ -321,7 +321,9 @@ class Accounts(unittest.TestCase):
         odd = {"password": "secret1", "data": {"a": "\0"}}
         self.assertEqual([error("POST", "/signup", {"email": email, **odd}, headers={"X-Forwarded-For": "192.0.2.9"})
                           for email in ("n@x.test", "nobody@x.test")], [(400, "validation_failed")] * 2)
-        self.assertEqual(ask("POST", "/token?grant_type=password", {"email": "n@x.test", "password": "secret2"})[0], 400)
+        tries = [[error("POST", "/token?grant_type=password", {"email": who, "password": password}) for password in ("secret2", "secret3")]
+                 for who in ("n@x.test", "nobody2@x.test") if ask("POST", "/signup", {"email": who, "password": "secret2"})]
+        self.assertEqual(tries, [[(400, "email_not_confirmed"), (400, "invalid_credentials")]] * 2)
 
         # Programs that only look at the mail use no link up.
         ask("POST", "/otp?redirect_to=my-app://back", {"email": "o@x.test"})
@@ -393,10 +395,15 @@ class Accounts(unittest.TestCase):
 
         # Where addresses are trusted, the stranger has come in already.
         ask = self.open.ask
-        def stays(who, place):
+        def stays(who, place, told=False):
             body = {"email": who, "password": "secret1"}
             key = ask("POST", "/signup", body, **home)[1]["access_token"]
-            ask("POST", "/factors", {"factor_type": "totp"}, key)
+            factor = ask("POST", "/factors", {"factor_type": "totp"}, key)[1]
+            if told:  # the owner the password, before the factor counts
+                ask("POST", "/token?grant_type=password", body, **place)
+                path = "/factors/" + factor["id"]
+                code = {"challenge_id": ask("POST", path + "/challenge", key=key)[1]["id"], "code": code_of(factor["totp"]["secret"])}
+                self.assertEqual(ask("POST", path + "/verify", code, key, **home)[0], 200)
             # As if he had just come from a provider, too
             self.open.sql("insert into auth.flow_state (user_id, authentication_method, auth_code_hash, code_challenge) select id, 'oauth',"
                           " encode(sha256('%s'), 'hex'), repeat('k', 43) from auth.users where email = '%s'" % (who, who))
@@ -405,7 +412,8 @@ class Accounts(unittest.TestCase):
             factors = self.open.sql("select count(*) from auth.mfa_factors join auth.users u on u.id = user_id where email = '%s'" % who)
             return (factors, ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", body, **home)[0],
                     ask("POST", "/token?grant_type=pkce", {"auth_code": who, "code_verifier": "k" * 43}, **home)[0])
-        self.assertEqual((stays("trust1@x.test", phone), stays("trust2@x.test", home)), (("0", 403, 400, 404), ("1", 200, 200, 200)))
+        self.assertEqual([stays("trust1@x.test", phone), stays("trust2@x.test", home), stays("trust3@x.test", phone, told=True)],
+                         [("0", 403, 400, 404), ("1", 200, 200, 200), ("0", 403, 400, 404)])
 
     def test_a_link_sent_again_confirms_nobody_elses_password(self):
         project = Project(**self.settings, AUTHD_SMTP_MAX_FREQUENCY="0")
@@ -425,15 +433,17 @@ class Accounts(unittest.TestCase):
         with socket.create_server(("127.0.0.1", 0)) as silent:
             project = Project(**{**self.settings, "AUTHD_SMTP_PORT": str(silent.getsockname()[1])})
             self.addCleanup(project.end)
-            project.ask("POST", "/admin/users", {"email": "late@x.test", "email_confirm": True}, service)
+            for who in "late", "soon": project.ask("POST", "/admin/users", {"email": who + "@x.test", "email_confirm": who == "late"}, service)
             self.assertEqual(project.ask("POST", "/recover?redirect_to=my-app://back", {"email": "late@x.test"}), (200, {}))
             silent.accept()
+            self.assertEqual(project.ask("POST", "/resend", {"type": "signup", "email": "soon@x.test"}), (200, {}))
             project.process.kill()
             project.process.wait()
         project.settings = self.settings
         project.start()
         page = project.ask("GET", self.mail.next("late@x.test")["link"].split("/auth/v1")[1])[1]
         self.assertTrue(page.startswith("my-app://back#access_token="), page)
+        self.assertIn("Confirm", self.mail.next("soon@x.test")["text"])
 
     def test_what_a_sign_up_brings_goes_with_its_link(self):
         ask, noted = self.strict.ask, {"user_metadata": {"team": "blue"}, "app_metadata": {"plan": "gold"}}
@@ -459,6 +469,26 @@ class Accounts(unittest.TestCase):
         self.mail.next("late@x.test")
         link = ask("POST", "/admin/generate_link", {"type": "invite", "email": "late@x.test", "data": {"team": "blue"}}, service)[1]
         self.assertEqual(link["user_metadata"], {"team": "blue"})
+        sign_up("early@x.test", team="red")
+        self.assertEqual(ask("POST", "/admin/users", {"email": "early@x.test", **noted}, service)[1]["user_metadata"], {"team": "blue"})
+        for place, team in ((1, "red"), (2, "blue")):
+            ask("POST", "/otp", {"email": "both@x.test", "data": {"team": team}}, headers={"X-Forwarded-For": "192.0.2.%d" % place})
+            if place == 1: first = self.mail.next("both@x.test")["link"].split("/auth/v1")[1]
+        page = ask("GET", first, headers={"X-Forwarded-For": "192.0.2.2"})[1]
+        self.assertEqual(ask("GET", "/user", key=shown(page)["access_token"])[1]["user_metadata"], {})
+
+    def test_who_is_deleted_meanwhile_is_new(self):
+        ask = self.strict.ask
+        for call, key in (("/otp", None), ("/invite", service), ("/signup", None)):
+            who = {"email": "gone-%s@x.test" % call[1:]}
+            ask("POST", "/admin/users", who, service)
+            with concurrent.futures.ThreadPoolExecutor(1) as beside:
+                deletion = beside.submit(self.strict.sql, "begin; delete from auth.users where email = '%s'; select pg_advisory_xact_lock(8);"
+                                         "do $$ begin for i in 1..400 loop exit when exists(select from pg_locks where not granted);"
+                                         " perform pg_sleep(0.05); end loop; end $$; commit" % who["email"])
+                while self.strict.sql("select 1 from pg_locks where locktype = 'advisory' and objid = 8") == "": time.sleep(0.05)
+                self.assertEqual(ask("POST", call, who if call != "/signup" else {**who, "password": "secret1"}, key)[0], 200)
+                deletion.result()
 
     def test_addresses_that_look_alike_are_different(self):
         ask, error = self.strict.ask, self.strict.error
@@ -619,6 +649,17 @@ class Accounts(unittest.TestCase):
                     found = shown(ask("GET", theirs, **at(phone))[1])
             user = ask("GET", "/user", key=found["access_token"])[1]
             self.assertEqual((user["email"], user["id"] == claims(key)["sub"]), (new, not signs_up))
+        # Where Zoe was lured into signing in to Eve's account, she is asked.
+        person = {"email": "trap@x.test", "password": "secret1"}
+        ask("POST", "/admin/users", {**person, "email_confirm": True}, service)
+        key = ask("POST", "/token?grant_type=password", person, **at(eve))[1]["access_token"]
+        lure = ask("POST", "/admin/generate_link", {"type": "magiclink", "email": "trap@x.test"}, service)[1]["action_link"]
+        ask("GET", lure.split("/auth/v1")[1], **at(zoe))
+        ask("PUT", "/user", {"email": "lured@x.test"}, key, **at(eve))
+        theirs, page = link("lured@x.test"), {"headers": {"Accept": "text/html", **at(zoe)["headers"]}}
+        self.assertRegex(ask("GET", theirs, **page)[1], "The account of trap@x.test shall .*name=own")
+        self.assertEqual(shown(ask("GET", theirs + "&opened=true", **page)[1])["error_code"], "reauthentication_needed")
+        self.assertIn("#message=", ask("GET", theirs + "&opened=true&own=true", **page)[1])
 
     def test_a_password_counts_where_it_came_from(self):
         ask, at = self.strict.ask, lambda place, **more: {"headers": {"X-Forwarded-For": "198.51.100.%d" % place, **more}}
@@ -698,6 +739,13 @@ class Accounts(unittest.TestCase):
         self.assertEqual([way["method"] for way in claims(raised["access_token"])["amr"]], ["totp", "password"])
         self.assertEqual(verify(key, code_of(hidden, now))[1]["error_code"], "mfa_verification_failed")  # again
 
+        # What others guess elsewhere keeps nobody waiting.
+        self.open.sql("insert into auth.wrong_codes select 'somebody', 'elsewhere' from generate_series(1, 1000)")
+        late = ask("POST", "/token?grant_type=password", person)[1]["access_token"]
+        body = {**challenge(late), "code": "000000"}
+        self.assertEqual(ask("POST", path + "/verify", body, late, headers={"X-Forwarded-For": "192.0.2.7"})[0], 422)
+        self.open.sql("delete from auth.wrong_codes where owner = 'somebody'")
+
         other = ask("POST", "/token?grant_type=password", person)[1]["access_token"]
         for call in (("DELETE", path), ("POST", "/factors", {"factor_type": "totp"}),
                      ("PUT", "/user", {"password": "secret2"})):
@@ -727,7 +775,7 @@ class Accounts(unittest.TestCase):
         ask("POST", "/admin/users", {"email": "a@x.test", "email_confirm": True}, service)
         owner = ask("GET", "/admin/users?per_page=1000", key=service)[1]["users"]
         owner = [user["id"] for user in owner if user.get("email") == "a@x.test"]
-        def come_from(name):
+        def come_from(name, **place):
             there = ask("GET", "/authorize?provider=" + name + "&redirect_to=https://w.x.test/in")[1]
             cookie, asked = self.strict.cookie, dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))
             self.assertTrue(there.startswith(self.providers.address + "/" + name), there)
@@ -735,7 +783,7 @@ class Accounts(unittest.TestCase):
             back = [("state", asked["state"]), ("code", "good")] if "state" in asked else \
                 [("oauth_token", "ot"), ("oauth_verifier", "good")]
             if name == "apple": page = ask("POST", "/callback", back)[1]
-            else: page = ask("GET", "/callback?" + urllib.parse.urlencode(back), headers={"Cookie": cookie})[1]
+            else: page = ask("GET", "/callback?" + urllib.parse.urlencode(back), headers={"Cookie": cookie, **place})[1]
             self.assertTrue(page.startswith("https://w.x.test/in#"), page)
             return page
         for name, (_, identity, proved) in people.items():
@@ -743,6 +791,9 @@ class Accounts(unittest.TestCase):
                 page = come_from(name)
                 if not proved:  # it joins no account that is there
                     self.assertEqual(shown(page).get("error_code"), "provider_email_needs_verification", page)
+                    # Who never used that account learns nothing of it.
+                    page = come_from(name, **{"X-Forwarded-For": "192.0.2.1"})
+                    self.assertNotIn("email", ask("GET", "/user", key=shown(page)["access_token"])[1])
                     continue
                 self.assertIn("access_token", shown(page), page)
                 user = ask("GET", "/user", key=shown(page)["access_token"])[1]

@@ -124,7 +124,8 @@ Task<bool> change_password(Call& call, std::string password, bool asked_for_addr
       " email_change = case when $3::bool then email_change else '' end where id = $1",
       {call.account.id, hash, asked_for_address});
   batch.add(
-      "delete from auth.one_time_tokens where user_id = $1 and (token_type <> 'email_change' or not $2::bool)",
+      "delete from auth.one_time_tokens where user_id = $1 and token_type <> 'signed_up'"
+      " and (token_type <> 'email_change' or not $2::bool)",
       {call.account.id, asked_for_address});
   batch.add("delete from auth.flow_state where user_id = $1", {call.account.id});
   end_others(batch, call.account);
@@ -222,6 +223,7 @@ Task<> verify_factor(Call& call) {
   Transaction change(call.service.database);
   const auto wait = co_await patience(call, change, factor, call.account.id);
   if (!wait) co_return;
+  // Those that others enter anywhere don't count: whoever gets here knows the password.
   if (const Time time = std::max(wait->own, wait->common))
     co_return call.put_off("over_request_rate_limit", "Too many wrong codes", time);
   Batch batch;

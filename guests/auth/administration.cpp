@@ -65,6 +65,7 @@ Task<std::optional<Wish>> read_wish(const Call& call) {
 Task<bool> apply(Call& call, Transaction& change, std::string id, Wish wish) {
   Batch batch;
   hold_person(batch, id);
+  if (wish.email) free_address(batch, *wish.email, id);
   batch.add(
       "with changed as (update auth.users set updated_at = now(), email = coalesce($2, email),"
       "    encrypted_password = coalesce($3, encrypted_password), role = coalesce($4, role),"
@@ -122,26 +123,21 @@ struct {
 } total;
 
 // The account of an address that nobody has proved, made if there is none. None after a refusal.
-Task<std::optional<std::string>> find_or_make(Call& call, NewPerson person) {
-  const auto known = co_await find_person(call, person.email);
+Task<std::optional<std::string>> find_or_make(Call& call, Transaction& change, NewPerson person) {
+  const auto known = co_await hold_address(call, change, person.email);
   if (!known) co_return std::nullopt;
   if (known->confirmed) {
     call.refuse("email_exists", "A user with this address exists already");
     co_return std::nullopt;
   }
-  if (!known->id.empty()) {
-    Batch batch;
-    claim_person(batch, known->id, person.data);
-    const auto results = co_await call.service.database.run(std::move(batch));
-    if (!results.back().failed()) co_return known->id;
-    call.refuse(results.back());
-    co_return std::nullopt;
-  }
   Batch batch;
-  add_person(batch, person);
-  const auto made = co_await call.service.database.run(std::move(batch));
-  if (!made.back().failed()) co_return person.id;
-  call.refuse(made.back());
+  if (known->id.empty())
+    add_person(batch, person);
+  else
+    claim_person(batch, known->id, person.data);
+  const Rows done = co_await change.run(std::move(batch));
+  if (!done.failed()) co_return known->id.empty() ? person.id : known->id;
+  call.refuse(done);
   co_return std::nullopt;
 }
 
@@ -191,6 +187,7 @@ Task<> create_person(Call& call) {
                    .app_data = wish->app_data.value_or("{}")};
   Transaction change(call.service.database);
   Batch batch;
+  free_address(batch, person.email);
   add_person(batch, person);
   co_await change.run(std::move(batch));
   if (!co_await apply(call, change, person.id, {.ban = wish->ban})) co_return;
@@ -227,9 +224,16 @@ Task<> invite_person(Call& call) {
   if (call.service.settings.mail.host.empty())
     co_return call.refuse("not_supported", "This project has no mail server");
   if (!co_await may_send(call, {*email}, true)) co_return;
-  const auto id = co_await find_or_make(call, {.email = *email, .data = *data});
-  if (!id || !co_await send_link(call, {"invite", *id, *email})) co_return;
-  co_await answer_person(call, *id);
+  Transaction change(call.service.database);
+  const auto id = co_await find_or_make(call, change, {.email = *email, .data = *data});
+  if (!id) co_return;
+  const Link link{.type = "invite", .account = *id, .email = *email, .place = place_of(call)};
+  Batch batch;
+  const MadeLink made = add_link(call, batch, link);
+  co_await change.run(std::move(batch));
+  const Rows done = co_await change.commit();
+  if (done.failed()) co_return call.refuse(done);
+  if (co_await send_link(call, link, made)) co_await answer_person(call, *id);
 }
 
 Task<> generate_link(Call& call) {
@@ -247,31 +251,30 @@ Task<> generate_link(Call& call) {
     if (!accept_password(call, call.text("password"))) co_return;
     password = co_await hash_password(call, call.text("password"));
   }
+  Transaction change(call.service.database);
   std::optional<std::string> id;
   if (type == "signup" || type == "invite") {
-    id = co_await find_or_make(call, {.email = *email, .password = password, .data = *data});
+    id = co_await find_or_make(call, change, {.email = *email, .password = password, .data = *data});
   } else {
-    const auto known = co_await find_person(call, *email);
+    const auto known = co_await hold_address(call, change, *email);
     if (!known) co_return;
     if (known->id.empty()) co_return call.refuse("user_not_found", "There is no such user");
     id = known->id;
   }
-  if (id && type == "email_change") {
+  if (!id) co_return;
+  Batch batch;
+  if (type == "email_change") {
     const auto address = read_address(call, "new_email");
     if (!address) co_return;
     goal = *address;
-    Batch batch;
     batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type = 'email_change'", {*id});
     batch.add("update auth.users set email_change = $2, email_change_confirm_status = 1 where id = $1",
               {*id, goal});
-    const auto results = co_await call.service.database.run(std::move(batch));
-    if (results.back().failed()) co_return call.refuse(results.back());
   }
-  if (!id) co_return;
-  Batch batch;
   const MadeLink made = add_link(call, batch, {type, *id, goal, password});
-  const auto kept = co_await call.service.database.run(std::move(batch));
-  if (kept.back().failed()) co_return call.refuse(kept.back());
+  co_await change.run(std::move(batch));
+  const Rows kept = co_await change.commit();
+  if (kept.failed()) co_return call.refuse(kept);
   co_await answer_person(call, *id);
   if (call.response.status != 200) co_return;
   std::string& json = call.response.body;

@@ -57,8 +57,15 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
   const Settings& settings = call.service.settings;
   const bool counts = profile.proved || settings.trusts_addresses;
   const std::string email = lower_ascii(profile.email);
-  const auto owner = email.empty() ? Known() : co_await find_person(call, change, email);
+  auto owner = email.empty() ? Known() : co_await find_person(call, change, email);
   if (!owner) co_return std::nullopt;
+  if (!counts) {
+    // Only who has used that account here learns that there is one.
+    const Rows home = co_await change.ask(
+        "select from auth.known_places where user_id = nullif($1, '')::uuid and place = $2",
+        {owner->id, place_of(call)});
+    if (!home.count()) owner = Known();
+  }
   Batch batch;
   if (!owner->id.empty()) {
     if (!profile.proved) {

@@ -20,14 +20,15 @@ Task<std::optional<Patience>> patience(Call& call, Transaction& change, std::str
       "select greatest(0, " WAIT("owner = $1 and place = $2", 5, "10 minutes")
       ",   case when not home then greatest(" WAIT("place = $2", 100, "1 hour")
       ",     " WAIT("owner = $1", 100, "1 hour") ") end)::bigint,"
-      " greatest(0, case when not home then greatest(" WAIT("owner = $1", 20, "1 hour")
-      ",   " WAIT("true", 1000, "1 hour") ") end)::bigint"
+      " greatest(0, case when not home then " WAIT("owner = $1", 20, "1 hour") " end)::bigint,"
+      " greatest(0, case when not home then " WAIT("true", 1000, "1 hour") " end)::bigint"
       " from (select exists(select from auth.known_places where user_id = nullif($3, '')::uuid"
       "   and place = $2) as home) _",
       {owner, place_of(call), account});
   const Rows row = co_await change.run(std::move(batch));
   if (!row.failed())
-    co_return Patience{whole_number(row.text(0)).value_or(0), whole_number(row.text(0, 1)).value_or(0)};
+    co_return Patience{whole_number(row.text(0)).value_or(0), whole_number(row.text(0, 1)).value_or(0),
+                       whole_number(row.text(0, 2)).value_or(0)};
   call.refuse(row);
   co_return std::nullopt;
 }

@@ -5,10 +5,11 @@
 
 namespace kivo::guests::auth {
 
-// How long to wait until a code may be tried: for the wrong ones from the caller's own place, and for those
-// of all people, which don't matter where the account has been signed in before.
+// How long to wait until a code may be tried: for the wrong ones from the caller's own place, for those of
+// all people that were meant for the same owner, and for all of any. The last two don't matter where the
+// account has been signed in before.
 struct Patience {
-  Time own, common;
+  Time own, common, all;
 };
 
 // `owner` is who the code was made for: an address, or a second factor. Others who try one of his wait until

@@ -124,6 +124,7 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
   if (!known) co_return std::nullopt;
   const auto wait = co_await patience(call, change, email, known->id);
   if (!wait) co_return std::nullopt;
+  const Time common = std::max(wait->common, wait->all);
   // A guess fits more easily where there are many codes, and anybody can have some sent.
   const Rows rows =
       co_await change.ask("select" LINK
@@ -131,7 +132,7 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
                           " and expires_at > now() and (place = $3 or $4::bool)"
                           " order by place is not distinct from $3 desc, created_at > clock_timestamp(),"
                           "   created_at desc limit 3",
-                          {email, fitting, place_of(call), !wait->common});
+                          {email, fitting, place_of(call), !common});
   const char* why = "Too many wrong codes";
   if (wait->own && !rows.failed()) {
     call.put_off("over_request_rate_limit", why, wait->own);
@@ -148,7 +149,7 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
   }
   co_await refuse_guess(call, change, email, "otp_expired", "This code isn't valid, or not any more");
   // Whether a code was sent to here, as only who has an account gets one, isn't told.
-  if (wait->common && call.response.status == 403) call.put_off("over_request_rate_limit", why, wait->common);
+  if (common && call.response.status == 403) call.put_off("over_request_rate_limit", why, common);
   co_return std::nullopt;
 }
 
@@ -198,30 +199,25 @@ Task<bool> send(Call& call, Mail mail, bool for_project = false) {
   co_return false;
 }
 
-// What was promised stands among the links, as one to nobody, until the mail server has answered.
+// What was promised stands among the links until the mail server has answered, as one to nobody: of who has
+// an account, too, so that writing it down takes no longer.
 const std::string this_start = random_name();
 
 Task<> deliver(Service& service, Link link, std::string page, std::string promise) {
   co_await answer_first();
-  if (link.account.empty()) co_return;
-  const MadeLink made = new_link(service.settings, link, page);
-  Batch batch;
-  if (link.type == "magiclink" || link.type == "recovery") doubt_person(batch, link.account);
-  keep(batch, service, link, made);
-  batch.add(
-      "insert into auth.one_time_tokens (id, user_id, token_type, email, token_hash, code_hash, code_challenge,"
-      " code_challenge_method, data, expires_at) values ($1, $2, 'promised', '', $1::uuid::text, '', $3, $4,"
-      " jsonb_build_object('start', $5::text, 'type', $6::text, 'email', $7::text, 'place', $8::text,"
-      "   'page', $9::text, 'data', $10::jsonb, 'about', $11::text), now() + interval '1 day')"
-      " on conflict do nothing",
-      {promise, link.account, link.challenge.text, link.challenge.method, this_start, link.type, link.email,
-       link.place, page, link.data, link.about});
-  const auto kept = co_await service.database.run(std::move(batch));
-  std::string why = kept.back().message;
-  if (kept.back().failed())
-    std::fprintf(stderr, "a link wasn't made: %s\n", why.c_str());
-  else
-    why = co_await send(service, write(service.settings, link, made));
+  std::string why;
+  if (!link.account.empty()) {
+    const MadeLink made = new_link(service.settings, link, page);
+    Batch batch;
+    if (link.type == "magiclink" || link.type == "recovery") doubt_person(batch, link.account);
+    keep(batch, service, link, made);
+    const auto kept = co_await service.database.run(std::move(batch));
+    why = kept.back().message;
+    if (kept.back().failed())
+      std::fprintf(stderr, "a link wasn't made: %s\n", why.c_str());
+    else
+      why = co_await send(service, write(service.settings, link, made));
+  }
   if (why.empty() || was_refused(why))
     co_await service.database.ask("delete from auth.one_time_tokens where id = $1", {promise});
   // It counts as sent all the same: whoever may ask again at once would learn that there is an account.
@@ -245,18 +241,13 @@ document.onvisibilitychange = () => {
 document.onvisibilitychange()
 )js";
 
-// Who signed up elsewhere may be a stranger, or the same person at another device.
-const std::string whose_password =
-    "<p>Somebody has signed up with your address, and chosen a password. Was that you?</p>"
-    "<button name=own value=true>Yes, keep my password</button> <button>No, go on without it</button>";
-
 // A page that follows the link once somebody sees it. Other programs are opened by a click alone. Who opens
 // it in two tabs comes in by one, and needn't see in the other that it's used up.
 Task<> show_button(Call& call) {
   const std::string page = call.redirect();
   std::string form = "<form data-page=\"" + escaped(page) + "\"><input type=hidden name=opened value=true>",
               button;
-  const bool asks = co_await has_to_ask(call, call.parameter("token"));
+  const Question question = co_await question_before(call, call.parameter("token"));
   for (const auto& [name, value] : call.parameters)
     if (!value.empty())
       form += "<input type=hidden name=\"" + escaped(name) + "\" value=\"" + escaped(value) + "\">";
@@ -268,10 +259,13 @@ Task<> show_button(Call& call) {
   call.response.headers.set(
       "Content-Security-Policy",
       "default-src 'none'; frame-ancestors 'none'; script-src 'sha256-" + to_base64(sha256(following)) + "'");
+  form += question.text.empty() ? "<button>" + button + "</button>"
+                                : "<p>" + escaped(question.text) + "</p><button name=own value=true>" +
+                                      question.yes + "</button> <button>" + question.no + "</button>";
   call.response.body =
       "<!doctype html><html lang=en><meta name=viewport content=\"width=device-width\"><title>" + button +
-      "</title>" + form + (asks ? whose_password : "<button>" + button + "</button>") + "</form>";
-  if (page.starts_with("http") && !asks)
+      "</title>" + form + "</form>";
+  if (page.starts_with("http") && question.text.empty())
     call.response.body += "<script>" + std::string(following) + "</script>";
 }
 
@@ -327,7 +321,8 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
 }
 
 std::string about_change(const std::string& old, const std::string& email) {
-  return old.empty() ? "" : "The account of " + old + " shall have the address " + email + ". ";
+  return (old.empty() ? "An account without an address" : "The account of " + old) +
+         " shall have the address " + email + ". ";
 }
 
 MadeLink add_link(const Call& call, Batch& batch, const Link& link) {
@@ -352,9 +347,18 @@ Task<bool> send_link(Call& call, Link link) {
 
 Wait answer_first() { return sleep_until(now() + 10 + static_cast<unsigned char>(random_bytes(1)[0]) % 50); }
 
-void send_link_later(Call& call, Link link) {
+Task<> send_link_later(Call& call, Link link) {
   link.place = place_of(call);
-  start_promised(deliver(call.service, std::move(link), call.redirect(), random_uuid()));
+  const std::string promise = random_uuid(), page = call.redirect();
+  const Rows kept = co_await call.service.database.ask(
+      "insert into auth.one_time_tokens (id, token_type, email, token_hash, code_hash, code_challenge,"
+      " code_challenge_method, data, expires_at) values ($1, 'promised', '', $1::uuid::text, '', $2, $3,"
+      " jsonb_build_object('start', $4::text, 'type', $5::text, 'account', $6::text, 'email', $7::text,"
+      "   'place', $8::text, 'page', $9::text, 'data', $10::jsonb, 'about', $11::text), now() + interval '1 day')",
+      {promise, link.challenge.text, link.challenge.method, this_start, link.type, link.account, link.email,
+       link.place, page, link.data, link.about});
+  if (kept.failed()) co_return call.refuse(kept);
+  start_promised(deliver(call.service, std::move(link), page, promise));
   call.answer("{}");
 }
 
@@ -362,7 +366,7 @@ Task<> send_what_is_left(Service& service) {
   const Rows left = co_await service.database.ask(
       "update auth.one_time_tokens set data = data || jsonb_build_object('start', $1::text)"
       " where email = '' and token_type = 'promised' and data ->> 'start' <> $1 and expires_at > now()"
-      " returning data ->> 'type', user_id, data ->> 'email', data ->> 'data', code_challenge, code_challenge_method,"
+      " returning data ->> 'type', data ->> 'account', data ->> 'email', data ->> 'data', code_challenge, code_challenge_method,"
       "   data ->> 'place', data ->> 'page', id, data ->> 'about'",
       {this_start});
   for (size_t row = 0; !left.failed() && row < left.count(); ++row)

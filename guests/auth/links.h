@@ -34,7 +34,7 @@ Task<bool> send_link(Call& call, Link link);
 // The same beside the answer, which is "{}" at once: for mails that go only to addresses with an account,
 // which nobody shall learn from the time that it takes. So it's called for those without one, too. What the
 // mail server hasn't taken when the service ends is sent when it starts again.
-void send_link_later(Call& call, Link link);
+Task<> send_link_later(Call& call, Link link);
 Task<> send_what_is_left(Service& service);
 
 // Begins what is done beside an answer, after a while by which nobody can tell whether there is anything to

@@ -30,7 +30,7 @@ namespace {
   "   and t.password is not null and t.place = $2)"
 
 // The password and the data that come with the proof of an address that was only claimed.
-Task<> choose_password(const Call& call, Transaction& change, Link& link, std::string here) {
+Task<> choose_claim(const Call& call, Transaction& change, Link& link, std::string here) {
   const Rows claim = co_await change.ask(
       "select " SEVERAL ", " FROM_HERE ", case when " BROUGHT
       " is not null then encrypted_password end,"
@@ -39,8 +39,10 @@ Task<> choose_password(const Call& call, Transaction& change, Link& link, std::s
       {link.account, here});
   if (claim.failed() || !claim.count()) co_return;
   const bool alone = claim.text(0) != "t", own = link.place.empty() || link.place == here;
-  if ((own && !link.password.empty()) ||
-      (alone && (claim.text(0, 1) == "t" || call.parameter("own") == "true"))) {
+  if (link.type != "signup") {
+    if (!own && !alone) link.data = "{}";
+  } else if ((own && !link.password.empty()) ||
+             (alone && (claim.text(0, 1) == "t" || call.parameter("own") == "true"))) {
     if (link.password.empty()) link.password = claim.text(0, 2), link.data = claim.text(0, 3);
   } else {
     link.password = "", link.data = "{}";
@@ -52,10 +54,12 @@ Task<> choose_password(const Call& call, Transaction& change, Link& link, std::s
 Task<Use> change_address(Call& call, Transaction& change, Link link, std::string here) {
   const Rows rows = co_await change.ask(
       "select email_change, email_change_confirm_status is distinct from case when fresh then 1 else 2 end,"
-      "   not fresh or $3 = '' or exists(select from auth.known_places where user_id = id and place = $4)"
+      "   not fresh or $3 = '' or (($3 = $4 or $5::bool)"
+      "     and exists(select from auth.known_places where user_id = id and place = $4))"
       " from auth.users, lateral (select " ADDRESS("email_change") " = $2 as fresh) _"
       " where id = $1 and email_change <> '' and (fresh or " ADDRESS("email") " = $2) for no key update of users",
-      {link.account, link.email, link.place, here});
+      {link.account, link.email, link.place, here,
+       call.parameter("opened").empty() || call.parameter("own") == "true"});
   if (rows.failed() || !rows.count()) {
     rows.failed() ? call.refuse(rows) : call.refuse("otp_expired", "This link or code isn't valid any more");
     co_return Use::refused;
@@ -106,7 +110,7 @@ Task<Use> use_link(Call& call, Transaction& change, Link& link) {
     if (own.failed() || !own.count()) co_return co_await change_address(call, change, link, here);
     link = {.type = "magiclink", .account = own.text(0), .email = link.email};
   }
-  if (link.type == "signup") co_await choose_password(call, change, link, here);
+  co_await choose_claim(call, change, link, here);
   Batch batch;
   prove_person(batch, link.account, here, link.password, link.data);
   const Rows done = co_await change.run(std::move(batch));
@@ -115,21 +119,29 @@ Task<Use> use_link(Call& call, Transaction& change, Link& link) {
   co_return Use::refused;
 }
 
-Task<bool> has_to_ask(Call& call, std::string token) {
+Task<Question> question_before(Call& call, std::string token) {
   const Rows open = co_await call.service.database.ask(
-      "select from auth.one_time_tokens l join auth.users u on u.id = l.user_id where l.token_hash = $1"
-      " and l.token_type = 'signup' and l.place <> '' and l.expires_at > now() and email_confirmed_at is null"
-      " and encrypted_password is not null and " BROUGHT " is not null and not " SEVERAL
-      " and not " FROM_HERE,
+      "select l.token_type, u.email, u.email_change from auth.one_time_tokens l join auth.users u on u.id = l.user_id"
+      " where l.token_hash = $1 and l.place <> '' and l.expires_at > now() and case l.token_type"
+      "   when 'signup' then email_confirmed_at is null and encrypted_password is not null and " BROUGHT
+      "     is not null and not " SEVERAL " and not " FROM_HERE
+      "   when 'email_change' then l.place <> $2 and lower(u.email_change collate \"C\") = l.email"
+      "     and exists(select from auth.known_places where user_id = u.id and place = $2) end",
       {to_hex(sha256(token)), place_of(call)});
-  co_return open.count() > 0;
+  if (!open.count()) co_return Question();
+  if (open.text(0) == "signup")
+    co_return Question{"Somebody has signed up with your address, and chosen a password. Was that you?",
+                       "Yes, keep my password", "No, go on without it"};
+  co_return Question{about_change(open.text(0, 1), open.text(0, 2)) + "Is that your account?",
+                     "Yes, change its address", "No"};
 }
 
 void prove_person(Batch& batch, const std::string& account, const std::string& place,
                   const std::string& password, const std::string& data) {
   hold_person(batch, account);
-  batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'",
-            {account});
+  batch.add(
+      "delete from auth.one_time_tokens where user_id = $1 and token_type not in ('email_change', 'signed_up')",
+      {account});
   batch.add(
       "with trusted as (select distinct user_id as id from auth.identities i where user_id = $1"
       "    and identity_data ? 'unproved' and not exists (select from auth.known_places k"

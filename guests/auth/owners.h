@@ -12,8 +12,8 @@
 //   that lets in is over: password, sessions, second factors, providers, and codes under way.
 // - Proved: he has been here before, and all stays.
 // - To become another account's: that account gets it if it was signed in here before, or if the
-//   project asked for it. But who has asked for an account of his own with the address, from here, comes into
-//   that one.
+//   project asked for it. Anybody can sign others in to his own account, by a link, so a browser asks them.
+//   But who has asked for an account of his own with the address, from here, comes into that one.
 //
 // What the project itself has noted or chosen always stays, and all older links are over.
 #pragma once
@@ -29,8 +29,13 @@ enum class Use { refused, half, done };
 // one's owner to agree, or the other way round; that is committed.
 Task<Use> use_link(Call& call, Transaction& change, Link& link);
 
-// Whether a link needs its reader's word that he chose the password, which is the parameter `own`.
-Task<bool> has_to_ask(Call& call, std::string token);
+// What a link's reader has to say first, if it came from another place than his: whether he chose the
+// password, or has the account that shall get his address. A yes is the parameter `own`. Without a text there
+// is none.
+struct Question {
+  std::string text = {}, yes = {}, no = {};
+};
+Task<Question> question_before(Call& call, std::string token);
 
 // Adds statements for when somebody at this place has proved an account's address. If it was only claimed,
 // the account gets what came with the proof.

@@ -51,7 +51,8 @@ Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::str
 Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email) {
   email = lower_ascii(email);
   co_await change.ask("select pg_advisory_xact_lock(hashtextextended('account of ' || $1, 0))", {email});
-  co_return co_await find_person(call, change, email);
+  co_return read_person(call,
+                        co_await change.ask(std::string(person_by_address) + " for key share", {email}));
 }
 
 void hold_person(Batch& batch, const std::string& account) {

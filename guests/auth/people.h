@@ -22,7 +22,8 @@ struct Known {
 Task<std::optional<Known>> find_person(Call& call, std::string email);
 Task<std::optional<Known>> find_person(Call& call, Transaction& change, std::string email);
 
-// The same, and nobody else makes one for the address until the transaction ends.
+// The same, and nobody else makes one for the address until the transaction ends, or deletes the one that is
+// there.
 Task<std::optional<Known>> hold_address(Call& call, Transaction& change, std::string email);
 
 // Adds a statement that comes before all that changes who may come in, or takes a proof away: until the

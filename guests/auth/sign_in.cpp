@@ -25,6 +25,30 @@ void doubt_later(Call& call, const Known& known) {
   }(call.service.database, known.confirmed ? "" : known.id));
 }
 
+// Notes that somebody has signed up from here with this password, whoever has the address.
+void note_sign_up(Batch& batch, const std::string& email, const Link& link) {
+  batch.add("delete from auth.one_time_tokens where email = $1 and token_type = 'signed_up' and place = $2",
+            {email, link.place});
+  batch.add(
+      "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, place,"
+      " expires_at) values ($1, 'signed_up', $2, gen_random_uuid(), '', $3, $4, now() + interval '30 days')",
+      {link.account, email, link.password, link.place});
+}
+
+// Whether who isn't let in hears that the address has to be confirmed: if he has signed up with this password
+// here, also where it's another one's, for nobody shall learn that. And if the project has chosen the
+// password.
+Task<bool> waits_for_mail(Call& call, std::string email, std::string password, const Known& known,
+                          bool fits) {
+  const Rows asked = co_await call.service.database.ask(
+      "select (select password from auth.one_time_tokens where email = $1 and token_type = 'signed_up'"
+      "   and place = $2 and expires_at > now()), not exists(select from auth.identities"
+      "   where user_id = nullif($3, '')::uuid and identity_data ? 'data')",
+      {email, place_of(call), known.id});
+  if (!asked.count() || (fits && asked.text(0, 1) == "t")) co_return fits;
+  co_return asked.at(0) && co_await fits_hash(call, password, asked.text(0));
+}
+
 // Somebody signs up with an address that has to be proved first, and gets a mail unless there were too many.
 struct SignUp {
   Link link;
@@ -79,12 +103,13 @@ Task<> sign_up_by_mail(Call& call, std::string email) {
     if (!co_await make_or_pretend(call, change, is_new, who)) co_return;
     Batch batch;
     batch.add(is_new ? "release pretended" : "rollback to pretended");
+    if (!is_new) who.link.account = known->id;
     if (!is_new && !known->confirmed) {
       same ? restate_person(batch, known->id, *data) : doubt_person(batch, known->id);
-      who.link.account = known->id;
       who.link.email = known->email;
       if (who.gets_mail) who.mail = add_link(call, batch, who.link);
     }
+    note_sign_up(batch, email, who.link);
     co_await change.run(std::move(batch));
     const Rows done = co_await change.commit();
     if (done.failed()) co_return call.refuse(done);
@@ -119,11 +144,13 @@ Task<> sign_in_by_password(Call& call) {
   if (has_to_wait()) co_return;
   const bool fits = co_await fits_hash(call, password, known->password);
   if (has_to_wait()) co_return;  // others were told meanwhile that they are wrong
-  if (!fits) {
+  if (!fits || !known->confirmed) {
     for (const Limit& limit : {here, anywhere}) call.service.limits.count(limit);
+    if (!home.count() && co_await waits_for_mail(call, email, password, *known, fits))
+      co_return call.refuse("email_not_confirmed",
+                            "This address isn't confirmed yet, or its account has another password");
     co_return call.refuse("invalid_credentials", "Wrong address or password");
   }
-  if (!known->confirmed) co_return call.refuse("email_not_confirmed", "This address isn't confirmed yet");
   Transaction change(call.service.database);
   const Rows counts = co_await change.ask(
       "select from auth.users where id = $1 and encrypted_password = $2 for no key update",
@@ -210,7 +237,7 @@ Task<> send_sign_in(Call& call) {
   const bool creates =
       call.service.settings.sign_up && (!call.has("create_user") || call.body["create_user"].is_true());
   Link link{"magiclink", known->id, known->email, "", *data, challenge, place_of(call)};
-  if (!creates) co_return send_link_later(call, link);
+  if (!creates) co_return co_await send_link_later(call, link);
 
   Transaction change(call.service.database);
   known = co_await hold_address(call, change, *email);
@@ -240,8 +267,8 @@ Task<> send_recovery(Call& call) {
   Challenge challenge;
   if (!read_challenge(call, challenge) || !has_mail(call) || !co_await may_send(call, {*email}))
     co_return doubt_later(call, *known);
-  send_link_later(call,
-                  {.type = "recovery", .account = known->id, .email = known->email, .challenge = challenge});
+  co_await send_link_later(
+      call, {.type = "recovery", .account = known->id, .email = known->email, .challenge = challenge});
 }
 
 Task<> send_again(Call& call) {
@@ -250,18 +277,21 @@ Task<> send_again(Call& call) {
     co_return call.refuse("validation_failed", "type is signup or email_change");
   const auto email = read_address(call);
   if (!email || !has_mail(call) || !co_await may_send(call, {*email})) co_return;
+  // Several accounts may ask for the same address. Most likely his is the one that he has used here.
   const Rows row = co_await call.service.database.ask(
       type == "signup"
           ? "select id, email, '' from auth.users"
             " where " ADDRESS("email") " = $1 and email_confirmed_at is null and not is_sso_user"
-            "   and deleted_at is null"
-          : "select id, email_change, email from auth.users"
-            " where " ADDRESS("email_change") " = $1 and email_change <> '' and deleted_at is null",
-      {*email});
+            "   and deleted_at is null and $2 <> ''"
+          : "select id, email_change, email from auth.users u"
+            " where " ADDRESS("email_change") " = $1 and email_change <> '' and deleted_at is null"
+            " order by exists(select from auth.known_places where user_id = u.id and place = $2) desc,"
+            "   email_change_sent_at desc limit 1",
+      {*email, place_of(call)});
   if (row.failed()) co_return call.refuse(row);
   Link link{type, row.text(0), row.text(0, 1)};
   if (type == "email_change") link.about = about_change(row.text(0, 2), link.email);
-  send_link_later(call, link);
+  co_await send_link_later(call, link);
 }
 
 }  // namespace kivo::guests::auth
