@@ -359,6 +359,10 @@ class Accounts(unittest.TestCase):
         self.strict.sql("update auth.wrong_codes set seen_at = seen_at + interval '1 year'")
         self.strict.ask("POST", "/otp", {"email": who}, headers={"X-Forwarded-For": "192.0.2.1"})
         self.assertEqual(enter("192.0.2.1", self.mail.next(who)["code"]), 200)
+        # Nor does anybody guess on all day by codes that he has sent for himself.
+        self.strict.sql("insert into auth.wrong_codes select '%s', 'elsewhere', now() - interval '2 hours' from generate_series(1, 100)" % who)
+        self.strict.ask("POST", "/otp", {"email": who}, headers={"X-Forwarded-For": "192.0.2.99"})
+        self.assertEqual(enter("192.0.2.99", self.mail.next(who)["code"]), 429)
 
     def test_a_password_set_before_the_address_was_proved_is_gone(self):
         ask = self.strict.ask

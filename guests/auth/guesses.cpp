@@ -19,7 +19,7 @@ Task<std::optional<Patience>> patience(Call& call, Transaction& change, std::str
   batch.add(
       "select greatest(0, " WAIT("owner = $1 and place = $2", 5, "10 minutes")
       ",   case when not home then greatest(" WAIT("place = $2", 100, "1 hour")
-      ",     " WAIT("owner = $1", 100, "1 hour") ") end)::bigint,"
+      ",     " WAIT("owner = $1", 100, "1 day") ") end)::bigint,"
       " greatest(0, case when not home then " WAIT("owner = $1", 20, "1 hour") " end)::bigint,"
       " greatest(0, case when not home then " WAIT("true", 1000, "1 hour") " end)::bigint"
       " from (select exists(select from auth.known_places where user_id = nullif($3, '')::uuid"
@@ -37,7 +37,7 @@ Task<> refuse_guess(Call& call, Transaction& change, std::string owner, const ch
   Batch batch;
   batch.add(
       "delete from auth.wrong_codes"
-      " where seen_at not between now() - interval '1 hour' and now() + interval '1 hour'");
+      " where seen_at not between now() - interval '1 day' and now() + interval '1 day'");
   batch.add("insert into auth.wrong_codes (owner, place) values ($1, $2)", {owner, place_of(call)});
   co_await change.run(std::move(batch));
   const Rows done = co_await change.commit();
