@@ -682,6 +682,11 @@ class Accounts(unittest.TestCase):
         made = ask("POST", "/admin/generate_link", {"type": "recovery", "email": "sold@x.test"}, service)[1]
         self.assertEqual(ask("PUT", "/user", {"email": "kept@x.test"}, key)[1]["email"], "kept@x.test")
         self.assertEqual(ask("POST", "/verify", {"type": "recovery", "token_hash": made["hashed_token"]})[0], 403)
+        # Also those that were made for it when it had changed already
+        made = ask("POST", "/admin/generate_link", {"type": "recovery", "email": "kept@x.test"}, service)[1]
+        self.open.sql("update auth.users set email = 'next@x.test' where email = 'kept@x.test'")
+        for proof in {"token_hash": made["hashed_token"]}, {"email": "kept@x.test", "token": made["email_otp"]}:
+            self.assertEqual(ask("POST", "/verify", {"type": "recovery", **proof})[0], 403)
 
     def test_an_address_that_nobody_has_proved_is_free(self):
         project = Project(**self.settings, AUTHD_MAILER_AUTOCONFIRM="true")

@@ -77,6 +77,12 @@ std::string make_code_digits() {
 #define LINK \
   " id, token_type, user_id, email, password, data, code_challenge, code_challenge_method, code_hash, place "
 
+// SQL: whether the account still has the address that a link went to. One may be on its way when that
+// changes.
+#define GOES_TO_ITS_OWNER                                                                              \
+  "(token_type = 'email_change' or exists(select from auth.users u where u.id = user_id and " ADDRESS( \
+      "u.email") " = one_time_tokens.email))"
+
 Link read_link(const Rows& rows, size_t row) {
   return {.type = rows.text(row, 1),
           .account = rows.text(row, 2),
@@ -104,7 +110,7 @@ Task<std::optional<Link>> take_link(Call& call, Transaction& change, std::string
       {hash});
   batch.add(
       "delete from auth.one_time_tokens where token_hash = $1 and token_type = any ($2::text[])"
-      " and expires_at > now() returning" LINK,
+      " and expires_at > now() and " GOES_TO_ITS_OWNER " returning" LINK,
       {hash, fitting});
   const Rows rows = co_await change.run(std::move(batch));
   if (rows.failed())
@@ -143,7 +149,7 @@ Task<std::optional<Link>> take_code(Call& call, Transaction& change, std::string
     if (!same_secret(rows.text(row, 8), hash)) continue;
     Batch batch;
     hold_person(batch, rows.text(row, 2));
-    batch.add("delete from auth.one_time_tokens where id = $1", {rows.text(row)});
+    batch.add("delete from auth.one_time_tokens where id = $1 and " GOES_TO_ITS_OWNER, {rows.text(row)});
     const Rows taken = co_await change.run(std::move(batch));
     if (!taken.failed() && taken.affected) co_return read_link(rows, row);
   }
