@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "common/beside.h"
 #include "common/process.h"
 
 namespace kivo {
@@ -20,7 +21,8 @@ inline std::vector<std::filesystem::path> processes_of(const Child& run) {
   for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
     const pid_t id = std::atoi(entry.path().filename().c_str());
     std::error_code gone;
-    if (id == 0 || getsid(id) != run.id() || read_symlink(entry.path() / "exe", gone) != KIVO_WASM) continue;
+    if (id == 0 || getsid(id) != run.id() || read_symlink(entry.path() / "exe", gone) != beside("kivo-wasm"))
+      continue;
     std::ifstream arguments(entry.path() / "cmdline");
     if (std::string(std::istreambuf_iterator<char>(arguments), {}).find("postgres-guest") ==
         std::string::npos)

@@ -8,6 +8,7 @@
 
 #include <cstring>
 
+#include "common/beside.h"
 #include "common/thread.h"
 #include "runtime/compute/apps.h"
 #include "tests/compute.h"
@@ -77,7 +78,7 @@ class AppProcess {
     const Fd socket = listener.release();
     Pipe input = make_pipe(), output = make_pipe();
     process =
-        start({.program = KIVO_WASM,
+        start({.program = beside("kivo-wasm"),
                .arguments = {"compute-guest", "tool"},
                .descriptors = {{0, input.read.get()}, {2, 2}, {3, socket.get()}, {4, output.write.get()}}});
     std::string settings;

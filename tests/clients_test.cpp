@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include "common/beside.h"
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/http/wire.h"
@@ -19,8 +20,9 @@ TEST(Clients, FindNoWayPastTheGateway) {
   const Temporary folder;
   files::atomic_write(folder / "key", crypto::random_bytes(32));
   Loops loop{2};
-  const auto manager = loop.run(Manager::open(
-      loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0}));
+  const auto manager =
+      loop.run(Manager::open(loop, {folder / "data", beside("kivo-wasm"),
+                                    secrets::open_vault(folder / "vault", folder / "key"), 0}));
   const std::string id = loop.run(manager->create({.name = "Shop", .database_password = password})).id;
   const ConnectionDetails project = loop.run(manager->connections(id));
   ASSERT_EQ(sql(project.port,

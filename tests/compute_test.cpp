@@ -1,6 +1,8 @@
 // Apps that people bring along, run by the finished program.
 #include "tests/compute.h"
 
+#include "common/beside.h"
+
 namespace kivo {
 namespace {
 
@@ -99,7 +101,7 @@ TEST_F(Compute, OrdinaryUsersHaveAppsToo) {
   fs::permissions(folder / "tool/main.ts", fs::perms(0644));
   fs::create_directories(runtimes / "deno");
   fs::copy(COMPUTE_RUNTIMES "/deno", runtimes / "deno", fs::copy_options::recursive);
-  fs::copy_file(KIVO_WASM, own);
+  fs::copy_file(beside("kivo-wasm"), own);
   ASSERT_EQ(chown(home.c_str(), nobody, nobody), 0);
   program.emplace(std::vector<std::string>{"--cache-dir", home / "cache", "--storage-dir", home / "files",
                                            "--listen", "127.0.0.1:0", "--db-url",

@@ -8,6 +8,7 @@
 #include <future>
 
 #include "common/async/loops.h"
+#include "common/beside.h"
 #include "common/files.h"
 #include "common/http/client.h"
 #include "common/json.h"
@@ -67,7 +68,7 @@ TEST_F(KivoWasm, ServesAgainWhenAFullDiskHasRoom) {
                    "-c",
                    "mount -t tmpfs -o size=160m disk \"$0\" && exec \"$@\"",
                    disk,
-                   KIVO_WASM,
+                   beside("kivo-wasm"),
                    "--data-dir",
                    disk + "/db",
                    "--cache-dir",

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "common/async/signal.h"
+#include "common/beside.h"
 #include "common/ids.h"
 #include "core/hosted/stand_in.h"
 #include "core/moves/belongings/storage.h"
@@ -48,7 +49,7 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
                              .root_certificate = folder / "own.crt",
                              .clerks = std::make_shared<clerks::Clerks>()};
   Loops loop(2);
-  const fs::path tools = find_tools(KIVO_WASM);
+  const fs::path tools = find_tools(beside("kivo-wasm"));
   const auto reached = [&](const Database& database) -> std::string {
     try {
       const Reader reader = loop.run(Reader::open(database));

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "common/beside.h"
 #include "common/error.h"
 #include "common/process.h"
 
@@ -21,7 +22,7 @@ namespace kivo {
 inline const std::string secret(40, 's'), password = "it's 100% \\ se\u0301cret\u00b2";
 
 struct Place {
-  std::filesystem::path program = KIVO_WASM, directory = {};
+  std::filesystem::path program = beside("kivo-wasm"), directory = {};
   std::optional<Account> account = {};
   std::map<std::string, std::string> environment = {};  // beside what each run gets
 };

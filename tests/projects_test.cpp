@@ -10,6 +10,7 @@
 #include <sstream>
 #include <thread>
 
+#include "common/beside.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -30,8 +31,8 @@ const std::string password = "the first password: 100%";
 class Application {
  public:
   explicit Application(const fs::path& folder)
-      : manager(loop.run(Manager::open(
-            loop, {folder / "data", KIVO_WASM, secrets::open_vault(folder / "vault", folder / "key"), 0}))) {
+      : manager(loop.run(Manager::open(loop, {folder / "data", beside("kivo-wasm"),
+                                              secrets::open_vault(folder / "vault", folder / "key"), 0}))) {
     const auto projects = manager->list();
     id = (projects.empty() ? run(manager->create({.name = "Shop", .database_password = password}))
                            : run(manager->start(projects.front().id)))

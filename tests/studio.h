@@ -10,6 +10,7 @@
 
 #include "api/admin/server.h"
 #include "api/studio/queries.h"
+#include "common/beside.h"
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/http/client.h"
@@ -21,9 +22,7 @@ namespace kivo::studio {
 using projects::Manager;
 
 // What describes the add-on for edge functions, as the build leaves it.
-inline std::filesystem::path function_runtime() {
-  return std::filesystem::path(KIVO_WASM).parent_path() / "functions-runtime.json";
-}
+inline std::filesystem::path function_runtime() { return beside("functions-runtime.json"); }
 
 struct Application {
   Application() {
@@ -31,7 +30,7 @@ struct Application {
     files::atomic_write(folder / "key", crypto::random_bytes(32));
     files::atomic_write(folder / "index.html", "the administration");
     manager = loop.run(
-        Manager::open(loop, {folder / "data", KIVO_WASM,
+        Manager::open(loop, {folder / "data", beside("kivo-wasm"),
                              secrets::open_vault(folder / "vault", folder / "key"), 0, function_runtime()}));
     id = loop.run(manager->create({.name = "Shop", .database_password = "it's 100% secret"})).id;
     queries.emplace(manager);

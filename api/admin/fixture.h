@@ -6,6 +6,7 @@
 
 #include "api/admin/server.h"
 #include "common/async/loops.h"
+#include "common/beside.h"
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/http/client.h"
@@ -33,8 +34,9 @@ class AdminTest : public testing::Test {
     std::filesystem::create_directories(folder / "pages/manage-assets");
     files::atomic_write(folder / "pages/index.html", "the page");
     files::atomic_write(folder / "pages/manage-assets/app.js", "the script");
-    manager = loop.run(projects::Manager::open(
-        loop, {folder / "data", STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0}));
+    manager =
+        loop.run(projects::Manager::open(loop, {folder / "data", beside("stand_in_runtime"),
+                                                secrets::open_vault(folder / "vault", folder / "key"), 0}));
     open();
   }
   ~AdminTest() override {

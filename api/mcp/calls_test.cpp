@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "common/beside.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -22,8 +23,9 @@ class CallsTest : public testing::Test {
   CallsTest() {
     ::signal(SIGPIPE, SIG_IGN);
     files::atomic_write(folder / "key", crypto::random_bytes(32));
-    manager = loop.run(projects::Manager::open(
-        loop, {folder / "data", STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0}));
+    manager =
+        loop.run(projects::Manager::open(loop, {folder / "data", beside("stand_in_runtime"),
+                                                secrets::open_vault(folder / "vault", folder / "key"), 0}));
     queries.emplace(manager);
     services.emplace(Services{manager, *queries, credentials, branches, requests, "http://pages", {}});
     calls.emplace(*services, toolbox, runner, *journal);

@@ -3,6 +3,7 @@
 
 #include "common/async/loops.h"
 #include "common/async/signal.h"
+#include "common/beside.h"
 #include "common/clock.h"
 #include "common/crypto.h"
 #include "common/error.h"
@@ -70,7 +71,7 @@ class Hosted : public testing::Test {
  protected:
   Hosted() {
     files::atomic_write(folder / "key", crypto::random_bytes(32));
-    installation = loop.run(Installation::open(folder / "data", STAND_IN_RUNTIME,
+    installation = loop.run(Installation::open(folder / "data", beside("stand_in_runtime"),
                                                secrets::open_vault(folder / "vault", folder / "key")));
     platform.make_known_to(*installation);
   }

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <iostream>
 
+#include "common/beside.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -90,7 +91,7 @@ bool completes(const std::function<void()>& action) {
 
 struct Application {
   explicit Application(const fs::path& folder)
-      : manager(loop.run(Manager::open(loop, {folder / "data", STAND_IN_RUNTIME,
+      : manager(loop.run(Manager::open(loop, {folder / "data", beside("stand_in_runtime"),
                                               secrets::open_vault(folder / "vault", folder / "key"), 0}))) {}
 
   template <class T>

@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include "common/beside.h"
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
@@ -39,7 +40,7 @@ class Managed : public testing::Test {
   }
 
   ManagerOptions options(const fs::path& data) {
-    return {data, STAND_IN_RUNTIME, secrets::open_vault(folder / "vault", folder / "key"), 0};
+    return {data, beside("stand_in_runtime"), secrets::open_vault(folder / "vault", folder / "key"), 0};
   }
   void open() { manager = loop.run(Manager::open(loop, options(folder / "data"))); }
   void close() {
