@@ -38,7 +38,7 @@ const std::string backups = "/api/admin/v1/backups/", download_end = "/download"
 
 Task<Json> run_export(App& app, std::string project, Export asked, Reporter report) {
   using kivo::backups::Running;
-  const Transfers::Permit permit = app.transfers->begin();
+  const Permits::Permit permit = app.transfers->begin(project);
   const auto file = app.transfers->make_file();
   co_await kivo::backups::export_project(app.manager, std::move(project), std::move(asked.passphrase),
                                          file->open(), report,
@@ -93,7 +93,7 @@ Task<std::string_view> next_piece(http::Body& body) {
 }
 
 Task<Response> upload(App& app, Request& request) {
-  const Transfers::Permit permit = app.transfers->begin();
+  const Permits::Permit permit = app.transfers->begin();
   const auto file = app.transfers->make_file();
   const Fd to = file->open();
   while (true) {

@@ -15,7 +15,6 @@ namespace kivo::admin {
 using namespace std::chrono_literals;
 
 constexpr std::size_t most_kept = 4;
-constexpr int most_active = 2;
 constexpr std::uint64_t lifetime = 3600;  // seconds
 
 TransferFile::TransferFile(const std::filesystem::path& folder) {
@@ -64,12 +63,13 @@ bool Transfers::has_room() {
   return true;
 }
 
-Transfers::Permit Transfers::begin() {
+Permits::Permit Transfers::begin(const std::string& project) {
   const Lock guard(mutex_);
   prune();
   if (!has_room()) throw named_error("transfers_waiting", "; temporary files expire after one hour");
-  if (writing_.use_count() > most_active) throw named_error("transfers_active");
-  return writing_;
+  Permits::Permit permit = writing_.try_take(project);
+  if (!permit) throw named_error("transfers_active");
+  return permit;
 }
 
 std::string Transfers::keep(std::shared_ptr<TransferFile> file, Kind kind) {

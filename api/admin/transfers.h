@@ -9,6 +9,7 @@
 #include <string>
 
 #include "common/async/loops.h"
+#include "common/async/permits.h"
 #include "common/fd.h"
 #include "common/mutex.h"
 
@@ -35,9 +36,9 @@ class Transfers {
   // Sweeps on `where`.
   Transfers(std::filesystem::path folder, Executor where);
 
-  // Whoever writes one holds a permit meanwhile. Throws when there are too many.
-  using Permit = std::shared_ptr<void>;
-  Permit begin();
+  // Whoever writes one holds a permit meanwhile. Throws when there are too many. One of a project, or one
+  // that is uploaded, doesn't wait for others: a project may take its time to stop.
+  Permits::Permit begin(const std::string& project = "upload");
   std::shared_ptr<TransferFile> make_file() const { return std::make_shared<TransferFile>(folder_); }
 
   enum class Kind { upload, download };
@@ -62,7 +63,7 @@ class Transfers {
   const std::filesystem::path folder_;
   Mutex mutex_;
   std::map<std::string, Entry> entries_ GUARDED_BY(mutex_);
-  const std::shared_ptr<int> writing_ = std::make_shared<int>(0);  // guarded by the mutex while one begins
+  Permits writing_{2, 2, 1};
   Tasks tasks_;
 };
 

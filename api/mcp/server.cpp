@@ -1,9 +1,13 @@
 #include "api/mcp/server.h"
 
+#include <sys/mman.h>
+
 #include "api/oauth/profiles.h"
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
 #include "common/failures.h"
+#include "common/files.h"
+#include "common/http/files.h"
 #include "common/http/owner.h"
 #include "core/records/rules.h"
 
@@ -28,15 +32,23 @@ void validate(const Settings& settings, const projects::Manager& manager) {
     throw named_error("mcp_port_is_ours");
 }
 
-// Nothing when it is too large or too slow.
-Task<std::optional<std::string>> read_body(Request& request, std::uint64_t limit) {
-  request.body.limit(limit);
+// What was read of a request. Nothing when it is too large or too slow.
+template <class T>
+Task<std::optional<T>> promptly(Task<T> reading) {
   try {
-    co_return co_await at_most(10s, request.body.text());
+    co_return co_await at_most(10s, std::move(reading));
   } catch (const Error& error) {
     if (error.code() != "timed_out" && error.code() != "body_too_large") throw;
     co_return std::nullopt;
   }
+}
+
+// The same body once all of it has arrived, in a file.
+Task<http::Body> gather(http::Body& body) {
+  Fd file(::memfd_create("message", MFD_CLOEXEC));
+  if (!file) throw Error::system("cannot make a file in memory");
+  for (std::string_view piece; !(piece = co_await body.read()).empty();) files::write(file, piece);
+  co_return http::file_body(std::move(file));
 }
 
 // Without those that need a server whose address this installation doesn't have, or functions where the
@@ -160,7 +172,8 @@ http::Handler Server::handler(std::string origin) {
     // Strangers may be slow, but keep nobody out by that: they get a place when their request is complete.
     if (request.path().starts_with("/oauth/")) {
       if (!in_time(request.path())) co_return http::reply(429);
-      auto body = co_await read_body(request, largest_form);
+      request.body.limit(largest_form);
+      auto body = co_await promptly(request.body.text());
       if (!body) co_return http::reply(413);
       request.body = http::Body(std::move(*body));
     }
@@ -225,14 +238,18 @@ Task<Response> Server::serve(Request& request) {
   const std::string_view type = request.headers.get("content-type");
   if (!http::same_name(type.substr(0, type.find_first_of("; ")), "application/json"))
     co_return http::reply(415, "Expected request with `Content-Type: application/json`");
-  // It takes several times its length, until its tool has handed it on.
+  request.body.limit(largest_message);
   if (request.body.size().value_or(largest_message) > large_message) {
+    auto arrived = co_await promptly(gather(request.body));  // who is slow keeps nobody out
+    if (!arrived) co_return http::reply(413);
+    request.body = std::move(*arrived);
+    // It takes several times its length, until its tool has handed it on.
     std::optional<Permits::Permit> room;
     const std::string& sender = connection->caller.credential.id;
     if (co_await outcome(at_most(10s, store(large_messages_.take(sender), room)))) co_return http::reply(429);
     connection->room = std::move(*room);
   }
-  auto body = co_await read_body(request, largest_message);
+  auto body = co_await promptly(request.body.text());
   if (!body) co_return http::reply(413);
   co_return co_await answer_message(request, std::move(*body), std::move(*connection), {toolbox_, calls_});
 }

@@ -14,7 +14,12 @@ using sqlite::run;
 
 namespace {
 
-constexpr std::int64_t seven_days = 604'800, most_active = 32, most_records = 4096;
+constexpr std::int64_t seven_days = 604'800, most_records = 4096;
+
+// Under way. Projects may have stopped answering: they can still be stopped, and others have places, too.
+constexpr std::int64_t most_active = 32, most_of_one = 16, least_of_one = 4;
+
+constexpr std::size_t long_result = 16 << 10;
 
 // With a new key the requests of earlier runs aren't known any more. That is all that a damaged one costs.
 std::string open_key(const std::filesystem::path& path) {
@@ -35,6 +40,7 @@ void prune(SQLite::Database& store, const std::string& kind) {
       "DELETE FROM operations WHERE created < ?1 AND json_extract(document,'$.status') NOT IN "
       "('pending','running')",
       std::max<std::int64_t>(now() - seven_days, 0));
+  run(store, "DELETE FROM long_results WHERE id NOT IN (SELECT id FROM operations)");
   // Assistants can't use up the history. Deployments, whose records answer repeated calls, give way only to
   // each other.
   if (kind.starts_with("mcp:"))
@@ -75,6 +81,7 @@ Operations::Operations(const std::filesystem::path& folder)
           PRAGMA synchronous=FULL;
           CREATE TABLE IF NOT EXISTS operations (
             id TEXT PRIMARY KEY, fingerprint TEXT NOT NULL, document TEXT NOT NULL, created INTEGER NOT NULL);
+          CREATE TABLE IF NOT EXISTS long_results (id TEXT PRIMARY KEY, result TEXT NOT NULL);
           DELETE FROM operations WHERE NOT json_valid(document);)")) {
   run(store_, R"(UPDATE operations SET document=json_set(document,
         '$.status','interrupted','$.phase','interrupted','$.updatedAt',?1,'$.error',?2)
@@ -102,15 +109,15 @@ bool Operations::accept(const std::string& key, const std::string& kind,
     throw Error("Idempotency-Key was already used for a different request");
   }
   prune(store_, kind);
-  auto count = [&](const char* query) REQUIRES(mutex_) { return store_.execAndGet(query).getInt64(); };
-  if (count("SELECT count(*) FROM operations WHERE json_extract(document,'$.status') IN "
-            "('pending','running')") >= most_active)
-    throw named_error("too_many_operations");
-  // One project may have stopped answering. It can still be stopped, and others can do whatever they like.
-  const auto too_many =
-      "SELECT id FROM operations WHERE json_extract(document,'$.status') IN ('pending','running') "
-      "AND json_extract(document,'$.projectId')=?1 LIMIT 1 OFFSET 15";
-  if (!frees && sqlite::find(store_, too_many, project.value_or("")))
+  const auto count = [&](const char* query) REQUIRES(mutex_) { return store_.execAndGet(query).getInt64(); };
+  const auto all = count(
+      "SELECT count(*) FROM operations WHERE json_extract(document,'$.status') IN ('pending','running')");
+  const auto own = std::stoll(*sqlite::find(
+      store_,
+      "SELECT count(*) FROM operations WHERE json_extract(document,'$.status') IN ('pending','running') AND "
+      "ifnull(json_extract(document,'$.projectId'),'')=?1",
+      project.value_or("")));
+  if (!frees && ((project && own >= most_of_one) || (all >= most_active && own >= least_of_one)))
     throw named_error("too_many_operations");
   if (count("SELECT count(*) FROM operations") >= most_records)
     throw Error("Operation history is full; completed records are retained for seven days");
@@ -155,6 +162,11 @@ void Operations::finish(const std::string& id, const char* status, const Json& r
   query.reset();
   document.update(
       {{"status", status}, {"phase", status}, {"updatedAt", now()}, {"result", result}, {"error", error}});
+  const std::string text = json::to_text(result);
+  if (text.size() > long_result) {  // else lists would be long
+    run(store_, "INSERT OR REPLACE INTO long_results VALUES (?1,?2)", id, text);
+    document["result"] = nullptr;
+  }
   const std::string kind = document.value("kind", "");
   if (kind.starts_with("functions.") || kind == "mcp:deploy_edge_function") document["errorCode"] = code;
   run(store_, "UPDATE operations SET document=?2 WHERE id=?1", id, json::to_text(document));
@@ -165,7 +177,10 @@ Json Operations::get(const std::string& id) {
   SQLite::Statement query(store_, "SELECT document FROM operations WHERE id=?1");
   SQLite::bind(query, id);
   if (!query.executeStep()) throw Error("Operation no longer available; inspect project state");
-  return json::parse(query.getColumn(0).getString());
+  Json document = json::parse(query.getColumn(0).getString());
+  if (const auto result = sqlite::find(store_, "SELECT result FROM long_results WHERE id=?1", id))
+    document["result"] = json::parse(*result);
+  return document;
 }
 
 std::vector<Json> Operations::list(const std::string& kind) {

@@ -45,7 +45,7 @@ class Operations {
   // Documents with the members id, kind, projectId, status ("pending", "running", "complete",
   // "failed", "interrupted"), phase, createdAt and updatedAt; then result and error.
   Json get(const std::string& id);
-  std::vector<Json> list(const std::string& kind = "");  // the newest 100, newest first
+  std::vector<Json> list(const std::string& kind = "");  // the newest 100, newest first; without long results
 
   std::map<std::string, std::uint64_t> counts();  // by status
 

@@ -62,16 +62,21 @@ TEST_F(OperationsTest, KeepOnlySoMany) {
   EXPECT_EQ(refusal(new_uuid()), "Too many pending operations");
   EXPECT_EQ(refusal(new_uuid(), "stop"), "new");
   for (int i = 0; i < 15; ++i) EXPECT_EQ(refusal(new_uuid(), "start", "another"), "new");
+  EXPECT_EQ(refusal(new_uuid(), "start", "another"), "Too many pending operations");
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(refusal(new_uuid(), "start", "a third"), "new");
   EXPECT_EQ(refusal(new_uuid(), "start", "a third"), "Too many pending operations");
   EXPECT_EQ(refusal(key), "known");
-  EXPECT_EQ(journal->counts(), (std::map<std::string, std::uint64_t>{{"pending", 32}}));
+  EXPECT_EQ(journal->counts(), (std::map<std::string, std::uint64_t>{{"pending", 36}}));
 
-  journal->complete(key, nullptr);
+  const Json result = std::string(20'000, 'x');
+  journal->complete(key, result);
+  EXPECT_EQ(journal->get(key)["result"], result);
+  EXPECT_LT(json::to_text(journal->list()).size(), 20'000u);
   sql("UPDATE operations SET created=created-604801");
   const std::string next = new_uuid();
-  EXPECT_EQ(refusal(next, "start", "a third"), "new");
+  EXPECT_EQ(refusal(next, "start", "a fourth"), "new");
   EXPECT_THROW(journal->get(key), Error);  // finished and old; the pending ones stay
-  EXPECT_EQ(journal->counts()["pending"], 32u);
+  EXPECT_EQ(journal->counts()["pending"], 36u);
 
   reopen();
   for (const std::string kind : {"mcp:x", "mcp:deploy_edge_function"}) {

@@ -26,9 +26,9 @@ void check_text(const std::string& sql) {
 }
 
 // Awaits a place for five seconds.
-Task<Permits::Permit> take(Permits places, const char* message) {
+Task<Permits::Permit> take(Permits places, std::string project, const char* message) {
   try {
-    co_return co_await at_most(5s, places.take());
+    co_return co_await at_most(5s, places.take(std::move(project)));
   } catch (const Error& error) {
     if (error.code() != "timed_out") throw;
   }
@@ -54,7 +54,7 @@ struct Queries::State {
   }
 
   const std::shared_ptr<projects::Manager> manager;
-  Permits queue{most_calls}, places{8}, places_to_look{8};
+  Permits queue{most_calls, most_calls, 8}, places{8, 4, 2};
   Mutex mutex;
   std::map<std::pair<std::string, bool>, Permits> projects GUARDED_BY(mutex);
   Signal stopping;
@@ -71,15 +71,15 @@ Task<clerks::Answer<Question>> Queries::State::run(std::shared_ptr<State> state,
     access = question.access;
   }
   const auto places = std::make_shared<std::vector<Permits::Permit>>();
-  places->push_back(state->queue.try_take());
+  places->push_back(state->queue.try_take(project));
   if (!places->front()) throw Error("Administration query queue is full", "busy");
   const bool looks = access == Access::look;  // pages stay quick while long texts have all other places
   places->push_back(
-      co_await take(state->of_project(project, looks),
+      co_await take(state->of_project(project, looks), project,
                     "Project query queue timed out: four other texts of this project ran for 5 seconds"));
-  places->push_back(
-      co_await take(looks ? state->places_to_look : state->places,
-                    "Administration query queue timed out: eight other texts ran for 5 seconds"));
+  if (!looks)
+    places->push_back(co_await take(
+        state->places, project, "Administration query queue timed out: eight other texts ran for 5 seconds"));
 
   const auto runtime = state->manager->runtimes().find(project);
   if (!runtime) throw named_error("not_running");
@@ -120,7 +120,7 @@ template Task<clerks::Answer<clerk::Advice>> Queries::run(std::string, std::stri
 template Task<clerks::Answer<clerk::Types>> Queries::run(std::string, std::string, clerk::Types);
 
 Task<http::Body> Queries::describe(std::string sql) {
-  const auto place = state_->places.try_take();
+  const auto place = state_->places.try_take("parser");
   if (!place) throw Error("Administration parser is busy", "busy");
   clerks::Clerk clerk = co_await state_->manager->installation()->clerks->take("", place);
   co_return (co_await clerk.ask(clerk::Describe(), std::move(sql), 30s)).text;

@@ -248,6 +248,11 @@ TEST(Permits, LeaveSomeToOthers) {
   first.reset();
   loops.run(tasks.join());
   EXPECT_TRUE(places.try_take("a"));
+
+  Permits sure(1, 1, 1);
+  const auto all = sure.try_take("a"), more = sure.try_take("b");
+  EXPECT_TRUE(more);
+  EXPECT_FALSE(sure.try_take("b") || sure.try_take());
 }
 
 }  // namespace

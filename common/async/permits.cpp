@@ -23,12 +23,14 @@ struct Permits::State : std::enable_shared_from_this<State> {
   std::map<std::string, std::uint64_t> turns
       GUARDED_BY(mutex);  // of targets and clients, as long as somebody waits
   std::uint64_t turn GUARDED_BY(mutex) = 0;
-  int free GUARDED_BY(mutex) = 0, most_of_one GUARDED_BY(mutex) = 0;
+  int free GUARDED_BY(mutex) = 0, most_of_one GUARDED_BY(mutex) = 0, least_of_one GUARDED_BY(mutex) = 0;
   std::map<std::string, int> held GUARDED_BY(mutex);  // by target
 
   bool has_room(const std::string& target) const REQUIRES(mutex) {
-    const auto own = held.find(target);
-    return free > 0 && (target.empty() || own == held.end() || own->second < most_of_one);
+    if (target.empty()) return free > 0;
+    const auto found = held.find(target);
+    const int own = found == held.end() ? 0 : found->second;
+    return own < least_of_one || (free > 0 && own < most_of_one);
   }
 
   bool grant(const std::string& target) REQUIRES(mutex) {
@@ -70,10 +72,11 @@ struct Permits::State : std::enable_shared_from_this<State> {
   }
 };
 
-Permits::Permits(int count, int most_of_one) : state_(std::make_shared<State>()) {
+Permits::Permits(int count, int most_of_one, int least_of_one) : state_(std::make_shared<State>()) {
   Lock lock(state_->mutex);
   state_->free = count;
   state_->most_of_one = most_of_one;
+  state_->least_of_one = least_of_one;
 }
 
 Permits::Permit Permits::try_take(const std::string& target) {

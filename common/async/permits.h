@@ -9,6 +9,10 @@
 //
 //   Permits places(16, 8);
 //   if (auto place = places.try_take(project)) ...
+//
+// But a few of them hold all places together. Where more would do no harm, each has some in any case:
+//
+//   Permits places(16, 8, 2);
 #pragma once
 
 #include <climits>
@@ -24,7 +28,7 @@ class Permits {
   // Gives the place back when the last copy is dropped, on whatever thread that is.
   using Permit = std::shared_ptr<void>;
 
-  explicit Permits(int count, int most_of_one = INT_MAX);
+  explicit Permits(int count, int most_of_one = INT_MAX, int least_of_one = 0);
 
   // Waits for a free place, in the order of the calls. Where somebody is named for whom a place is, and who
   // asked for it, the next one is for whoever has had none for longest, and for his client that has had none

@@ -193,7 +193,7 @@ class Manager {
   const std::shared_ptr<Claims> claims_ = std::make_shared<Claims>(registry_, *routes_);
   std::shared_ptr<PowerRecovery> power_ = std::make_shared<PowerRecovery>();
   std::unique_ptr<functions::Addon> addon_;
-  Permits preparations_{2, 1};
+  Permits preparations_{2, 1, 1};
   Runtimes runtimes_;
   std::uint16_t api_port_ = 0;
   std::optional<http::Server> gateway_;

@@ -160,7 +160,7 @@ void save(Installation& installation, Run& run, const std::optional<AuthReplacem
 
 Task<Run> prepare_review(Loops& loops, std::shared_ptr<projects::Manager> manager, std::string id,
                          Prepare request, Reach reach) {
-  static Permits reviews(3, 1);  // each may take 50 MB for lists of what there is
+  static Permits reviews(INT_MAX, 1);
   const auto place = co_await reviews.take(id);
   const Project project = manager->installation()->registry.get(id);
   if (project.state != records::State::running)
