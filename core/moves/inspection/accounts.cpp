@@ -1,6 +1,7 @@
 #include "core/moves/inspection/accounts.h"
 
 #include <algorithm>
+#include <map>
 
 #include "common/error.h"
 #include "common/record.h"
@@ -19,13 +20,21 @@ Error another_form(const std::string& column) {
                ". So they can’t be moved.");
 }
 
+using Columns = std::map<std::string, Json>;
+
+Columns by_name(const Json& list) {
+  Columns columns;
+  for (const Json& column : list) columns[column.at("name")] = column;
+  return columns;
+}
+
 // What becomes of an account's column on the way.
-std::string moved_account_column(const Json& column, const Json& destination, bool of_users) {
+std::string moved_account_column(const Json& column, const Columns& destination, bool of_users) {
   const std::string name = column.at("name");
-  const Json* same = nullptr;
-  for (const Json& other : destination)
-    if (other.at("name") == name) same = &other;
-  if (!same || same->at("type") != column.at("type") || has(*same, "generated")) throw another_form(name);
+  const auto same = destination.find(name);
+  if (same == destination.end() || same->second.at("type") != column.at("type") ||
+      has(same->second, "generated"))
+    throw another_form(name);
   const std::string quoted = identifier(name);
   if (!of_users) return quoted;
   // What is under way ends with the move, so it has to be known and may be emptied.
@@ -69,12 +78,13 @@ Task<std::uint64_t> count_unsupported_factors(const Reader& reader) {
 Task<AccountColumns> match_account_table(const Reader& source, const Reader& destination, std::string table) {
   const Json ours = co_await read_account_columns(source, table),
              theirs = co_await read_account_columns(destination, table);
+  const Columns our_names = by_name(ours), their_names = by_name(theirs);
   bool has_key = false;
   AccountColumns result;
   for (const Json& column : ours) {
     if (has(column, "generated")) continue;  // made anew over there
     const std::string comma = result.names.empty() ? "" : ",";
-    result.values += comma + moved_account_column(column, theirs, table == "users");
+    result.values += comma + moved_account_column(column, their_names, table == "users");
     result.names += comma + identifier(column.at("name").get<std::string>());
     has_key = has_key || column.at("name") == "id";
   }
@@ -82,8 +92,7 @@ Task<AccountColumns> match_account_table(const Reader& source, const Reader& des
   for (const Json& column : theirs) {
     const bool filled = column.at("required") != true || column.at("hasDefault") == true ||
                         has(column, "generated") || has(column, "identity");
-    const auto is_same = [&](const Json& other) { return other.at("name") == column.at("name"); };
-    if (!filled && std::ranges::none_of(ours, is_same)) throw another_form(column.at("name"));
+    if (!filled && !our_names.contains(column.at("name"))) throw another_form(column.at("name"));
   }
   co_return result;
 }

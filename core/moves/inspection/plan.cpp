@@ -18,10 +18,14 @@ bool Selection::includes_bucket(const std::string& id) const {
 }
 
 void shorten(std::vector<std::string>& list) {
-  constexpr std::size_t most = 1000;
-  if (list.size() <= most + 1) return;  // the last one takes no more room than such an end, which it may be
-  const std::string rest = "and " + std::to_string(list.size() - most) + " more";
-  list.resize(most);
+  constexpr std::size_t most = 1000, longest = 128 << 10;
+  std::size_t kept = 0;
+  for (std::size_t size = 0; kept < list.size() && (size += list[kept].size()) <= longest;) kept++;
+  // The last one takes no more room than such an end, which it may be.
+  if (kept == list.size() && kept <= most + 1) return;
+  kept = std::min(kept, most);
+  const std::string rest = "and " + std::to_string(list.size() - kept) + " more";
+  list.resize(kept);
   list.push_back(rest);
 }
 

@@ -92,7 +92,7 @@ struct Plan {
 BOOST_DESCRIBE_STRUCT(Plan, (),
                       (format, source_id, source_revision, selection, inventory, target, blockers, warnings))
 
-// Ends a very long list with "and 99000 more": a record that held all of it couldn't be read again.
+// Ends a very long list with "and 99000 more": pages show many such records at once.
 void shorten(std::vector<std::string>& list);
 
 // Throws where one of the two sides isn't any more what the plan was made for.

@@ -75,11 +75,13 @@ Task<PlatformRights> find_platform_rights(const Reader& source, const Reader& un
   compare(ours, usual, "", rights.given);
   compare(usual, ours, "not any more: ", rights.taken);
   // What is taken from a table goes from its columns, too.
-  for (const std::string& taken : std::vector(rights.taken))
-    for (const std::string& grant : ours.grants)
-      if (object_of(grant) == object_of(taken) && grant.find(") ON TABLE ") != grant.npos &&
-          !std::ranges::count(rights.given, grant))
-        rights.given.push_back(grant);
+  std::set<std::string> touched;
+  for (const std::string& taken : rights.taken) touched.insert(object_of(taken));
+  const std::set<std::string> given(rights.given.begin(), rights.given.end());
+  for (const std::string& grant : ours.grants)
+    if (grant.find(") ON TABLE ") != grant.npos && touched.contains(object_of(grant)) &&
+        !given.contains(grant))
+      rights.given.push_back(grant);
   co_return rights;
 }
 

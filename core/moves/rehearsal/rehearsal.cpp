@@ -12,6 +12,7 @@
 #include "core/moves/database/tools.h"
 #include "core/moves/inspection/descriptions.h"
 #include "core/moves/inspection/names.h"
+#include "core/moves/inspection/value_set.h"
 
 namespace kivo::moves {
 namespace {
@@ -69,9 +70,10 @@ Task<std::string> bring_extensions(const Reader& source, const Reader& stage) {
       "pg_extension e JOIN pg_namespace n ON n.oid=extnamespace";
   const Json known = co_await stage.ask(list),
              schemas = co_await stage.ask("SELECT json_agg(nspname) FROM pg_namespace");
+  const ValueSet known_there(known), schemas_there(schemas);
   std::string statements;
   for (const Json& extension : co_await source.ask(list)) {
-    if (std::ranges::count(known, extension) || !std::ranges::count(schemas, extension.at(1))) continue;
+    if (known_there.contains(extension) || !schemas_there.contains(extension.at(1))) continue;
     const std::string name = sql::name(extension.at(0).get<std::string>());
     statements += "DROP EXTENSION IF EXISTS " + name + "; CREATE EXTENSION " + name + " SCHEMA " +
                   sql::name(extension.at(1).get<std::string>()) + " CASCADE;";

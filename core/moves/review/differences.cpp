@@ -1,10 +1,9 @@
 #include "core/moves/review/differences.h"
 
-#include <algorithm>
-
 #include "common/record.h"
 #include "common/text_file.h"
 #include "core/moves/inspection/names.h"
+#include "core/moves/inspection/value_set.h"
 
 KIVO_TEXT_FILE(settings_sql, "core/moves/review/settings.sql");
 
@@ -30,8 +29,9 @@ Task<> check_extensions(const Reader& source, const Reader& destination, Invento
       "SELECT coalesce(json_agg(json_build_array(extname,extversion,n.nspname) ORDER BY extname),'[]'::json) "
       "FROM pg_extension JOIN pg_namespace n ON n.oid=extnamespace";
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
+  const ValueSet there(theirs);
   for (const Json& extension : ours) {
-    if (std::ranges::count(theirs, extension)) continue;
+    if (there.contains(extension)) continue;
     const std::string schema = extension.at(2);
     inventory.obstacles.push_back("Extension " + extension.at(0).get<std::string>() + ": enable version " +
                                   extension.at(1).get<std::string>() + " in the hosted project" +
@@ -54,8 +54,9 @@ Task<> check_platform_schemas(const Reader& source, const Reader& destination, I
   for (const Kind& kind : kinds) all += (all.empty() ? "" : " UNION ") + own(kind, schemas);
   const std::string query = "SELECT coalesce(json_agg(DISTINCT name),'[]'::json) FROM (" + all + ") t";
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
+  const ValueSet there(theirs);
   for (const Json& name : ours)
-    if (!std::ranges::count(theirs, name))
+    if (!there.contains(name))
       inventory.obstacles.push_back(
           name.get<std::string>() +
           " lies in a schema of the platform’s and would stay behind. Move it into one of your own");
@@ -71,9 +72,10 @@ Task<> check_differences(const Reader& source, const Reader& destination, Invent
 Task<std::vector<std::string>> list_omitted_settings(const Reader& source, const Reader& destination) {
   const std::string query = in_schemas(is_application(), settings_sql);
   const Json ours = co_await source.ask(query), theirs = co_await destination.ask(query);
+  const ValueSet there(theirs);
   std::vector<std::string> settings;
   for (const Json& setting : ours)
-    if (!std::ranges::count(theirs, setting)) settings.push_back(setting.at(0));
+    if (!there.contains(setting)) settings.push_back(setting.at(0));
   co_return settings;
 }
 

@@ -33,12 +33,11 @@ Task<> check_tables(const Reader& source, const std::vector<Table>& known, std::
 }
 
 void check_buckets(const Json& known, std::vector<std::string>& chosen) {
-  const auto exists = [&](const std::string& id) {
-    return std::ranges::any_of(known, [&](const Json& bucket) { return bucket.at("id") == id; });
-  };
-  if (chosen.size() > 1000 || !std::ranges::all_of(chosen, exists))
-    throw named_error("bucket_gone", "; refresh the contents list");
+  std::set<std::string> ids;
+  for (const Json& bucket : known) ids.insert(bucket.at("id"));
   const std::set<std::string> sorted(chosen.begin(), chosen.end());
+  if (chosen.size() > 1000 || !std::ranges::includes(ids, sorted))
+    throw named_error("bucket_gone", "; refresh the contents list");
   chosen.assign(sorted.begin(), sorted.end());
 }
 
