@@ -1,6 +1,7 @@
 #include "common/http/headers.h"
 
 #include <algorithm>
+#include <set>
 
 #include "common/error.h"
 #include "common/text.h"
@@ -103,20 +104,23 @@ void Headers::remove(std::string_view name) {
 }
 
 void strip_hop_by_hop(Headers& headers) {
-  std::vector<std::string> names = {"connection",
-                                    "keep-alive",
-                                    "proxy-connection",
-                                    "proxy-authorization",
-                                    "proxy-authenticate",
-                                    "te",
-                                    "trailer",
-                                    "transfer-encoding",
-                                    "upgrade"};
+  std::set<std::string> names = {"connection",
+                                 "keep-alive",
+                                 "proxy-connection",
+                                 "proxy-authorization",
+                                 "proxy-authenticate",
+                                 "te",
+                                 "trailer",
+                                 "transfer-encoding",
+                                 "upgrade"};
   for (auto field : headers) {
     if (!same_name(field.name, "connection") || !is_visible(field.value)) continue;
-    each_token(field.value, [&](std::string_view token) { names.emplace_back(token); });
+    each_token(field.value, [&](std::string_view token) { names.insert(lower_ascii(token)); });
   }
-  for (const std::string& name : names) headers.remove(name);
+  Headers kept;  // in one go: both may be thousands
+  for (const auto [name, value] : headers)
+    if (!names.contains(lower_ascii(name))) kept.add(name, value);
+  headers = std::move(kept);
 }
 
 bool is_websocket_upgrade(const Headers& headers) {

@@ -1,5 +1,6 @@
 #include "core/hosted/management.h"
 
+#include "common/async/blocking.h"
 #include "common/async/signal.h"
 #include "common/failures.h"
 #include "common/foreign_json.h"
@@ -79,7 +80,7 @@ Task<Json> ManagementClient::send(std::string method, std::string path, Body bod
       continue;
     }
     if (!answer) throw Error(sentence_of("hosted_unreachable"), "unanswered");
-    co_return read(*answer);
+    co_return co_await blocking([&] { return read(*answer); });
   }
 }
 

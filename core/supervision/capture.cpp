@@ -9,6 +9,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <set>
 
+#include "common/async/blocking.h"
 #include "common/desktop_protocol.h"
 #include "common/text.h"
 #include "common/utf8.h"
@@ -100,33 +101,49 @@ void record_line(const std::string& line, const Capture& capture, Heard& heard) 
   }
 }
 
-}  // namespace
+// Parts what comes into lines.
+class Lines {
+ public:
+  explicit Lines(const Capture& capture) : capture_(capture) {}
 
-Task<> capture_runtime_stderr(Fd output, Capture capture) {
-  asio::posix::stream_descriptor stream(co_await asio::this_coro::executor, output.release());
-  std::array<char, 8192> buffer;
-  std::string line;
-  bool too_long = false;  // such a line is dropped whole
-  Heard heard;
-  while (true) {
-    boost::system::error_code error;
-    const size_t size = co_await stream.async_read_some(asio::buffer(buffer),
-                                                        asio::redirect_error(asio::use_awaitable, error));
-    if (error == asio::error::eof && !line.empty() && !too_long) record_line(line, capture, heard);
-    if (error) co_return;
-
-    std::string_view rest(buffer.data(), size);
+  void take(std::string_view rest) {
     while (!rest.empty()) {
       const size_t end = rest.find('\n');
       const std::string_view piece = rest.substr(0, end == rest.npos ? end : end + 1);
       rest.remove_prefix(piece.size());
-      too_long = too_long || line.size() + piece.size() > longest_line;
-      if (!too_long) line += piece;
-      if (piece.back() != '\n') break;
-      if (!too_long) record_line(std::string(trim_end(line)), capture, heard);
-      line.clear();
-      too_long = false;
+      too_long_ = too_long_ || line_.size() + piece.size() > longest_line;
+      if (!too_long_) line_ += piece;
+      if (piece.back() == '\n') end_line();
     }
+  }
+
+  void end_line() {
+    if (!too_long_ && !line_.empty()) record_line(std::string(trim_end(line_)), capture_, heard_);
+    line_.clear();
+    too_long_ = false;
+  }
+
+ private:
+  const Capture& capture_;
+  std::string line_;
+  bool too_long_ = false;  // such a line is dropped whole
+  Heard heard_;
+};
+
+}  // namespace
+
+// Looking for secrets takes its time, and a project says as much as it likes.
+Task<> capture_runtime_stderr(Fd output, Capture capture) {
+  asio::posix::stream_descriptor stream(co_await asio::this_coro::executor, output.release());
+  std::array<char, 8192> buffer;
+  Lines lines(capture);
+  while (true) {
+    boost::system::error_code error;
+    const size_t size = co_await stream.async_read_some(asio::buffer(buffer),
+                                                        asio::redirect_error(asio::use_awaitable, error));
+    if (error && error != asio::error::eof) co_return;
+    co_await blocking([&] { error ? lines.end_line() : lines.take({buffer.data(), size}); });
+    if (error) co_return;
   }
 }
 

@@ -20,10 +20,10 @@ std::string address(const Call& call, const Json& notebook) {
          notebook.at("id").get<std::string>();
 }
 
-Task<Json> ask(const Call& call, clerk::Notebooks question, const Json& text = nullptr) {
+Task<Json> ask(const Call& call, clerk::Notebooks question, Json text = nullptr) {
   const auto reading = co_await call.services.manager->read(call.project);
   co_return co_await ask_notebooks(*call.services.manager->installation(), reading.project,
-                                   std::move(question), text);
+                                   std::move(question), std::move(text));
 }
 
 Task<Json> get(const Call& call) {
@@ -50,10 +50,9 @@ Task<Json> get_notebook(Call& call) {
 }
 
 Task<Json> create_notebook(Call& call) {
-  const Json made = co_await ask(call, {.wish = clerk::Wish::create},
-                                 {{"name", call.text("name")},
-                                  {"description", call.arguments.value("description", Json())},
-                                  {"cells", call.arguments["content"]["cells"]}});
+  Json wanted = {{"name", call.text("name")}, {"description", call.arguments.value("description", Json())}};
+  wanted["cells"] = std::move(call.arguments["content"]["cells"]);
+  const Json made = co_await ask(call, {.wish = clerk::Wish::create}, std::move(wanted));
   Json answer = only(made, {"id", "name", "updated_at"});
   answer["url"] = address(call, made);
   co_return answer;
@@ -110,7 +109,8 @@ Json cell_schema() {
 Task<Json> ask_notebooks(const installation::Installation& installation, records::ProjectView project,
                          clerk::Notebooks question, Json text) {
   question.project = project.data_directory;
-  auto answer = co_await installation.clerks->ask(project.id, std::move(question), json::to_text(text),
+  std::string sent = co_await blocking([&] { return json::to_text(std::exchange(text, {})); });
+  auto answer = co_await installation.clerks->ask(project.id, std::move(question), std::move(sent),
                                                   std::chrono::seconds(30));
   const std::string found = co_await answer.text.text();
   co_return co_await blocking([&] { return json::parse(found, most_values); });
