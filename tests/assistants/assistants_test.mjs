@@ -104,10 +104,10 @@ class Memory {
   redirectToAuthorization = (address) => void (this.authorization = address);
 }
 
-async function connect({ Client, StreamableHTTPClientTransport, UnauthorizedError }, options, authProvider) {
+async function connect({ Client, StreamableHTTPClientTransport, UnauthorizedError }, options, authProvider, fetch) {
   const open = async () => {
     const client = new Client({ name: "test", version: "1" }, options);
-    const transport = new StreamableHTTPClientTransport(new URL(connection), { authProvider });
+    const transport = new StreamableHTTPClientTransport(new URL(connection), { authProvider, fetch });
     await client.connect(transport).catch(async (error) => {
       if (!(error instanceof UnauthorizedError)) throw error;
       const answer = await allow(authProvider.authorization);
@@ -124,8 +124,18 @@ for (const [name, library, options] of [
   ["2026-07-28", newer, { versionNegotiation: { mode: { pin: "2026-07-28" } } }],
 ])
   test(`a client of ${name} signs in, works, and renews its token`, async () => {
+    // Where one call has renewed the token already, the older library takes another's refusal for one of the new token. So
+    // they hear of it together.
+    let calls = 0;
+    const refused = [];
+    const fetchTogether = async (...request) => {
+      const answer = await fetch(...request);
+      if (answer.status === 401 && refused.length < calls)
+        await new Promise((hear) => refused.push(hear) < calls || refused.forEach((each) => each()));
+      return answer;
+    };
     const memory = new Memory();
-    const client = await connect(library, options, memory);
+    const client = await connect(library, options, memory, fetchTogether);
     const names = (await client.listTools()).tools.map(({ name }) => name);
     assert(names.includes("execute_sql") && !names.includes("create_project"), names.join());
     const { structuredContent } = await client.callTool({ name: "execute_sql", arguments: { query: "select 1 as one" } });
@@ -133,7 +143,8 @@ for (const [name, library, options] of [
 
     const before = memory.kept;
     memory.kept = { ...before, access_token: before.access_token.slice(0, -1) + "!" }; // as if it had expired
-    await Promise.all(["a", "b", "c", "d"].map(() => client.listTools())); // each call renews it
+    calls = 4;
+    await Promise.all(["a", "b", "c", "d"].map(() => client.listTools())); // each renews it
     assert.notEqual(memory.kept.refresh_token, before.refresh_token);
     await client.close();
   });
