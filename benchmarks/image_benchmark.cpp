@@ -7,10 +7,10 @@
 #include <iomanip>
 #include <iostream>
 
+#include "clerk/images/render.h"
 #include "common/files.h"
 #include "common/process.h"
 #include "common/temporary.h"
-#include "core/images/render.h"
 
 namespace kivo {
 namespace {

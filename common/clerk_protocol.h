@@ -24,7 +24,8 @@ namespace kivo::clerk {
 // Both sides of the socket are of one build, and neither outlives the other.
 inline constexpr int socket_number = 3;  // the clerk's descriptor
 
-inline constexpr std::uint64_t most_memory = 512 << 20;  // of a clerk
+// Of a clerk. The largest pictures have 256 MB by themselves.
+inline constexpr std::uint64_t most_memory = 512 << 20, most_memory_for_pictures = 1 << 30;
 
 // ----------------------------------------------------------------------------------------- Questions
 
@@ -266,6 +267,20 @@ struct Scrypt {
   using Answer = Nothing;
 };
 BOOST_DESCRIBE_STRUCT(Scrypt, (), (salt, factor))
+
+// Gives a picture, which is the text, in the size and form that are asked for. Only a painter knows how
+// (clerk/images/).
+struct Render {
+  static constexpr const char* name = "render";
+  std::map<std::string, std::string> wishes;  // "width" and the like
+  std::string accept;                         // the types that the client takes
+
+  struct Answer {
+    std::string media_type;
+  };
+};
+BOOST_DESCRIBE_STRUCT(Render, (), (wishes, accept))
+BOOST_DESCRIBE_STRUCT(Render::Answer, (), (media_type))
 
 // What a clerk may leave behind in a database. It tells so beforehand, in a message of its own. If it comes
 // to no answer, another one is asked to see to it.

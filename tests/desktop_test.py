@@ -69,7 +69,8 @@ def setUpModule():
     os.makedirs(home + "/bin")
     os.makedirs(programs)
     shutil.copy2(os.environ["KIVO_DESKTOP"], program)
-    os.symlink(os.path.dirname(os.environ["KIVO_DESKTOP"]) + "/kivo-clerk", programs + "/kivo-clerk")
+    for clerk in "kivo-clerk", "kivo-painter":
+        os.symlink(os.path.dirname(os.environ["KIVO_DESKTOP"]) + "/" + clerk, programs + "/" + clerk)
     shutil.copytree(os.path.dirname(os.environ["KIVO_DESKTOP"]) + "/admin-ui", programs + "/admin-ui")
     with open(programs + "/admin-ui/index.html", "r+") as page:  # and a script that uses the page
         text = page.read().replace("</head>", '<script type="module" src="/probe.js"></script></head>')

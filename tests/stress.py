@@ -174,7 +174,7 @@ def kills(world):
     children = []  # of each of its threads; a sanitizer has some of its own
     for thread in glob.glob("/proc/%d/task/*/children" % world.application.process.pid):
         with open(thread) as started: children += started.read().split()
-    found = [child for child in children if name_of(child) in ("kivo-wasm", "kivo-clerk")]
+    found = [child for child in children if name_of(child) in ("kivo-wasm", "kivo-clerk", "kivo-painter")]
     if not found: return
     victim = int(random.choice(found))
     if random.random() < 0.5: return os.kill(victim, signal.SIGKILL)

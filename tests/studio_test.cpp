@@ -8,8 +8,8 @@
 #include <thread>
 
 #include "api/studio/catalogue.h"
+#include "clerk/images/codecs.h"
 #include "common/async/signal.h"
-#include "core/images/codecs.h"
 #include "core/records/storage_settings.h"
 
 namespace kivo::studio {

@@ -36,12 +36,12 @@ struct Process {
   Fd socket;
 };
 
-Process begin() {
+Process begin(const std::string& name) {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0)
     throw Error::system("cannot make a pair of sockets");
   Fd ours(ends[0]), theirs(ends[1]);
-  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "kivo-clerk";
+  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / name;
   return {start({.program = program,
                  .arguments = {},
                  .environment = {},
@@ -86,6 +86,8 @@ Task<clerk::Message> receive(const Process& process) {
 }  // namespace
 
 struct Clerks::State {
+  explicit State(std::string program) : program(std::move(program)) {}
+
   struct Waiting {
     Process process;
     Clock::time_point since;
@@ -150,6 +152,7 @@ struct Clerks::State {
 
   static Task<Clerk> take(std::shared_ptr<State> clerks, std::string project, std::shared_ptr<void> place);
 
+  const std::string program;
   Mutex mutex;
   std::map<std::string, std::vector<Waiting>> waiting
       GUARDED_BY(mutex);  // by project, those of longest first
@@ -213,6 +216,7 @@ Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::strin
   try {
     const auto send = [&] { clerk::send(work.process->socket, name, record, text); };
     text.size() > clerk::long_text ? co_await blocking(send) : send();
+    text = std::string();  // the clerk has it
     message = co_await at_most(time, answer(work));
   } catch (const Error& error) {
     if (error.code() != "closed" && error.code() != "timed_out") throw;
@@ -230,7 +234,7 @@ Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::strin
   co_return std::pair(std::move(message.record), std::move(body));
 }
 
-Clerks::Clerks() : state_(std::make_shared<State>()) {}
+Clerks::Clerks(std::string program) : state_(std::make_shared<State>(std::move(program))) {}
 Clerks::~Clerks() = default;
 
 Task<Clerk> Clerks::take(std::string project, std::shared_ptr<void> place) {
@@ -240,7 +244,7 @@ Task<Clerk> Clerks::take(std::string project, std::shared_ptr<void> place) {
 Task<Clerk> Clerks::State::take(std::shared_ptr<State> clerks, std::string project,
                                 std::shared_ptr<void> place) {
   auto process = clerks->find(project);
-  if (!process) process = co_await blocking(begin);
+  if (!process) process = co_await blocking([&] { return begin(clerks->program); });
   co_return Clerk(std::unique_ptr<Clerk::Work>(new Clerk::Work{
       clerks, std::move(project), std::move(place), co_await asio::this_coro::executor, std::move(process)}));
 }

@@ -57,7 +57,8 @@ class Clerk {
 
 class Clerks {
  public:
-  Clerks();
+  // The program lies beside ours. A "kivo-painter" may take twice the memory.
+  explicit Clerks(std::string program = "kivo-clerk");
   ~Clerks();
 
   // One that waits, else a new one. They wait for a minute. `place` is kept until it's free again, and

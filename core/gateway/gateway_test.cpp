@@ -8,7 +8,6 @@
 #include "common/log_store.h"
 #include "common/temporary.h"
 #include "core/gateway/handler.h"
-#include "core/images/codecs.h"
 #include "core/secrets/secrets.h"
 
 namespace kivo::gateway {
@@ -18,6 +17,11 @@ using http::Request, http::Response;
 using namespace std::chrono_literals;
 
 const std::string id(32, 'a'), host = "p-" + id + ".localhost";
+
+// Eight pixels wide, four high
+constexpr const char* picture =
+    "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAEAQAAAACbtkNdAA"
+    "AAC0lEQVR4nGNggAAAAAgAAbdYc5UAAAAASUVORK5CYII=";
 
 // A gateway before a runtime that answers with what it received.
 class GatewayTest : public testing::Test {
@@ -58,7 +62,7 @@ class GatewayTest : public testing::Test {
     }
     if (request.target == "/storage/v1/object/b/picture?token=a.b" && request.method == "GET" &&
         !request.headers.find("range") && !request.headers.find("accept-encoding")) {
-      Response response = http::reply(200, images::png.encode(images::Bitmap(8, 4), 0), "image/png");
+      Response response = http::reply(200, *crypto::from_base64(picture), "image/png");
       response.headers.set("etag", "x");
       response.headers.set("cache-control", "no-cache");
       co_return response;
@@ -276,10 +280,9 @@ TEST_F(GatewayTest, AsksForTheStoredImageToRenderIt) {
                           {"accept", "image/webp"},
                           {"accept-encoding", "gzip"},
                           {"range", "bytes=0-1"}};
-  const std::string picture = "/storage/v1/render/image/authenticated/b/picture?width=4&t=1&token=a.b";
-  const Answer whole = ask("GET", picture, headers), head = ask("HEAD", picture, headers);
-  const images::Bitmap rendered = images::webp.decode(whole.text, {});
-  EXPECT_EQ(std::pair(rendered.width, rendered.height), std::pair(4, 2));
+  const std::string smaller = "/storage/v1/render/image/authenticated/b/picture?width=4&t=1&token=a.b";
+  const Answer whole = ask("GET", smaller, headers), head = ask("HEAD", smaller, headers);
+  EXPECT_EQ(whole.text.substr(26, 4), std::string("\4\0\2\0", 4));  // its width and height
   EXPECT_EQ(head.text, "");
   for (const Answer& answer : {whole, head}) {
     EXPECT_EQ(answer.headers.get("content-type"), "image/webp");

@@ -2,16 +2,15 @@
 
 #include <chrono>
 
-#include "common/async/blocking.h"
 #include "common/async/permits.h"
 #include "common/async/signal.h"
 #include "common/error.h"
 #include "common/http/client.h"
 #include "common/http/url.h"
+#include "core/clerks/clerks.h"
 #include "core/gateway/admission.h"
 #include "core/gateway/log_entry.h"
 #include "core/gateway/requests.h"
-#include "core/images/render.h"
 
 namespace kivo::gateway {
 namespace {
@@ -25,15 +24,15 @@ constexpr auto longest_wait_for_rendering = 10s;
 
 // ------------------------------------------------------------------------- Images
 
-// The whole application does so many at a time, and two for one project, which may let us wait for the
-// picture.
-Permits renderings(3, 2);
+// Two for one project, which may let us wait for the picture.
+Permits renderings(3, 2, 1);
 
-Task<Response> render(Response stored, Rendering rendering, std::string project, std::string client) {
+// A picture of a thousand bytes can take a gigabyte.
+Task<Response> render(clerks::Clerks& painters, Response stored, Rendering rendering, std::string project,
+                      std::string client) {
   Permits::Permit place;
   try {
-    place =
-        co_await at_most(longest_wait_for_rendering, renderings.take(std::move(project), std::move(client)));
+    place = co_await at_most(longest_wait_for_rendering, renderings.take(project, std::move(client)));
   } catch (const Error&) {
     co_return message(429, "image_renderer_busy");
   }
@@ -44,18 +43,19 @@ Task<Response> render(Response stored, Rendering rendering, std::string project,
   } catch (const std::exception&) {
     co_return message(400, "invalid_or_oversized_source_image");
   }
-  images::Image image;
+  std::optional<clerks::Answer<clerk::Render>> image;
   try {
-    image = co_await blocking(
-        [&] { return images::render_image(source, rendering.parameters, rendering.accept); });
+    clerks::Clerk painter = co_await painters.take(std::move(project), std::move(place));
+    image = co_await painter.ask(clerk::Render{std::move(rendering.parameters), std::move(rendering.accept)},
+                                 std::move(source), 60s);
   } catch (const std::exception&) {
     co_return message(400, "invalid_image_transformation");
   }
   for (const char* stale : {"content-length", "content-encoding", "content-range", "etag"})
     stored.headers.remove(stale);
-  stored.headers.set("content-type", image.media_type);
+  stored.headers.set("content-type", image->record.media_type);
   stored.headers.add("vary", "Accept");
-  stored.body = std::move(image.content);  // left out by the server where only the head was asked for
+  stored.body = std::move(image->text);  // left out by the server where only the head was asked for
   co_return stored;
 }
 
@@ -163,7 +163,7 @@ class Gateway {
     Response response = co_await client_.send(runtime, std::move(request));
     http::strip_hop_by_hop(response.headers);
     if (rendering && response.status / 100 == 2)
-      co_return co_await render(std::move(response), *rendering, std::move(project), client);
+      co_return co_await render(painters_, std::move(response), *rendering, std::move(project), client);
     co_return response;
   }
 
@@ -185,6 +185,7 @@ class Gateway {
   std::shared_ptr<Routes> routes_;
   std::shared_ptr<installation::Telemetry> telemetry_;
   http::Client client_;  // keeps connections to the runtimes
+  clerks::Clerks painters_{"kivo-painter"};
   const std::uint16_t port_;
 };
 

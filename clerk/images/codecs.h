@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/images/bitmap.h"
+#include "clerk/images/bitmap.h"
 
 namespace kivo::images {
 

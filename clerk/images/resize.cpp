@@ -1,4 +1,4 @@
-#include "core/images/resize.h"
+#include "clerk/images/resize.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "clerk/images/codecs.h"
 #include "common/error.h"
-#include "core/images/codecs.h"
 
 namespace kivo::images {
 namespace {

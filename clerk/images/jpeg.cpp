@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <csetjmp>
 
+#include "clerk/images/codecs.h"
 #include "common/error.h"
-#include "core/images/codecs.h"
 
 namespace kivo::images {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <csetjmp>
 
+#include "clerk/images/codecs.h"
 #include "common/error.h"
-#include "core/images/codecs.h"
 
 namespace kivo::images {
 namespace {

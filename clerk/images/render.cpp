@@ -1,14 +1,14 @@
-#include "core/images/render.h"
+#include "clerk/images/render.h"
 
 #include <algorithm>
 #include <cmath>
 #include <optional>
 
+#include "clerk/images/codecs.h"
+#include "clerk/images/resize.h"
+#include "clerk/images/srgb.h"
 #include "common/error.h"
 #include "common/numbers.h"
-#include "core/images/codecs.h"
-#include "core/images/resize.h"
-#include "core/images/srgb.h"
 
 namespace kivo::images {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/images/bitmap.h"
+#include "clerk/images/bitmap.h"
 
 namespace kivo::images {
 

@@ -1,4 +1,4 @@
-#include "core/images/srgb.h"
+#include "clerk/images/srgb.h"
 
 #include <lcms2.h>
 

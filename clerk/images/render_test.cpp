@@ -1,4 +1,4 @@
-#include "core/images/render.h"
+#include "clerk/images/render.h"
 
 #include <gtest/gtest.h>
 #include <lcms2.h>
@@ -7,8 +7,8 @@
 
 #include <ctime>
 
+#include "clerk/images/codecs.h"
 #include "common/error.h"
-#include "core/images/codecs.h"
 
 namespace kivo::images {
 namespace {
