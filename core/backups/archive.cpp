@@ -103,7 +103,7 @@ bool is_manifest(std::string_view path) {
 
 constexpr const char* repeated = "Duplicate or excessive archive entries";
 
-void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::path& target) {
+void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::path& target, Pace& pace) {
   const Fd file(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!file && errno == EEXIST) throw Error(repeated);
   if (!file) throw Error::system("cannot unpack " + target.string());
@@ -112,6 +112,7 @@ void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::
   std::uint64_t size = 0;
   while (const std::size_t count = archive.read(bytes, sizeof bytes)) {
     files::write(file, {bytes, count});
+    pace.wrote(count);
     size += count;
   }
   if (size != header.size) throw Error("Truncated archive entry");
@@ -153,7 +154,7 @@ class Unpacker {
       return make_folder(target);
     }
     if (target.parent_path() != made_) make_folder(made_ = target.parent_path());
-    unpack_file(archive_, header, target);
+    unpack_file(archive_, header, target, pace_);
   }
 
   // With those above it that are missing: one short entry may need many, and each takes its room.
@@ -177,6 +178,7 @@ class Unpacker {
   TarReader& archive_;
   const fs::path& destination_;
   const Fd place_{open(destination_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+  Pace pace_{place_};
   fs::path made_;
   std::optional<Manifest> manifest_;
   std::optional<std::string> long_path_;
