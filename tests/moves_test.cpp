@@ -364,7 +364,7 @@ class WholeMoves : public Reviews {
     take_rights_from_owner();
     run_sql(target,
             "alter table storage.objects alter name type text collate \"und-x-icu\";"  // "Large" last
-            "drop index storage.objects_by_folder");  // the platform has none
+            "drop index storage.objects_by_folder, storage.objects_by_version");  // the platform has none
     const Reader untouched = reader(target);
     files::atomic_write(hosted::folder(*app->manager->installation()) / "managed-schema.json",
                         json::to_text(app->loop.run(digest_managed_schemas(untouched))));

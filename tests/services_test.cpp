@@ -181,13 +181,19 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", films + "?id=eq.3&select=id", "", "", {one}}, R"(200 {"id":3})"},
       {{"GET", films, "", "", {one}}, StartsWith("406 ")},
 
-      {{"POST", "/rest/v1/a%2Fb", R"({"id":1,"name":"a"})"}, "201 "},
+      {{"POST", "/rest/v1/a%2Fb", "\n {\"id\":1,\"name\":\"a\"}\n"}, "201 "},
       {{"POST",
         "/rest/v1/ranked?on_conflict=id",
         R"([{"id":1,"e":7},{"id":2,"name":"b"}])",
         service_key,
         {{"Prefer", "return=representation, resolution=merge-duplicates"}}},
        R"(201 [{"id":1,"name":"a","e":7},{"id":2,"name":"b","e":5}])"},
+      {{"POST",
+        "/rest/v1/a%2Fb",
+        R"([{"id":1,"name":"x"},{"id":3,"e":1}])",
+        service_key,
+        {{"Prefer", "return=representation, resolution=ignore-duplicates"}}},
+       R"(201 [{"id":3,"name":null,"e":1}])"},
 
       // Other tables
       {{"GET", films + "?select=id,director(name),actors:people!roles(name)&id=eq.1"},
@@ -206,7 +212,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
 
       // Functions
       {{"GET", "/rest/v1/rpc/add?a=5"}, "200 6"},
-      {{"POST", "/rest/v1/rpc/add", R"({"a":5,"b":7})", anon_key}, "200 12"},
+      {{"POST", "/rest/v1/rpc/add", "\r\n{\"a\":5,\"b\":7}", anon_key}, "200 12"},
       {{"POST", "/rest/v1/rpc/add", R"({"a":5,"c":7})"},
        AllOf(StartsWith("404 "), HasSubstr("PGRST129"), HasSubstr("There is add(a integer, b integer)"))},
       {{"POST", "/rest/v1/rpc/twin", R"({"a":5,"b":7})"}, "200 3"},
@@ -231,7 +237,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"GET", films + "?%22%20or%20true--=eq.1"}, AllOf(StartsWith("400 "), HasSubstr("not understood"))},
       {{"GET", films + "%22%20where%20true--"}, StartsWith("404 ")},
       {{"GET", films, "", service_key, {{"Prefer", "speed"}}}, AllOf(StartsWith("400 "), HasSubstr("speed"))},
-      {{"PATCH", films + "?id=eq.3&select=title", R"({"title":"N"})", service_key, {back}},
+      {{"PATCH", films + "?id=eq.3&select=title", "\n{\"title\":\"N\"}", service_key, {back}},
        R"(200 [{"title":"N"}])"},
       {{"PATCH", films + "?id=lt.9&select=id", R"({"title":"all"})", service_key, {back, one}},
        StartsWith("406 ")},

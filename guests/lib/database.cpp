@@ -268,6 +268,7 @@ Task<Rows> Transaction::commit() {
   const Batch end = std::move(Batch().add("commit"));
   auto results = co_await connection_->run(end, Connection::Part::end);
   open_ = results[0].failed();
+  if (!open_) start(database_.give_back(std::move(connection_)));  // others need it
   co_return std::move(results[0]);
 }
 

@@ -83,7 +83,7 @@ std::optional<std::string> on_conflict(Call& call, Statement& statement, const T
 Task<std::optional<std::string>> insertion(Call& call, Statement& statement, const Statement::Source& table) {
   Body body;
   if (!co_await read_body(call, body)) co_return std::nullopt;
-  if (trim_blanks(body.text).starts_with('{')) body.text = '[' + body.text + ']';
+  if (body.value.is_object()) body.text = '[' + body.text + ']';
   // Row by row: json_populate_recordset() keeps what it needs for each until the end.
   const std::string rows =
       " from pg_catalog.json_array_elements(" + statement.value(std::move(body.text)) + "::json) e";
@@ -92,11 +92,12 @@ Task<std::optional<std::string>> insertion(Call& call, Statement& statement, con
   std::string text = "insert into " + table.sql + " as t";
   // Each of defaults alone. Without any there is nothing to do, with rights all the same.
   if (body.names.empty()) co_return text + " select" + rows + *conflict;
-  const bool merges = !body.even && call.wishes.resolution == "merge-duplicates";
+  const bool unlike = !body.even && !conflict->empty(),
+             merges = unlike && call.wishes.resolution == "merge-duplicates";
   const std::string values = rows + ", pg_catalog.json_populate_record(null::" + table.sql + ", e.value) v" +
                              (merges ? told_members : "") + *conflict;
   text += " (" + quoted_names(body.names) + ") select ";
-  if (!call.wishes.defaults && !merges) co_return text + quoted_names(body.names, "v.") + values;
+  if (!call.wishes.defaults && !unlike) co_return text + quoted_names(body.names, "v.") + values;
   const auto defaults = co_await defaults_of(call, table, body.names, call.wishes.defaults);
   if (!defaults) co_return std::nullopt;
   for (size_t i = 0; i < body.names.size(); ++i)
@@ -108,7 +109,7 @@ Task<std::optional<std::string>> insertion(Call& call, Statement& statement, con
 Task<std::optional<std::string>> change(Call& call, Statement& statement, const Statement::Source& table) {
   Body body;
   if (!co_await read_body(call, body)) co_return std::nullopt;
-  if (!trim_blanks(body.text).starts_with('{') || body.names.empty()) {
+  if (!body.value.is_object() || body.names.empty()) {
     refuse(call.response, 400, "PGRST102", "The body must be an object with what is to change");
     co_return std::nullopt;
   }

@@ -175,7 +175,7 @@ Task<> call_function(Call& call, const std::string& name) {
   Arguments given;
   if (post) {
     if (call.request.size().value_or(1) && !co_await read_body(call, body)) co_return;
-    if (!trim_blanks(body.text).starts_with('{'))
+    if (body.value && !body.value.is_object())
       co_return refuse(call.response, 400, "PGRST102",
                        "The body must be an object with the function's arguments");
     for (const std::string& one : body.names) given[one] = {};

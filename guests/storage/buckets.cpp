@@ -154,7 +154,7 @@ Task<> empty_bucket(Call& call) {
     const Rows gone = co_await change.run(std::move(some));
     std::vector<std::string> versions;
     for (size_t row = 0; row < gone.count(); ++row) versions.push_back(gone.text(row));
-    const Rows done = co_await commit_without(change, std::move(versions));
+    const Rows done = co_await commit_without(call.service, change, std::move(versions));
     if (done.failed()) co_return call.refuse(done);
     if (!gone.count()) break;
   }

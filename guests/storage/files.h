@@ -3,8 +3,8 @@
 //
 // A file has a mark while it gets its row, and from before it loses it until it is gone, too. So a run that
 // is killed on the way leaves no file that nobody knows of: the next one finds the mark, and asks the
-// database. A file that merely has no row is left alone: where somebody has deleted the rows, they may come
-// back.
+// database. Parts of uploads keep theirs. A file that merely has no row is left alone: where somebody has
+// deleted the rows, they may come back.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 // The files of a project, in buckets.
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "common/text_file.h"
@@ -159,17 +160,17 @@ Task<> decide_versions(Service& service) {
   Batch question;
   question.set("row_security", "off");
   question.add(
-      "select version, false from storage.objects where version = any(string_to_array($1, ','))"
-      " union all select version, false from storage.upload_parts where version = any(string_to_array($1, ','))"
-      " union all select id, true from storage.uploads where id = any(string_to_array($1, ','))",
+      "select version, 'object' from storage.objects where version = any(string_to_array($1, ','))"
+      " union all select version, 'part' from storage.upload_parts where version = any(string_to_array($1, ','))"
+      " union all select id, 'upload' from storage.uploads where id = any(string_to_array($1, ','))",
       {list});
   const Rows found = (co_await service.database.run(std::move(question))).back();
   if (found.failed()) co_return;  // the next run finds them again
-  std::set<std::string> with_row, growing;
-  for (size_t row = 0; row < found.count(); ++row)
-    (found.text(row, 1) == "t" ? growing : with_row).insert(found.text(row));
+  std::map<std::string, std::set<std::string>> kinds;
+  for (size_t row = 0; row < found.count(); ++row) kinds[found.text(row, 1)].insert(found.text(row));
   for (const std::string& version : versions)
-    decide_version(version, with_row.contains(version), growing.contains(version));
+    if (!kinds["part"].contains(version))
+      decide_version(version, kinds["object"].contains(version), kinds["upload"].contains(version));
 }
 
 Task<int> serve_files(Service& service) {

@@ -1,6 +1,7 @@
 #include "guests/storage/objects.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "common/file_metadata.h"
@@ -160,12 +161,11 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
     Trial trial{.refusal = upload.refusal};
     if (!trial.refusal) trial = co_await write_row(change, service, caller, draft);
     if (came_late(trial, draft) && tries) continue;
-    if (!trial.refusal && draft.grows && !Growing::keep(draft.version))
-      trial.refusal = {503, "InternalError", "The disk refuses the file"};
+    if (!trial.refusal && draft.grows && !Growing::keep(draft.version)) trial.refusal = disk_refuses;
     if (!trial.refusal) {
       std::vector<std::string> replaced = std::move(upload.versions);
       replaced.push_back(trial.old_version);
-      const Rows done = co_await commit_without(change, std::move(replaced));
+      const Rows done = co_await commit_without(service, change, std::move(replaced));
       if (!done.failed()) {
         trust_version(draft.version);
         co_return Stored{{}, trial.id};
@@ -178,17 +178,26 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
   }
 }
 
-Task<Rows> commit_without(Transaction& change, std::vector<std::string> versions) {
+Task<Rows> commit_without(Service& service, Transaction& change, std::vector<std::string> versions) {
   constexpr size_t step = 100;  // after which others have a turn
+  std::erase(versions, "");
+  std::string all;
   for (size_t i = 0; i < versions.size(); ++i) {
     if (i % step == step - 1) co_await next_turn();
     doubt_version(versions[i]);
+    all += (all.empty() ? "" : ",") + versions[i];
   }
   Rows done = co_await change.commit();
-  if (is_unknown(done)) co_return std::move(done);
+  if (done.failed() || versions.empty()) co_return std::move(done);
+  // People's own triggers and SQL copy rows, into a waste bin say: those have the same file.
+  const Rows others = co_await service.database.ask(
+      "select version from storage.objects where version = any(string_to_array($1, ','))", {all});
+  if (others.failed()) co_return std::move(done);  // the next run decides
+  std::set<std::string> kept;
+  for (size_t row = 0; row < others.count(); ++row) kept.insert(others.text(row));
   for (size_t i = 0; i < versions.size(); ++i) {
     if (i % step == step - 1) co_await next_turn();
-    done.failed() ? trust_version(versions[i]) : remove_version(versions[i]);
+    kept.contains(versions[i]) ? trust_version(versions[i]) : remove_version(versions[i]);
   }
   co_return std::move(done);
 }
@@ -294,7 +303,7 @@ Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket,
         " and coalesce(version, '') = $3",
         {bucket, name, found.version});
     if (!gone.failed() && !gone.affected) continue;
-    const Rows done = co_await commit_without(change, {found.version});
+    const Rows done = co_await commit_without(service, change, {found.version});
     co_return done.failed() ? refusal_of(done) : Refusal{};
   }
 }
@@ -310,7 +319,7 @@ Task<Rows> delete_objects(Service& service, Caller caller, std::string bucket, s
   std::vector<std::string> versions;
   const std::string all = rows.text(0, 1);
   for (std::string_view rest = all; !rest.empty();) versions.emplace_back(cut(rest, ' '));
-  Rows done = co_await commit_without(change, std::move(versions));
+  Rows done = co_await commit_without(service, change, std::move(versions));
   co_return done.failed() ? std::move(done) : std::move(rows);
 }
 
@@ -341,7 +350,7 @@ Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
   Rows gone = co_await change.run(std::move(batch));
   std::vector<std::string> versions;
   for (size_t row = 0; gone.affected && row < begun.count(); ++row) versions.push_back(begun.text(row, 1));
-  Rows done = co_await commit_without(change, std::move(versions));
+  Rows done = co_await commit_without(service, change, std::move(versions));
   if (done.failed()) co_return std::move(done);
   for (size_t row = 0; gone.affected && row < begun.count(); ++row) Growing::remove(begun.text(row));
   co_return std::move(gone);

@@ -51,6 +51,7 @@ struct Opened {
 Task<Opened> open_object(Service& service, Caller caller, std::string bucket, std::string name);
 
 const Refusal too_large{413, "Payload too large", "The object exceeded the maximum allowed size"};
+const Refusal disk_refuses{503, "InternalError", "The disk refuses the file"};
 
 // For a request whose conditions don't hold.
 const Refusal unfit{412, "PreconditionFailed", "The object isn't the one that the request's conditions mean"};
@@ -73,7 +74,7 @@ Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket,
                             Conditions conditions);
 
 // Ends a change by which these versions lose their rows: their files go with it, even if this run is killed.
-Task<Rows> commit_without(Transaction& change, std::vector<std::string> versions);
+Task<Rows> commit_without(Service& service, Transaction& change, std::vector<std::string> versions);
 inline bool is_unknown(const Rows& done) { return done.code.starts_with("08"); }  // whether it was made
 
 // Deletes what the caller may delete of these names (a JSON array), and gives the rows, as JSON.

@@ -114,20 +114,19 @@ Task<> take_more(Call& call, std::string id, Upload upload) {
   Writing writing(id, call.request);
   if (!writing.alone) co_return call.refuse(423, "InvalidRequest", "Another request writes this upload");
   std::int64_t size = upload.offset;
-  if (Growing::size(id) != size && !Growing::cut(id, size))
-    co_return call.refuse(503, "InternalError", "The disk refuses the file");
+  if (Growing::size(id) != size && !Growing::cut(id, size)) co_return call.refuse(disk_refuses);
   while (true) {
     const std::string_view piece = co_await call.request.read();
     if (piece.empty()) break;
     if (size + std::int64_t(piece.size()) > upload.draft.size)
       co_return call.refuse(413, "Payload too large", "This is more than Upload-Length said");
-    if (!Growing::add(id, piece)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+    if (!Growing::add(id, piece)) co_return call.refuse(disk_refuses);
     size += std::int64_t(piece.size());
   }
   // What came before the line broke is kept: the client goes on from there.
   if (size == upload.draft.size && !call.request.trouble()) {
     writing.complete = true;
-    if (!Growing::save(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+    if (!Growing::save(id)) co_return call.refuse(disk_refuses);
     upload.draft.grows = true;
     upload.draft.version = id;
     upload.draft.etag = tag_without_sum(id);
@@ -184,7 +183,7 @@ Task<> begin_upload(Call& call) {
       {id, draft.bucket, draft.name, draft.size, draft.type, draft.cache_control, draft.metadata,
        draft.replaces, call.caller.role, owner_of(call.caller)});
   if (made.failed()) co_return call.refuse(made);
-  if (!Growing::begin(id)) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+  if (!Growing::begin(id)) co_return call.refuse(disk_refuses);
   call.response.status = 201;
   call.response.headers.set("Location", call.service.uploads_path + "/" + id);
   call.name = id;
@@ -237,7 +236,7 @@ Task<> end_old_uploads(Service& service) {
   std::vector<std::string> parts;
   for (size_t row = 0; row < old.count(); ++row)
     if (old.text(row, 1) == "t") parts.push_back(old.text(row));
-  const Rows done = co_await commit_without(change, std::move(parts));
+  const Rows done = co_await commit_without(service, change, std::move(parts));
   for (size_t row = 0; !done.failed() && row < old.count(); ++row)
     if (old.text(row, 1) != "t") Growing::remove(old.text(row));
 }

@@ -46,13 +46,12 @@ Task<> keep_part(Call& call, std::string version, std::int64_t size, std::string
       " select version from old",
       {call.parameter("uploadId"), call.parameter("partNumber"), version, size, etag});
   const Rows old = co_await change.run(std::move(batch));
-  const Rows done = co_await commit_without(change, {old.count() ? old.text(0) : ""});
+  const Rows done = co_await commit_without(call.service, change, {old.count() ? old.text(0) : ""});
   if (done.failed()) {
     if (!is_unknown(done)) remove_version(version);
     if (done.code == "23503") co_return refuse(call, "NoSuchUpload");
     co_return refuse(call, refusal_of(done));
-  }
-  trust_version(version);
+  }  // it stays in doubt: its row can go in many ways
   call.response.headers.set("ETag", "\"" + etag + "\"");
 }
 
@@ -191,7 +190,7 @@ Task<> abort_parts(Call& call, SignedBody&) {
   Transaction change(call.service.database);
   Ended ended = co_await end_upload(change, call.parameter("uploadId"));
   if (ended.refusal) co_return refuse(call, ended.refusal);
-  const Rows done = co_await commit_without(change, std::move(ended.versions));
+  const Rows done = co_await commit_without(call.service, change, std::move(ended.versions));
   if (done.failed()) co_return refuse(call, refusal_of(done));
   call.response.status = 204;
 }

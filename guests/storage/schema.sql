@@ -39,10 +39,12 @@ begin
     alter table storage.objects enable row level security;
     grant select, insert, update, delete on storage.objects to anon, authenticated, service_role;
   end if;
-  -- By the folders that files lie in. Nothing but quick lists depends on it, so moves to other projects leave it out.
+  -- By the folders that files lie in, and by the files themselves. Nothing but speed depends on them, so moves to other
+  -- projects leave them out.
   begin
     create index if not exists objects_by_folder on storage.objects
       (bucket_id, (left(name, length(name) - length(split_part(name, '/', -1)))) collate "C");
+    create index if not exists objects_by_version on storage.objects (version);
   exception when insufficient_privilege then null;
   end;
 
@@ -99,13 +101,10 @@ begin
   end loop;
 end $$;
 
--- Parts of uploads that somebody has deleted with their table are given to others that ended long ago: so they go.
+-- Parts of uploads that somebody has deleted with their table go, too.
 do $$
 begin
   if exists (select from pg_constraint where conrelid = 'storage.upload_parts'::regclass and contype = 'f') then return; end if;
-  insert into storage.uploads (id, resumable, bucket_id, name, role, created_at)
-    select distinct upload_id, false, bucket, '', '', '-infinity'::timestamptz
-    from storage.upload_parts, (select id from storage.buckets limit 1) _(bucket) on conflict do nothing;
   delete from storage.upload_parts where upload_id not in (select id from storage.uploads);
   alter table storage.upload_parts add foreign key (upload_id) references storage.uploads on delete cascade;
 end $$;

@@ -13,41 +13,37 @@ class FormReader {
   FormReader(Request& request, std::string_view boundary)
       : request_(request), end_("\r\n--" + std::string(boundary)) {}
 
-  // Gives what went wrong, or "".
-  Task<std::string> read(NewFile& file, Draft& draft, std::int64_t most) {
-    const std::string broken = "The form isn't well formed";
+  Task<Refusal> read(NewFile& file, Draft& draft, std::int64_t most) {
+    auto refused = [](const std::string& why) { return Refusal{400, "InvalidRequest", why}; };
     rest_ = "\r\n";  // the first boundary may stand at the beginning
     std::string before;
     bool found = false;
-    if (!co_await pass(end_, &before, nullptr)) co_return broken;
+    if (!co_await pass(end_, &before, nullptr)) co_return trouble_;
     while (true) {
       while (rest_.size() < 2)
-        if (!co_await more()) co_return broken;
+        if (!co_await more()) co_return trouble_;
       if (rest_.starts_with("--")) break;
       std::string headers, value;
-      if (!co_await pass("\r\n\r\n", &headers, nullptr)) co_return broken;
+      if (!co_await pass("\r\n\r\n", &headers, nullptr)) co_return trouble_;
       const std::string name = quoted(headers, " name"), type = header(headers, "content-type:");
       if (headers.find("filename=") != headers.npos) {
-        if (found) co_return "The form has more than one file";
+        if (found) co_return refused("The form has more than one file");
         found = true;
         most_ = most;
-        if (!co_await pass(end_, nullptr, &file))
-          co_return full_ ? "The object exceeded the maximum allowed size" : broken;
+        if (!co_await pass(end_, nullptr, &file)) co_return trouble_;
         if (!type.empty()) draft.type = type;
         continue;
       }
-      if (!co_await pass(end_, &value, nullptr)) co_return broken;
+      if (!co_await pass(end_, &value, nullptr)) co_return trouble_;
       if (name == "cacheControl")
         draft.cache_control = whole_number(value) ? "max-age=" + value : value;
       else if (name == "metadata")
         draft.metadata = value;
       else
-        co_return "The form has an unknown field: " + name;
+        co_return refused("The form has an unknown field: " + name);
     }
-    co_return found ? "" : "The form has no file";
+    co_return found ? Refusal{} : refused("The form has no file");
   }
-
-  bool full() const { return full_; }
 
  private:
   Task<bool> more() {
@@ -62,12 +58,18 @@ class FormReader {
       const size_t found = rest_.find(end);
       const size_t sure = found != rest_.npos ? found : rest_.size() - std::min(rest_.size(), end.size() - 1);
       const std::string_view part = std::string_view(rest_).substr(0, sure);
-      if (file && (full_ = file->size() + std::int64_t(part.size()) > most_)) co_return false;
-      if (file ? !file->write(part) : text->append(part).size() > 64 << 10) co_return false;
+      if (file ? !keep(part, *file) : text->append(part).size() > 64 << 10) co_return false;
       rest_.erase(0, found == rest_.npos ? sure : found + end.size());
       if (found != rest_.npos) co_return true;
       if (!co_await more()) co_return false;
     }
+  }
+
+  bool keep(std::string_view part, NewFile& file) {
+    const bool fits = file.size() + std::int64_t(part.size()) <= most_;
+    if (fits && file.write(part)) return true;
+    trouble_ = fits ? disk_refuses : too_large;
+    return false;
   }
 
   static std::string quoted(std::string_view headers, std::string_view name) {
@@ -87,7 +89,7 @@ class FormReader {
   const std::string end_;
   std::string rest_;
   std::int64_t most_ = 0;
-  bool full_ = false;
+  Refusal trouble_{400, "InvalidRequest", "The form isn't well formed"};  // for what can't be read on
 };
 
 // A file that comes as the body is.
@@ -96,7 +98,7 @@ Task<Refusal> take_body(Call& call, NewFile& file) {
     const std::string_view piece = co_await call.request.read();
     if (piece.empty()) break;
     if (file.size() + std::int64_t(piece.size()) > call.service.largest) co_return too_large;
-    if (!file.write(piece)) co_return Refusal{503, "InternalError", "The disk refuses the file"};
+    if (!file.write(piece)) co_return disk_refuses;
   }
   if (call.request.trouble())
     co_return Refusal{call.request.trouble(), "InvalidRequest", "The file didn't arrive"};
@@ -134,17 +136,15 @@ Task<> upload(Call& call) {
     if (boundary.empty() || boundary.size() > 200)
       co_return call.refuse(400, "InvalidRequest", "The form has no boundary");
     FormReader reader(call.request, boundary);
-    const std::string why = co_await reader.read(file, draft, call.service.largest);
-    if (!why.empty())
-      co_return call.refuse(reader.full() ? 413 : 400, reader.full() ? "Payload too large" : "InvalidRequest",
-                            why);
+    if (const Refusal why = co_await reader.read(file, draft, call.service.largest))
+      co_return call.refuse(why);
     if (!draft.metadata.empty())
       if (const Refusal refusal = co_await try_object(call.service, call.caller, draft))
         co_return call.refuse(refusal);
   } else if (const Refusal why = co_await take_body(call, file)) {
     co_return call.refuse(why);
   }
-  if (!file.keep()) co_return call.refuse(503, "InternalError", "The disk refuses the file");
+  if (!file.keep()) co_return call.refuse(disk_refuses);
   draft.size = file.size();
   draft.version = file.version;
   draft.etag = summed ? file.md5() : tag_without_sum(file.version);

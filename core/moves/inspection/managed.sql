@@ -40,7 +40,7 @@ objects(name, digest) as (
   union all
   select format('index %I.%I', nspname, relname), md5(pg_get_indexdef(c.oid))
   from pg_index x join pg_class c on c.oid = x.indexrelid join managed n on n.oid = relnamespace
-  where relname <> 'objects_by_folder' and not (x.indrelid in (select id from days) and exists (
+  where relname not in ('objects_by_folder', 'objects_by_version') and not (x.indrelid in (select id from days) and exists (
     select from messages join pg_index m on m.indrelid = id join pg_inherits on inhparent = m.indexrelid
     where inhrelid = c.oid))
 
