@@ -111,6 +111,7 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
     create table notes (owner uuid default auth.uid(), text text);
     alter table notes enable row level security;
     create policy own on notes using (owner = auth.uid());
+    create view own_notes as select * from notes where owner = auth.uid();
     create table shut (x int); revoke all on shut from anon;
     create view seen as select id as film, title, director as by from films;
     create function add(a int, b int default 1) returns int language sql as 'select a + b';
@@ -262,6 +263,9 @@ TEST_F(Services, RestWorksOnTablesWithTheRightsOfTheKey) {
       {{"POST", "/rest/v1/notes", R"({"text":"mine"})", user_key}, "201 "},
       {{"GET", "/rest/v1/notes?select=text", "", user_key}, R"(200 [{"text":"mine"}])"},
       {{"GET", "/rest/v1/notes", "", anon_key}, "200 []"},
+      // What makes no sense fails also where no row that a view hides is like it.
+      {{"GET", "/rest/v1/own_notes?text=eq.none&text=match.(", "", anon_key}, StartsWith("400 ")},
+      {{"GET", "/rest/v1/own_notes?text=eq.none&text=fts.a%20b", "", anon_key}, StartsWith("400 ")},
       {{"GET", "/rest/v1/notes", "", key(R"({"role":"service_role","exp":1000})")},
        AllOf(StartsWith("401 "), HasSubstr("expired"))},
       {{"GET", "/rest/v1/notes", "", service_key + "A"}, StartsWith("401 ")},

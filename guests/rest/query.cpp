@@ -186,6 +186,10 @@ Condition read_comparison(Parser& parser, Field field, bool in_group) {
     condition.value = parser.rest();
     parser.take(condition.value);
   }
+  if (condition.operation.ends_with("like")) {
+    const size_t signs = condition.value.size() - (condition.value.find_last_not_of('\\') + 1);
+    parser.need(signs % 2 == 0, "ends with a single \\: a pattern has two for one");
+  }
   static constexpr std::string_view words[] = {"null", "true", "false", "unknown"};
   if (condition.operation == "is")
     parser.failed |= std::find(std::begin(words), std::end(words), condition.value) == std::end(words);
@@ -273,6 +277,7 @@ bool read_parameter(const Parameter& parameter, Query& query, std::string& reaso
     if (!name.take(".")) {
       Field field = name.path(word);
       about->filters.push_back(read_comparison(value, std::move(field), false));
+      reason = value.reason;
       return name.at_end() && !name.failed && !value.failed && value.at_end();
     }
     if (!(about = find_embedded(*about, word))) return false;

@@ -54,7 +54,8 @@ TEST(Rest, MakesStatementsOfParameters) {
            "\"b,\\\"c\",\"\"}>) order by t1.\"id\" desc nulls last, (t1.\"data\"->><x>::text)"},
       {"or=(a.is.null,not.and(b.gt.\"1,2\",\"c.d\".fts(english).cat))",
        "select t1.*" + from +
-           " where (t1.\"a\" is null or not ((t1.\"b\" > <1,2> and to_tsvector(<english>::regconfig,"
+           " where to_tsquery(<english>::regconfig,<cat>) is not null and"
+           " (t1.\"a\" is null or not ((t1.\"b\" > <1,2> and to_tsvector(<english>::regconfig,"
            "t1.\"c.d\"::text) @@ to_tsquery(<english>::regconfig,<cat>))))"},
       {"select=boss(name)&boss.id=gt.1",
        "select (select pg_catalog.row_to_json(e.*) from (select t2.\"name\" as \"name\" from \"public\".\"people\" t2 "
@@ -82,7 +83,9 @@ TEST(Rest, MakesStatementsOfParameters) {
            "coalesce(pg_catalog.json_agg(e.*), '[]') from (select t2.\"part\" as \"part\" from "
            "\"public\".\"roles\" t2 where t2.\"film\" = t1.\"id\") e) as \"roles\" from page t1"},
       {"words=fts(english).cat",
-       "select t1.*" + from + " where t1.\"words\" @@ to_tsquery(<english>::regconfig,<cat>)"},
+       "select t1.*" + from +
+           " where to_tsquery(<english>::regconfig,<cat>) is not null and t1.\"words\" @@ "
+           "to_tsquery(<english>::regconfig,<cat>)"},
       {"select=people(name)",
        "There are several ways from \"films\" to \"people\": name one behind a !; "
        "\"public\".\"films\".films_boss; \"public\".\"films\".films_poster"},
@@ -109,6 +112,7 @@ TEST(Rest, RefusesByNameWhatItDoesNotUnderstand) {
                                   std::string("id=5"),
                                   std::string("id=eq"),
                                   std::string("id=like(x).5"),
+                                  std::string("id=like.5\\"),
                                   std::string("id=is.5"),
                                   std::string("id=in.1,2"),
                                   std::string("id=in.(1"),

@@ -1,6 +1,7 @@
 #include "guests/rest/statement.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "guests/lib/operators.h"
 
@@ -96,12 +97,16 @@ std::string Statement::comparison(const Condition& condition, const Source& sour
     const std::string language = condition.language.empty() ? "" : value(condition.language) + "::regconfig,";
     const Column* known = schema_.find_column(source.table, condition.field.column);
     const bool words = known && known->vector && condition.field.path.empty();
-    const std::string text = language.empty() || words ? left : "to_tsvector(" + language + left + "::text)";
-    return text + " @@ " + sql + '(' + language + value(condition.value) + ')';
+    const std::string text = language.empty() || words ? left : "to_tsvector(" + language + left + "::text)",
+                      wanted = sql + '(' + language + value(condition.value) + ')';
+    tried_ += wanted + " is not null and ";
+    return text + " @@ " + wanted;
   }
   std::string pattern = condition.value;
   if (condition.operation.ends_with("like")) std::replace(pattern.begin(), pattern.end(), '*', '%');
-  return left + ' ' + sql + ' ' + value(std::move(pattern));
+  const std::string right = sql + ' ' + value(std::move(pattern));
+  if (condition.operation.ends_with("match")) tried_ += "(''::text " + right + ") is not null and ";
+  return left + ' ' + right;
 }
 
 std::string Statement::condition(const Condition& condition, const Source& source, const std::string& alias) {
@@ -117,6 +122,14 @@ std::string Statement::condition(const Condition& condition, const Source& sourc
     text = '(' + text + ')';
   }
   return condition.negated ? "not (" + text + ')' : text;
+}
+
+// A pattern or search that makes no sense fails before there are rows. Else it would tell of those that a
+// view hides: of some conditions on them the database may ask first.
+std::string Statement::tried_conditions(const Query& query, const Source& source, const std::string& alias,
+                                        const std::string& first) {
+  const std::string others = std::exchange(tried_, ""), text = conditions(query, source, alias, first);
+  return std::exchange(tried_, others) + text;
 }
 
 std::string Statement::conditions(const Query& query, const Source& source, const std::string& alias,
@@ -148,7 +161,7 @@ std::string Statement::conditions(const Query& query, const Source& source, cons
 }
 
 std::string Statement::where(const Query& query, const Source& source, const std::string& alias) {
-  const std::string text = conditions(query, source, alias, "");
+  const std::string text = tried_conditions(query, source, alias, "");
   return text.empty() ? "" : " where " + text;
 }
 
@@ -245,7 +258,7 @@ std::string Statement::rows(const Query& query, const Source& source, bool filte
   } else if (link) {
     linked = join_on(link->others, alias, link->columns, parent);
   }
-  const std::string found = filtered ? conditions(query, source, alias, linked) : linked;
+  const std::string found = filtered ? tried_conditions(query, source, alias, linked) : linked;
   if (!found.empty()) text += " where " + found;
   return text + page(query, alias);
 }

@@ -77,6 +77,8 @@ class Statement {
 
   std::string rows(const Query& query, const Source& source, bool filtered, const Relation* link,
                    const std::string& parent);
+  std::string tried_conditions(const Query& query, const Source& source, const std::string& alias,
+                               const std::string& first);
   std::string conditions(const Query& query, const Source& source, const std::string& alias,
                          std::string first);
   std::string condition(const Condition& condition, const Source& source, const std::string& alias);
@@ -92,6 +94,7 @@ class Statement {
   const Schema& schema_;
   const std::string chosen_;
   std::vector<Table> joined_;
+  std::string tried_;              // what the conditions name that may make no sense
   std::string found_;              // the name of found rows
   std::set<std::string> columns_;  // of these
   bool all_columns_ = false, whole_rows_ = false;
