@@ -293,7 +293,8 @@ class Files(unittest.TestCase):
         for table in tables.split(): self.project.sql("alter table %s force row level security, enable row level security" % table)
         version = self.project.sql("select version from storage.objects where bucket_id = 'forced'")
         self.project.stop()
-        open(self.work + "files/doubts/" + version, "w").close()  # as if it had been killed while it deleted this
+        marks = self.work + "files/doubts/"
+        open(marks + os.listdir(marks)[0] + "/" + version, "w").close()  # as if it had been killed while it deleted this
         self.project.start()
         self.assertEqual(self.ask("GET", "/object/public/forced/x", key=None)[2], b"x")
         self.assertEqual(self.ask("PUT", "/object/forced/x", b"y")[0], 200)

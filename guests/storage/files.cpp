@@ -19,7 +19,9 @@ constexpr std::int64_t between_syncs = 16 << 20;  // so that none of them takes 
 
 std::string incoming(const std::string& name) { return root + "incoming/" + name; }
 std::string growing(const std::string& name) { return root + "uploads/" + name; }
-std::string mark(const std::string& name) { return root + "doubts/" + name; }
+const std::string all_marks = root + "doubts/";
+std::string marks;  // of our database
+std::string mark(const std::string& name) { return marks + name; }
 
 // "" for what is no version of ours: rows can be written by others, too.
 std::string place(const std::string& version) {
@@ -57,7 +59,6 @@ std::set<std::string> undecided;
 struct Seen {
   std::string name;
   std::int64_t written;  // in milliseconds
-  bool has_second_name;
 };
 
 // What lies in a folder, which is made if it's missing. None if it can't be used.
@@ -69,8 +70,7 @@ std::optional<std::vector<Seen>> look_into(const std::string& folder) {
   while (const dirent* entry = readdir(directory)) {
     struct stat about;
     if (entry->d_name[0] == '.' || stat((folder + entry->d_name).c_str(), &about)) continue;
-    found.push_back(
-        {entry->d_name, about.st_mtim.tv_sec * 1000LL + about.st_mtim.tv_nsec / 1000000, about.st_nlink > 1});
+    found.push_back({entry->d_name, about.st_mtim.tv_sec * 1000LL + about.st_mtim.tv_nsec / 1000000});
   }
   closedir(directory);
   return found;
@@ -79,7 +79,7 @@ std::optional<std::vector<Seen>> look_into(const std::string& folder) {
 }  // namespace
 
 // Uploads that stall are ended within minutes; those that can be resumed last a day.
-bool prepare_files(std::int64_t alone_since) {
+bool prepare_files(std::int64_t alone_since, const std::string& database) {
   constexpr std::int64_t hour = 60 * 60 * 1000;
   const std::int64_t now = time(nullptr) * 1000LL;
   // Who wrote long ago doesn't any more, nor who wrote when the clock was ahead.
@@ -87,15 +87,16 @@ bool prepare_files(std::int64_t alone_since) {
     return file.written < std::max(alone_since, now - hour) || file.written > now + hour;
   };
   const auto arriving = look_into(incoming("")), resumable = look_into(growing("")),
-             marks = look_into(mark(""));
-  if (!arriving || !resumable || !marks) return false;
+             others = look_into(all_marks);
+  marks = all_marks + database + "/";
+  const auto ours = look_into(marks);
+  if (!arriving || !resumable || !others || !ours) return false;
   for (const Seen& file : *arriving)
-    if (!file.has_second_name && has_ended(file)) unlink(incoming(file.name).c_str());
+    if (has_ended(file)) unlink(incoming(file.name).c_str());
   for (const Seen& file : *resumable)
-    if (!file.has_second_name && file.written < now - 48 * hour) unlink(growing(file.name).c_str());
-  for (const auto* files : {&arriving, &resumable, &marks})
-    for (const Seen& file : **files)
-      if ((file.has_second_name || files == &marks) && has_ended(file)) undecided.insert(file.name);
+    if (file.written < now - 48 * hour) unlink(growing(file.name).c_str());
+  for (const Seen& file : *ours)
+    if (has_ended(file)) undecided.insert(file.name);
   return true;
 }
 
@@ -104,7 +105,6 @@ std::set<std::string> undecided_versions() { return std::exchange(undecided, {})
 void decide_version(const std::string& version, bool has_row, bool goes_on_growing) {
   if (!has_row) goes_on_growing ? Growing::go_on(version) : remove_version(version);
   if (has_row || !goes_on_growing) Growing::remove(version);
-  unlink(incoming(version).c_str());  // a second name, which earlier versions gave
   trust_version(version);
 }
 
@@ -179,7 +179,7 @@ bool Growing::keep(const std::string& id) { return settle(growing(id), id); }
 
 void Growing::go_on(const std::string& id) {
   if (const std::string path = place(id); !path.empty()) rename(path.c_str(), growing(id).c_str());
-  remove_version(id);  // earlier versions gave it two names
+  trust_version(id);
 }
 
 void Growing::remove(const std::string& id) { unlink(growing(id).c_str()); }

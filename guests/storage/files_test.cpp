@@ -15,7 +15,7 @@ constexpr std::int64_t later = INT64_MAX;
 std::string path_of(const std::string& version) { return "/data/" + version.substr(0, 2) + "/" + version; }
 
 TEST(Files, AreReadBeyondFourGibibytes) {
-  ASSERT_TRUE(prepare_files(0));
+  ASSERT_TRUE(prepare_files(0, "ours"));
   NewFile made(false);
   ASSERT_TRUE(made.write("begin") && made.keep());
   constexpr std::int64_t size = (4LL << 30) + 7;
@@ -34,7 +34,7 @@ TEST(Files, AreReadBeyondFourGibibytes) {
 
 // A run that is killed never comes to the destructor.
 TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
-  ASSERT_TRUE(prepare_files(0));
+  ASSERT_TRUE(prepare_files(0, "ours"));
   auto killed = [] {
     auto file = new NewFile(false);
     EXPECT_TRUE(file->write("x"));
@@ -58,14 +58,16 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
   const std::string grows = random_name();
   EXPECT_TRUE(Growing::begin(grows) && Growing::add(grows, "all") && Growing::keep(grows));
 
-  ASSERT_TRUE(prepare_files(0));
+  ASSERT_TRUE(prepare_files(0, "ours"));
   EXPECT_TRUE(undecided_versions().empty()) << "another run may be writing them";
   const timespec next_year[] = {{time(nullptr) + 365 * 24 * 60 * 60, 0},
                                 {time(nullptr) + 365 * 24 * 60 * 60, 0}};
-  ASSERT_EQ(utimensat(AT_FDCWD, ("/data/doubts/" + older[0]).c_str(), next_year, 0), 0);
-  ASSERT_TRUE(prepare_files(0));
+  ASSERT_EQ(utimensat(AT_FDCWD, ("/data/doubts/ours/" + older[0]).c_str(), next_year, 0), 0);
+  ASSERT_TRUE(prepare_files(0, "ours"));
   EXPECT_EQ(undecided_versions(), std::set{older[0]}) << "the clock was wrong";
-  ASSERT_TRUE(prepare_files(later));
+  ASSERT_TRUE(prepare_files(later, "theirs"));
+  EXPECT_TRUE(undecided_versions().empty()) << "another database doesn't know our rows";
+  ASSERT_TRUE(prepare_files(later, "ours"));
   EXPECT_NE(access(("/data/incoming/" + cut_off->version).c_str(), F_OK), 0);
   const auto versions = undecided_versions();
   EXPECT_EQ(versions.size(), 4u);
@@ -78,7 +80,7 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
   EXPECT_FALSE(OpenFile(older[0]));
   EXPECT_TRUE(OpenFile(older[1]) && OpenFile(older[2])) << "they merely have no row";
   EXPECT_EQ(Growing::size(grows), 3) << "its client can go on";
-  ASSERT_TRUE(prepare_files(later));
+  ASSERT_TRUE(prepare_files(later, "ours"));
   EXPECT_TRUE(undecided_versions().empty());
   for (const std::string& version : {with_row->version, older[1], older[2]}) remove_version(version);
   Growing::remove(grows);

@@ -205,7 +205,7 @@ int main() {
   using namespace kivo::guests;
   static storage::Service service = storage::read_service();
   if (is_on("STORAGE_MIGRATE_ONLY")) return run(migrate(service.login, schema_sql), 1);
-  if (!storage::prepare_files(number_setting("KIVO_ALONE_SINCE", 0))) {
+  if (!storage::prepare_files(number_setting("KIVO_ALONE_SINCE", 0), setting("KIVO_DATABASE"))) {
     std::fprintf(stderr, "the directory for objects can't be used\n");
     return 1;
   }

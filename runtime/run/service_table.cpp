@@ -52,7 +52,7 @@ GuestProgram guest(std::string name, engine::Module program, services::Environme
   return made;
 }
 
-// Of the database that apps talk to: the same one always has the same.
+// Of the database: the same one always has the same.
 std::string database_id(const ServiceTable::Settings& settings) {
   const Surroundings& run = settings.surroundings;
   std::string text = "embedded database " + run.data_dir.string();
@@ -212,6 +212,7 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
   within("--storage-dir", [&] { check_dir(*objects); });
   files::private_dir(*objects);
   program.writable_dirs = {{*objects, "/data"}};
+  program.environment.emplace_back("KIVO_DATABASE", database_id(settings));
   // What was begun there before, no run is writing any more.
   storage_lock_ = Fd(open(objects->c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (files::try_lock(storage_lock_))
