@@ -164,6 +164,10 @@ class Files(unittest.TestCase):
         self.assertEqual(ask("POST", "/bucket", {"name": "docs", "allowed_mime_types": ["text/*"], "file_size_limit": "1KB"}),
                          (200, b'{"name":"docs"}'))
         text = {"Content_Type": "text/plain"}
+        self.assertEqual(ask("POST", "/bucket", {"name": "list"})[0], 400)  # an upload to it would be a list
+        ask("POST", "/bucket", {"name": "public"})
+        ask("POST", "/object/public/a/x", b"x")
+        self.assertEqual([ask("GET", "/object/public/a/x", key=key)[0] for key in (service, token({"role": "anon"}), None)], [200, 404, 404])
         for name in ("a/1.txt", "a/b/2.txt", "c.txt", "ä %25.txt"):
             self.assertEqual(ask("POST", "/object/docs/" + urllib.parse.quote(name), name.encode(), **text)[0], 200)
         refused = [("POST", "/object/docs/x", b"x", {"Content_Type": "image/png"}, 415),

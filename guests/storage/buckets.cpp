@@ -43,15 +43,6 @@ std::optional<Value> read_types(Json value) {
   return Value(list + "}");
 }
 
-// What stands for a bucket in addresses.
-bool is_bucket_name(std::string_view name) {
-  return !name.empty() && name.size() <= 100 && name != "." && name != ".." &&
-         std::ranges::all_of(name, [](char c) {
-           return std::isalnum(static_cast<unsigned char>(c)) ||
-                  std::string_view("!-_.*'() &$@=;:+,").find(c) != std::string_view::npos;
-         });
-}
-
 // The members that creating and changing have in common; or refuses.
 struct Wish {
   Value open{std::nullopt}, limit{std::nullopt}, types{std::nullopt};
@@ -96,8 +87,10 @@ Task<> list_buckets(Call& call) {
 Task<> create_bucket(Call& call) {
   const std::string name = call.text("name"), id = call.text("id").empty() ? name : call.text("id");
   if (!is_bucket_name(id))
-    co_return call.refuse(400, "InvalidRequest",
-                          "A bucket's name has up to 100 letters (a to z), digits and simple signs");
+    co_return call.refuse(
+        400, "InvalidRequest",
+        "A bucket's name has up to 100 letters (a to z), digits and simple signs, and isn't "
+        "list, list-v2 or sign");
   const auto wish = read_wish(call);
   if (!wish) co_return;
   const Rows made = co_await call.service.database.ask(

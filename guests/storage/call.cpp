@@ -1,5 +1,7 @@
 #include "guests/storage/call.h"
 
+#include <algorithm>
+
 namespace kivo::guests::storage {
 
 std::string Call::parameter(std::string_view name) const {
@@ -72,6 +74,14 @@ bool is_name(std::string_view name) {
     at = end + 1;
   }
   return true;
+}
+
+bool is_bucket_name(std::string_view name) {
+  return !name.empty() && name.size() <= 100 && !is_among(name, ". .. list list-v2 sign") &&
+         std::ranges::all_of(name, [](char c) {
+           return std::isalnum(static_cast<unsigned char>(c)) ||
+                  std::string_view("!-_.*'() &$@=;:+,").find(c) != std::string_view::npos;
+         });
 }
 
 std::string owner_of(const Caller& caller) {

@@ -8,6 +8,12 @@
 
 namespace kivo::guests::storage {
 
+// Who waits for a row that somebody else holds has a session that others need: so he doesn't wait for long.
+inline Login impatient(Login login) {
+  login.settings.emplace_back("lock_timeout", "10s");
+  return login;
+}
+
 struct Service {
   Login login;
   std::string secret;
@@ -15,7 +21,7 @@ struct Service {
   std::string uploads_path;       // of resumable ones, as clients reach them
   std::string s3_prefix;          // before the paths that S3 clients sign
   std::string s3_key, s3_secret;  // empty: S3 is off
-  Database database{{.login = login}};
+  Database database{{.login = impatient(login)}};
 };
 
 // What went wrong, for answers in either form. Status 0: nothing.
@@ -58,6 +64,9 @@ struct Call {
 // Whether an object can have this name: it has to be a path without empty parts and dots alone. S3's file
 // managers make an object "holidays/" for a folder.
 bool is_name(std::string_view name);
+
+// What stands for a bucket in addresses. Of some words, an upload would be taken for another call.
+bool is_bucket_name(std::string_view name);
 
 std::string owner_of(const Caller& caller);  // the user that a key is for, or ""
 

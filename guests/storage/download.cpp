@@ -23,7 +23,16 @@ Task<> download_public(Call& call) {
   const Rows bucket = co_await call.service.database.ask(
       "select from storage.buckets where id = $1 and public", {call.bucket});
   if (bucket.failed()) co_return call.refuse(bucket);
-  if (!bucket.count()) co_return call.refuse(404, "Bucket not found", "Bucket not found");
+  if (!bucket.count()) {
+    const Identity who = identify(call.request, call.service.secret);
+    if (!call.request.headers.find("authorization") || !who.refusal.empty())
+      co_return call.refuse(404, "Bucket not found", "Bucket not found");
+    // It may be meant for a bucket of that name, and for a folder in it.
+    call.caller = who.caller;
+    call.name = call.bucket + "/" + call.name;
+    call.bucket = "public";
+    co_return co_await download(call);
+  }
   // Pages that lie here run without this address's rights, and load their own scripts like anybody else.
   call.response.headers.set("Access-Control-Allow-Origin", "*");
   co_await download(call);

@@ -146,7 +146,7 @@ Task<Refusal> judge_metadata(Transaction& change, std::string metadata) {
 }  // namespace
 
 Task<Refusal> try_object(Service& service, Caller caller, Draft draft) {
-  Transaction undone(service.database);
+  Transaction undone(service.database, {.address = caller.address});
   if (!draft.metadata.empty())
     if (const Refusal why = co_await judge_metadata(undone, draft.metadata)) co_return why;
   const Trial trial = co_await write_row(undone, service, caller, draft);
@@ -155,7 +155,7 @@ Task<Refusal> try_object(Service& service, Caller caller, Draft draft) {
 
 Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
   for (int tries = 5;; --tries) {
-    Transaction change(service.database);
+    Transaction change(service.database, {.address = caller.address});
     Ended upload;
     if (!draft.upload.empty()) upload = co_await end_upload(change, draft.upload);
     Trial trial{.refusal = upload.refusal};
@@ -256,7 +256,7 @@ Task<Stored> move_object(Service& service, Caller caller, Source source, std::st
                          std::string name) {
   // Of what he may not see nobody learns more, such as how large it is by what a bucket takes.
   const Stored missing{{404, "not_found", "Object not found, or the other bucket doesn't take it"}};
-  Transaction change(service.database);
+  Transaction change(service.database, {.address = caller.address});
   const Rows file = co_await change.ask(
       "select coalesce((metadata ->> 'size')::bigint, 0), metadata ->> 'mimetype' from storage.objects"
       " where bucket_id = $1 and name collate \"C\" = $2 for update",
@@ -340,7 +340,7 @@ Task<Ended> end_upload(Transaction& change, std::string id) {
 }
 
 Task<Rows> drop_bucket(Service& service, Caller caller, std::string bucket) {
-  Transaction change(service.database);
+  Transaction change(service.database, {.address = caller.address});
   const Rows begun = co_await change.ask(
       "select u.id, p.version from storage.uploads u left join storage.upload_parts p on p.upload_id = u.id"
       " where u.bucket_id = $1 for update of u",

@@ -31,8 +31,9 @@ Task<> list_all(Call& call, SignedBody&) {
 Task<> make_bucket(Call& call, SignedBody& body) {
   const auto text = co_await body.text(largest_text);
   if (!text) co_return refuse(call, body.trouble());
-  if (call.bucket.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_.") !=
-      call.bucket.npos)
+  if (!is_bucket_name(call.bucket) ||
+      call.bucket.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_.") !=
+          call.bucket.npos)
     co_return refuse(call, "InvalidBucketName");
   const auto open = read_access(call);
   if (!open) co_return;

@@ -56,7 +56,7 @@ GuestProgram guest(std::string name, engine::Module program, services::Environme
 std::string database_id(const ServiceTable::Settings& settings) {
   const Surroundings& run = settings.surroundings;
   std::string text = "embedded database " + run.data_dir.string();
-  if (!run.database)
+  if (run.data_dir.empty())
     text = "database " + run.urls.auth + "\n" + run.urls.postgrest + "\n" + run.urls.realtime + "\n" +
            run.urls.storage;
   return crypto::to_hex(crypto::sha256(text)).substr(0, 16);
