@@ -9,6 +9,7 @@
 #include "common/json.h"
 #include "common/text.h"
 #include "core/gateway/requests.h"
+#include "core/installation/telemetry.h"
 #include "core/secrets/secrets.h"
 
 namespace kivo::gateway {
@@ -20,7 +21,19 @@ constexpr std::string_view render_prefix = "/storage/v1/render/image/",
                            signed_prefix = "/storage/v1/object/sign/", functions_prefix = "/functions/v1/";
 
 // S3's requests are signed, and need no key.
-bool is_s3(std::string_view path) { return path == "/storage/v1/s3" || path.starts_with("/storage/v1/s3/"); }
+constexpr std::string_view s3_prefix = "/storage/v1/s3";
+bool is_s3(std::string_view path) {
+  return path == s3_prefix || path.starts_with(std::string(s3_prefix) + "/");
+}
+
+// Many of S3's programs can be told a host alone: what they sign begins with the bucket.
+void lead_to_buckets(Request& request) {
+  const auto authorization = request.headers.find("authorization");
+  const bool is_signed = (authorization && authorization->starts_with("AWS4-HMAC-SHA256 ")) ||
+                         http::form_value(request.query().value_or(""), "X-Amz-Algorithm");
+  if (is_signed && installation::Telemetry::service(request.path()) == "other")
+    request.target.insert(0, s3_prefix);
+}
 
 // ------------------------------------------------------------------------- Images
 
@@ -165,6 +178,7 @@ std::optional<Rendering> admit(Request& request, const Route& route) {
   if (request.headers.count("apikey") > 1) throw Refusal{401, "invalid_api_key"};
   if (request.headers.count("authorization") > 1) throw Refusal{401, "invalid_bearer_token"};
 
+  lead_to_buckets(request);
   auto rendered = rendering(request, route);
   const bool s3 = is_s3(request.path());
   if (s3 && !route.s3_enabled) throw Refusal{404, "s3_disabled"};

@@ -266,7 +266,11 @@ TEST_F(GatewayTest, RoutesFunctionsAndSignedStorageRequests) {
   EXPECT_EQ(outcome("GET", "/functions/v1/closed", with_key), "401 invalid_bearer_token");
   EXPECT_EQ(outcome("GET", "/functions/v1/closed", {{"authorization", "Bearer " + secrets.anon_key}}), "200");
   EXPECT_EQ(outcome("GET", "/functions/v1/other"), "404 function_not_found");
-  EXPECT_EQ(outcome("PUT", "/storage/v1/s3/b/o", {{"authorization", "AWS4-HMAC-SHA256 x"}}), "200");
+  const Fields signature = {{"authorization", "AWS4-HMAC-SHA256 x"}};
+  for (const char* path : {"/storage/v1/s3/b/o", "/b/o"})
+    EXPECT_TRUE(ask("PUT", path, signature).text.starts_with("PUT /storage/v1/s3/b/o\n")) << path;
+  EXPECT_TRUE(ask("GET", "/b/o?X-Amz-Algorithm=x").text.starts_with("GET /storage/v1/s3/b/o?X-Amz"));
+  EXPECT_EQ(outcome("PUT", "/rest/v1/t", signature), "401 invalid_api_key");
   route.probes = std::map<std::string, std::string>{{"open", "probe"}};
   routes->put(host, route);
   EXPECT_EQ(outcome("GET", "/functions/v1/open"), "503 function_deployment_in_progress");

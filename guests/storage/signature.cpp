@@ -108,9 +108,11 @@ Signature check_signature(const Call& call) {
   const std::string path = decoded_text(call.request.path).value_or(""),
                     above = call.service.s3_prefix + path.substr(0, 3);
   for (const std::string& host : {forwarded, forwarded + ":" + port, call.header("host")}) {
-    // Some take the path to this place for a part of its name.
-    const std::pair<std::string, std::string> forms[] = {{call.service.s3_prefix + path, host},
-                                                         {path.substr(3), host + above}};
+    // Some take the path to this place for a part of its name, and some leave it out.
+    const std::string below = path.substr(3);
+    std::vector<std::pair<std::string, std::string>> forms = {{call.service.s3_prefix + path, host},
+                                                              {below, host + above}};
+    if (!below.starts_with(above)) forms.emplace_back(below, host);  // else it was signed for another object
     for (const auto& [signed_path, signed_host] : forms) {
       const std::string text = std::string(algorithm) + "\n" + date + "\n" + scope + "\n" +
                                to_hex(sha256(canonical(call, names, content, signed_path, signed_host)));

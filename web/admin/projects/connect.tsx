@@ -79,7 +79,7 @@ const groups: Group[] = [
 
 const fileStorage: Group = {
   title: "File storage",
-  hint: "For S3 clients.",
+  hint: "For S3 clients, in any region, with “path style” where they ask. Where one takes no path in the endpoint, leave it out.",
   rows: [
     ["Endpoint", (known) => known.s3Endpoint],
     ["Access key", (known) => known.s3AccessKeyId],
