@@ -85,7 +85,7 @@ people = {
 class Providers(http.server.ThreadingHTTPServer):
     """All of them, each below a path of its name."""
     daemon_threads = True
-    nonce = ""
+    asked = {}  # by the last who was sent here
 
     def __init__(self):
         super().__init__(("127.0.0.1", 0), self.Client)
@@ -106,7 +106,8 @@ class Providers(http.server.ThreadingHTTPServer):
             own = self.server.address + "/" + name
             if "openid-configuration" in self.path:
                 return self.answer({"issuer": own, "authorization_endpoint": own + "/authorize",
-                                    "token_endpoint": own + "/token", "userinfo_endpoint": own + "/person"})
+                                    "token_endpoint": own + "/token", "userinfo_endpoint": own + "/person",
+                                    **({"code_challenge_methods_supported": ["plain", "S256"]} if name == "keycloak" else {})})
             if self.headers["Authorization"] != "Bearer t" and name != "twitter": return self.answer("", 401)
             if self.path.endswith("/emails"):
                 found = [{"email": "b@x.test", "verified": True, "is_confirmed": True},
@@ -123,10 +124,13 @@ class Providers(http.server.ThreadingHTTPServer):
                 return self.answer("oauth_token=ot&oauth_token_secret=os&oauth_callback_confirmed=true")
             known = "Basic " + base64.b64encode(b"client:hidden").decode() == self.headers["Authorization"]
             if not (known or "client_secret=hidden" in body) or "good" not in body: return self.answer("", 401)
+            proof = re.search("code_verifier=([^&]+)", body)
+            proof = proof and base64.urlsafe_b64encode(hashlib.sha256(proof[1].encode()).digest()).decode().strip("=")
+            if proof != self.server.asked.get("code_challenge") or (name == "keycloak" and not proof): return self.answer("", 401)
             person = people[name][0]
             self.answer({"access_token": "t", **person, "id_token": "x." + token({
                 **person, "iss": self.server.address + "/" + name, "aud": "client", "exp": int(time.time()) + 60,
-                "nonce": self.server.nonce}).split(".")[1] + ".x"})
+                "nonce": self.server.asked.get("nonce", "")}).split(".")[1] + ".x"})
 
 
 class Project:
@@ -788,7 +792,7 @@ class Accounts(unittest.TestCase):
             there = ask("GET", "/authorize?provider=" + name + "&redirect_to=https://w.x.test/in")[1]
             cookie, asked = self.strict.cookie, dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(there).query))
             self.assertTrue(there.startswith(self.providers.address + "/" + name), there)
-            self.providers.nonce = asked.get("nonce", "")
+            self.providers.asked = asked
             back = [("state", asked["state"]), ("code", "good")] if "state" in asked else \
                 [("oauth_token", "ot"), ("oauth_verifier", "good")]
             if name == "apple": page = ask("POST", "/callback", back)[1]

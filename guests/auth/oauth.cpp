@@ -38,6 +38,7 @@ std::string secret_for(const Flow& flow, std::string_view what) {
 // Where the parts of a provider are.
 struct Places {
   std::string issuer, authorize, token, person;
+  bool takes_proof = false;  // PKCE, which some servers ask for as soon as they know it
 };
 
 Task<Places> find_places(const Flow& flow) {
@@ -45,7 +46,8 @@ Task<Places> find_places(const Flow& flow) {
   if (provider.way != Provider::discovery)
     co_return Places{"", place(provider, flow.settings, provider.authorize),
                      place(provider, flow.settings, provider.token),
-                     place(provider, flow.settings, provider.person)};
+                     place(provider, flow.settings, provider.person),
+                     bool(provider.traits & Provider::proof_key)};
   static std::map<std::string, std::pair<Time, Places>> known;
   const std::string issuer = place(provider, flow.settings, provider.authorize);
   if (const auto found = known.find(issuer);
@@ -61,6 +63,8 @@ Task<Places> find_places(const Flow& flow) {
   auto text = [&](const char* name) { return (*read)[name].text().value_or(""); };
   Places places{text("issuer"), text("authorization_endpoint"), text("token_endpoint"),
                 text("userinfo_endpoint")};
+  for (Json method : (*read)["code_challenge_methods_supported"])
+    places.takes_proof |= method.text() == "S256";
   known[issuer] = {now(), places};
   co_return places;
 }
@@ -180,7 +184,7 @@ Task<Answer> ask_signed(const Flow& flow, std::vector<Parameter> sent) {
 Task<Fetched> exchange(const Flow& flow, const Places& places, std::string code) {
   std::vector<Parameter> asked = {
       {"grant_type", "authorization_code"}, {"code", code}, {"redirect_uri", flow.settings.redirect}};
-  if (flow.provider.traits & Provider::proof_key) asked.push_back({"code_verifier", secret_for(flow, "key")});
+  if (places.takes_proof) asked.push_back({"code_verifier", secret_for(flow, "key")});
   Headers headers;
   headers.add("Accept", "application/json");
   if (flow.provider.traits & Provider::secret_in_body) {
@@ -211,7 +215,7 @@ Task<std::string> provider_page(Flow& flow, std::vector<Parameter> more) {
                                   {"response_type", "code"},
                                   {"state", flow.state}};
   if (flow.provider.way == Provider::discovery) asked.push_back({"nonce", secret_for(flow, "nonce")});
-  if (flow.provider.traits & Provider::proof_key) {
+  if (places.takes_proof) {
     asked.push_back({"code_challenge", to_base64(sha256(secret_for(flow, "key")), Base64::url)});
     asked.push_back({"code_challenge_method", "S256"});
   }
