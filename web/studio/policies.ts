@@ -36,7 +36,7 @@ export interface Parent {
   column: string;
 }
 
-// Which rows: all, or some by a column that holds a user's identifier, holds several, is true or is false.
+// Which rows: all, or some by a column that holds a user's identifier, holds several, is true or isn't.
 export interface Extent {
   rows: "all" | "own" | "named" | "marked" | "unmarked";
   column?: string; // none for a new one
@@ -61,7 +61,7 @@ const extents: [Extent["rows"], RegExp][] = [
   ["own", new RegExp(String.raw`^\((?:${column} = ${user}|${user} = ${column})\)$`)],
   ["named", new RegExp(String.raw`^\(${user} = ANY \(${column}\)\)$`)],
   ["marked", new RegExp(String.raw`^(?:${column}|\(${column} (?:= true|IS TRUE)\))$`)],
-  ["unmarked", new RegExp(String.raw`^\((?:NOT ${column}|${column} (?:= false|IS FALSE))\)$`)],
+  ["unmarked", new RegExp(String.raw`^\(${column} IS NOT TRUE\)$`)],
 ];
 const inBucket =
   /^\((?:\(bucket_id = '((?:[^']|'')*)'::text\) AND (.*)|bucket_id = '((?:[^']|'')*)'::text)\)$/s;
@@ -121,7 +121,7 @@ function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, col
     own: `${shown} = ${user}${isOfText ? "::text" : ""}`,
     named: `${user} = any (${shown})`,
     marked: shown,
-    unmarked: `not ${shown}`,
+    unmarked: `${shown} is not true`,
   };
   const all = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(" and ");
   const other = of && name(of.table);
@@ -150,7 +150,7 @@ export function sayExtent(place: Place, { rows, column, of }: Condition, isNew =
     own: isNew && !of ? `${things} of their own` : `their own ${things}`,
     named: `${things} that name them in ${column}`,
     marked: `${things} where ${column ?? added.marked} is true`,
-    unmarked: `${things} where ${column} is false`,
+    unmarked: `${things} where ${column} isn’t true`,
   };
   return (of ? `${wordsOf(place).rows} ${isNew ? "to" : "of"} ` : "") + words[rows!];
 }
