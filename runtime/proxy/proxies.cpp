@@ -17,8 +17,7 @@ struct Proxies::State {
       : server(loops, front(std::move(ports.routes), std::move(ports.desktop_token), stop),
                {.only_loopback = false, .http2 = true, .head_size = 64 * 1024}) {
     server.serve(std::move(ports.http));
-    for (auto* port : {&ports.sql, &ports.apps_sql})
-      if (*port) tasks.start(loops.next(), "database port", serve_sql_port(std::move(**port), stop));
+    serve_sql_ports(std::move(ports.sql), loops.next(), tasks, stop);
   }
 
   Task<> drain(std::function<void()> drained) {

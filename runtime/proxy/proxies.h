@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,8 +17,7 @@ struct Ports {
   http::Listener http;
   std::vector<services::Route> routes;
   std::string desktop_token;  // that each request must carry; empty: none is asked for
-  std::optional<SqlPort> sql;
-  std::optional<SqlPort> apps_sql;  // the same for apps, whoever else may come
+  std::vector<SqlPort> sql;   // none where the database is somebody else's
 };
 
 class Proxies {

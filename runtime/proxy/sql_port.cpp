@@ -263,29 +263,36 @@ Task<> cancel(Start start, const SqlPort& port) {
   co_await server.async_read_some(asio::buffer(&nothing, 1), asio::redirect_error(asio::use_awaitable, end));
 }
 
-Task<> serve_client(tcp::socket client, const SqlPort& port, Silent& silent, SignIns& sign_ins, Signal stop) {
-  if (!port.users.empty() && !std::count(port.users.begin(), port.users.end(), user_of(client))) co_return;
+// What the clients of all ports share.
+struct Shared {
+  Silent silent;
+  SignIns sign_ins;
+};
+
+Task<> serve_client(tcp::socket client, const SqlPort& port, Shared& shared, Signal stop) {
+  const auto& [tls, users] = port.access;
+  if (!users.empty() && !std::count(users.begin(), users.end(), user_of(client))) co_return;
   client.set_option(tcp::no_delay(true));
   client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network
   client.non_blocking(true);
   auto read_within_limit = [&](auto& stream) {
     return at_most(start_limit, until(stop, read_start(stream)));
   };
-  std::optional<Silent::Place> place(std::in_place, silent, client);
+  std::optional<Silent::Place> place(std::in_place, shared.silent, client);
   Start start = co_await read_within_limit(client);
-  while (start.request == Gss || (start.request == Tls && !port.tls)) {
+  while (start.request == Gss || (start.request == Tls && !tls)) {
     co_await asio::async_write(client, asio::buffer("N", 1), asio::use_awaitable);
     start = co_await read_within_limit(client);
   }
   if (start.request == Tls) {
     co_await asio::async_write(client, asio::buffer("S", 1), asio::use_awaitable);
-    TlsStream encrypted(client, *port.tls);
+    TlsStream encrypted(client, *tls);
     co_await at_most(start_limit, encrypted.async_handshake(TlsStream::server, asio::use_awaitable));
     start = co_await read_within_limit(encrypted);
     if (start.request == Cancel)
       co_await cancel(std::move(start), port);
     else
-      co_await serve_session(encrypted, client, std::move(start), port, sign_ins, place);
+      co_await serve_session(encrypted, client, std::move(start), port, shared.sign_ins, place);
     co_return;
   }
   if (start.request == Cancel)
@@ -293,17 +300,43 @@ Task<> serve_client(tcp::socket client, const SqlPort& port, Silent& silent, Sig
   else if (!on_this_machine(client))
     co_await refuse(client, "28000", "clients that are not on this machine must use TLS");
   else
-    co_await serve_session(client, client, std::move(start), port, sign_ins, place);
+    co_await serve_session(client, client, std::move(start), port, shared.sign_ins, place);
 }
 
 // A client that goes, or talks nonsense, is no concern of the others.
-Task<> serve_quietly(tcp::socket client, std::shared_ptr<const SqlPort> port, std::shared_ptr<Silent> silent,
-                     std::shared_ptr<SignIns> sign_ins, Signal stop) {
+Task<> serve_quietly(tcp::socket client, std::shared_ptr<const SqlPort> port, std::shared_ptr<Shared> shared,
+                     Signal stop) {
   try {
-    co_await serve_client(std::move(client), *port, *silent, *sign_ins, stop);
+    co_await serve_client(std::move(client), *port, *shared, stop);
   } catch (const boost::system::system_error&) {
   } catch (const Error&) {
   }
+}
+
+Task<> serve_port(SqlPort settings, std::shared_ptr<Shared> shared, Signal stop) {
+  const Executor loop = co_await asio::this_coro::executor;
+  sockaddr_storage address = {};
+  socklen_t size = sizeof address;
+  getsockname(settings.listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  tcp::acceptor acceptor(loop, address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(),
+                         settings.listener.release());
+  const auto port = std::make_shared<const SqlPort>(std::move(settings));
+
+  Tasks sessions;
+  while (!stop.raised()) {
+    std::string failure;
+    try {
+      tcp::socket client = co_await until(stop, acceptor.async_accept(asio::use_awaitable));
+      if (shared->silent.make_room())
+        sessions.start(loop, "database client", serve_quietly(std::move(client), port, shared, stop));
+    } catch (const std::exception& error) {
+      failure = error.what();
+    }
+    if (failure.empty() || stop.raised()) continue;
+    services::say("postgres proxy accept: " + failure);
+    co_await sleep_for(50ms);
+  }
+  co_await sessions.join();
 }
 
 }  // namespace
@@ -319,33 +352,9 @@ std::shared_ptr<DatabaseTls> load_db_tls(const std::filesystem::path& certificat
   return tls;
 }
 
-Task<> serve_sql_port(SqlPort settings, Signal stop) {
-  const Executor loop = co_await asio::this_coro::executor;
-  sockaddr_storage address = {};
-  socklen_t size = sizeof address;
-  getsockname(settings.listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
-  tcp::acceptor acceptor(loop, address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(),
-                         settings.listener.release());
-  const auto port = std::make_shared<const SqlPort>(std::move(settings));
-  const auto silent = std::make_shared<Silent>();
-  const auto sign_ins = std::make_shared<SignIns>();
-
-  Tasks sessions;
-  while (!stop.raised()) {
-    std::string failure;
-    try {
-      tcp::socket client = co_await until(stop, acceptor.async_accept(asio::use_awaitable));
-      if (silent->make_room())
-        sessions.start(loop, "database client",
-                       serve_quietly(std::move(client), port, silent, sign_ins, stop));
-    } catch (const std::exception& error) {
-      failure = error.what();
-    }
-    if (failure.empty() || stop.raised()) continue;
-    services::say("postgres proxy accept: " + failure);
-    co_await sleep_for(50ms);
-  }
-  co_await sessions.join();
+void serve_sql_ports(std::vector<SqlPort> ports, Executor loop, Tasks& tasks, const Signal& stop) {
+  const auto shared = std::make_shared<Shared>();
+  for (SqlPort& port : ports) tasks.start(loop, "database port", serve_port(std::move(port), shared, stop));
 }
 
 }  // namespace kivo::proxy

@@ -58,14 +58,17 @@ class SqlPortTest : public testing::Test {
  protected:
   SqlPortTest() {
     write_certificate(folder_ / "cert.pem", folder_ / "key.pem");
-    Fd front = postgres::listen_anywhere();
-    port_ = postgres::port_of(front);
-    tasks_.start(loops_.next(), "port",
-                 serve_sql_port({.listener = std::move(front),
-                                 .database = state_,
-                                 .inner_port = postgres::port_of(listener_),
-                                 .tls = load_db_tls(folder_ / "cert.pem", folder_ / "key.pem")},
-                                stop_));
+    std::vector<SqlPort> ports;
+    for (unsigned short* number : {&port_, &other_port_}) {
+      Fd front = postgres::listen_anywhere();
+      *number = postgres::port_of(front);
+      ports.push_back({.name = "",
+                       .listener = std::move(front),
+                       .access = {.tls = load_db_tls(folder_ / "cert.pem", folder_ / "key.pem")},
+                       .database = state_,
+                       .inner_port = postgres::port_of(listener_)});
+    }
+    serve_sql_ports(std::move(ports), loops_.next(), tasks_, stop_);
   }
 
   ~SqlPortTest() override {
@@ -89,7 +92,7 @@ class SqlPortTest : public testing::Test {
   std::future<void> waking_;
   std::shared_ptr<services::ServiceState> state_ =
       services::ServiceState::make("database", [this] { wake(); });
-  unsigned short port_;
+  unsigned short port_, other_port_;
   Loops loops_{1};
   Signal stop_;
   Tasks tasks_;
@@ -160,12 +163,13 @@ TEST_F(SqlPortTest, LetsClientsInThoughManyStaySilent) {
   setrlimit(RLIMIT_NOFILE, &before);
 }
 
-// Nor do those take its sessions who begin to sign in, and then say no more.
+// Nor do those take its sessions who begin to sign in, at whichever port, and then say no more.
 TEST_F(SqlPortTest, LeavesSessionsToOthersThanBeginners) {
   EXPECT_EQ(ask(connect(port_), "select 1"), "1");
   const std::string_view start("\0\0\0\x17\0\3\0\0user\0postgres\0\0", 23);
   std::vector<Fd> beginners;
-  for (int i = 0; i < 120; ++i) files::write(beginners.emplace_back(connect_to(port_)), start);
+  for (int i = 0; i < 120; ++i)
+    files::write(beginners.emplace_back(connect_to(i % 2 ? port_ : other_port_)), start);
   char answer;
   EXPECT_EQ(read(beginners.front().get(), &answer, 1), 1);
   const unsigned short directly = postgres::port_of(listener_);

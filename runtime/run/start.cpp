@@ -47,9 +47,11 @@ void start_database(Executor loop, const EmbeddedDatabase& database,
                     const std::optional<std::filesystem::path>& cache_dir, const TestHooks& hooks,
                     bool with_apps, Started& run, Surroundings& surroundings) {
   if (!postgres::bundled()) throw Error("this build does not bundle Postgres: pass --db-url");
-  std::optional<http::Listener> clients;
-  if (const auto& address = database.listen.address)
-    clients = within("--db-listen " + address->text(), [&] { return http::Listener(*address); });
+  std::vector<proxy::SqlPort>& ports = run.ports.sql;
+  for (const auto& [option, address, name, access] : database.ports)
+    within(option + (" " + address.text()), [&] {
+      ports.push_back({name, http::Listener(address).release(), access});
+    });
 
   auto [data_dir, lock] = within("--data-dir", [&] { return postgres::prepare_data_dir(database.data_dir); });
   if (!is_utf8(data_dir.string())) throw Error("the data directory's path is not UTF-8");
@@ -69,15 +71,12 @@ void start_database(Executor loop, const EmbeddedDatabase& database,
                                                         .faults = hooks.tier,
                                                     });
   surroundings.database_password = password;
-  if (clients) run.ports.sql = {clients->release(), run.tier->state(), port, database.tls};
   if (with_apps) {
     http::Listener apps{Address{}};
     surroundings.database = apps.address();
-    run.ports.apps_sql = {.listener = apps.release(),
-                          .database = run.tier->state(),
-                          .inner_port = port,
-                          .users = compute::users()};
+    ports.push_back({.name = "", .listener = apps.release(), .access = {.users = compute::users()}});
   }
+  for (proxy::SqlPort& each : ports) each.database = run.tier->state(), each.inner_port = port;
   run.tier->start();
 
   auto url = [&](const char* role) { return postgres::role_database_url(role, password, port); };
