@@ -20,7 +20,8 @@ TEST(Obstacles, AreNamed) {
   const auto found = [&] {
     const std::string all = sql(
         port,
-        "with application as (select * from pg_namespace where nspname = 'public'), "
+        "with application as (select * from pg_namespace where nspname = 'public' or "
+        "pg_get_userbyid(nspowner) = 'postgres'), "
         "moved_buckets(id, owner, owner_id) as (values ('b', null::uuid, null::text), ('c', null, 'x')), "
         "moved_files(bucket_id, name, owner, owner_id, metadata) as "
         "(values ('b', 'whole', null::uuid, null::text, '{\"size\":1}'::jsonb), ('b', 'empty', null, null, "
@@ -34,6 +35,13 @@ TEST(Obstacles, AreNamed) {
   constexpr const char* buckets = "Bucket c has an owner or special settings";
   constexpr const char* files = "File b/empty has a row, but no content";
   const auto begins = [](const std::string& text) { return testing::StartsWith(text); };
+  const Child filled =
+      start({.program = "/usr/bin/psql",
+             .arguments = {"-qX", "-v", "tables=1", "-v", "people=9", "-v", "trap=trap", "-f", MOVABLE,
+                           "postgresql://postgres@127.0.0.1:" + std::to_string(port) + "/postgres"},
+             .environment = {{"PGPASSWORD", password}},
+             .descriptors = {{2, 2}}});
+  EXPECT_TRUE(filled.wait().success());
   EXPECT_THAT(found(), testing::UnorderedElementsAre(begins(buckets), begins(files)));
 
   constexpr struct {

@@ -82,7 +82,7 @@ def fill(mover, project, tables=3, people=20, files=10):
     """A bit of everything, with hostile names. None of them may run what they say."""
     trap = mover.home + "trap"
     script = ["psql", "-qX", "-v", "tables=%d" % tables, "-v", "people=%d" % people, "-v", "trap=" + trap,
-              "-f", os.path.dirname(os.path.abspath(__file__)) + "/contents.sql"]
+              "-f", os.path.dirname(os.path.abspath(__file__)) + "/movable.sql"]
     details = mover.ask("POST", "projects/%s/credentials/reveal" % project)
     done = subprocess.run([*script, details["databaseUrl"]], stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
     assert not done.returncode, done.stdout

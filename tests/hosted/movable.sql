@@ -1,4 +1,5 @@
--- A bit of everything that a project's database can hold. psql's variables say how much: tables, people.
+-- A bit of everything in a project's database that can move to a hosted one. psql's variables say how much: tables,
+-- people.
 \set ON_ERROR_STOP on
 set client_min_messages = error;
 
