@@ -12,6 +12,7 @@
 #include "core/backups/archive.h"
 #include "core/backups/backups.h"
 #include "core/backups/limits.h"
+#include "core/functions/tree.h"
 #include "core/projects/password_check.h"
 #include "core/records/rules.h"
 #include "core/records/storage_settings.h"
@@ -56,7 +57,7 @@ Manifest unpack(Fd archive, RestoreRequest& request, const fs::path& folder, Che
   beneath::replace(database, "pg_hba.conf", entrance);
   // By these a database starts from another place, and makes links. One that was stopped needs neither.
   for (const char* name : {"backup_label", "tablespace_map"}) beneath::remove(database / name);
-  const fs::path functions = folder / "studio" / "functions";
+  const fs::path functions = functions::Tree(folder).folder();
   if (request.snapshot && fs::is_directory(functions))
     files::atomic_write(functions / "settings.json", R"({"enabled":false,"revision":0})");
   records::set_aside_damaged_storage_settings(folder);
