@@ -22,7 +22,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t most_trailing = 1 << 20;
-constexpr std::string_view parts[] = {"postgres", "storage", "studio"};
 
 // Overwrites a secret when it is done with.
 struct Forget {
@@ -49,8 +48,7 @@ class Tree {
   void add(const std::string& path, const struct stat& about) {
     const bool file = S_ISREG(about.st_mode);
     if (!file && !S_ISDIR(about.st_mode)) throw Error("Backups cannot contain links or special files");
-    within("No backup can hold a file of this name: " + path, [&] { check_archive_path(path); });
-    contents_.add_entry();
+    contents_.add_entry(path, file ? std::optional<std::uint64_t>(about.st_size) : std::nullopt);
     file ? add_file(path) : archive_.begin(path, about);
   }
 
@@ -60,7 +58,6 @@ class Tree {
     if (fstat(file.get(), &about)) throw Error::system("cannot read " + path);
     if (about.st_nlink != 1) throw Error("Backups cannot contain hard links");
     const auto size = static_cast<std::uint64_t>(about.st_size);
-    contents_.add_bytes(size);
     archive_.begin(path, about);
     FileSource source(file);
     for (std::uint64_t left = size; left;) {
@@ -135,24 +132,21 @@ class Unpacker {
     if (header.type == 'L') return take_long_path(header);
     const std::string path = long_path_ ? std::move(*long_path_) : std::move(header.path);
     long_path_.reset();
-    contents_.add_entry();
-    contents_.add_bytes(header.size);
     if (header.type != '0' && header.type != '5')
       throw Error("Links and special archive entries are forbidden");
     if (is_manifest(path)) {
       if (manifest_) throw Error(repeated);
-      if (header.size > largest_manifest || header.type != '0' || contents_.entries() != 1)
-        throw Error("Invalid backup manifest");
+      if (header.size > largest_manifest || header.type != '0') throw Error("Invalid backup manifest");
       manifest_ = read_manifest(archive_.read_all());
       return;
     }
     if (!manifest_) throw Error("The manifest must be first");
-    check_archive_path(path);
-    const fs::path target = destination_ / path;
-    if (header.type == '5') {
-      if (header.size) throw Error("Directory entry contains data");
-      return make_folder(target);
-    }
+    const bool folder = header.type == '5';
+    if (folder && header.size) throw Error("Directory entry contains data");
+    const fs::path target =
+        destination_ / contents_.add_entry(path, folder ? std::nullopt : std::optional(header.size));
+    if (folder) return make_folder(target);
+    if (fs::path(path).filename() != target.filename()) throw Error("Invalid archive path");  // "a/", "a/."
     if (target.parent_path() != made_) make_folder(made_ = target.parent_path());
     unpack_file(archive_, header, target, pace_);
   }
@@ -195,31 +189,6 @@ void read_rest(Source& source) {
 }
 
 }  // namespace
-
-void check_archive_path(std::string_view path) {
-  if (path.empty() || path.size() > longest_path) throw Error("Invalid archive path");
-  std::string_view first;
-  std::size_t components = path.starts_with('/') ? 1 : 0;
-  bool unsafe = components > 0;
-  for (std::size_t at = 0; at < path.size();) {
-    const std::size_t end = std::min(path.find('/', at), path.size());
-    const std::string_view part = path.substr(at, end - at);
-    if (part == ".." || (part == "." && at == 0)) unsafe = true;
-    if (!part.empty() && (part != "." || at == 0) && ++components == 1) first = part;
-    at = end + 1;
-  }
-  if (components > deepest_path) throw Error("Invalid archive path");
-  if (unsafe) throw Error("Unsafe archive path");
-  if (std::find(std::begin(parts), std::end(parts), first) == std::end(parts))
-    throw Error("Unexpected archive entry");
-  if (!is_utf8(path)) throw Error("Archive paths must be UTF-8");
-  for (std::size_t at = 0; at < path.size(); ++at) {
-    const auto byte = static_cast<unsigned char>(path[at]),
-               next = static_cast<unsigned char>(path[at + 1 < path.size() ? at + 1 : at]);
-    if (byte == '\\' || byte == ':' || byte < 0x20 || byte == 0x7f || (byte == 0xc2 && next < 0xa0))
-      throw Error("Unsafe archive path");
-  }
-}
 
 void encode(const fs::path& project, const Manifest& manifest, std::string passphrase, Fd output, Check check,
             const Stretch& stretch) {

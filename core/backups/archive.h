@@ -34,7 +34,4 @@ void encode(const std::filesystem::path& project, const Manifest& manifest, std:
 Manifest decode(Fd input, std::string passphrase, const std::filesystem::path& destination,
                 Check check = go_on, const Stretch& stretch = scrypt);
 
-// Whether a path may stand in an archive; throws if not.
-void check_archive_path(std::string_view path);
-
 }  // namespace kivo::backups

@@ -160,6 +160,8 @@ TEST(Backups, RefuseHostileArchives) {
       {{database, first}, "The manifest must be first"},
       {{first, first}, "Duplicate"},
       {{first, database, database}, "Duplicate"},
+      {{first, database, {"postgres/./PG_VERSION", "x"}}, "Duplicate"},
+      {{first, {"postgres/x/", "x"}}, "Invalid archive path"},
       {{first, {"postgres/../../out", "x"}}, "Unsafe archive path"},
       {{first, {"/etc/passwd", "x"}}, "Unsafe archive path"},
       {{first, {"./postgres/x", "x"}}, "Unsafe archive path"},

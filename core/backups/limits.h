@@ -4,12 +4,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <string_view>
 
 namespace kivo::backups {
 
 inline constexpr std::uint64_t largest_archive = 10ull << 30;  // the file, also where it is uploaded
-inline constexpr std::size_t most_entries = 1'000'000, most_headers = 2'000'000, deepest_path = 64,
+inline constexpr std::size_t most_entries = 1'000'000, most_headers = 2 * most_entries + 1, deepest_path = 64,
                              longest_path = 4095, longest_link = 4096, largest_manifest = 64 * 1024;
 
 // "10 GiB"
@@ -17,16 +19,22 @@ std::string size_text(std::uint64_t bytes);
 
 void check_passphrase(const std::string& passphrase);
 
-// Counts what goes into a backup, or comes out of it, and throws where that is more than one can hold.
+// What it holds of a project's folder.
+inline constexpr std::string_view parts[] = {"postgres", "storage", "studio"};
+
+// The path as it is compared with others: "studio/a" also for "studio//./a/". Throws if none such may stand
+// in a backup.
+std::string check_archive_path(std::string_view path);
+
+// Counts what goes into a backup, or comes out of it, and throws where that is more than one can hold. Its
+// manifest doesn't count.
 class Contents {
  public:
   enum class Way { in, out };
   explicit Contents(Way way) : out_(way == Way::out) {}
 
-  void add_entry();  // a file or a folder
-  void add_bytes(std::uint64_t size);
-
-  std::size_t entries() const { return entries_; }
+  // A file with its size, or a folder without. Gives the path as check_archive_path does.
+  std::string add_entry(const std::string& path, std::optional<std::uint64_t> size);
 
  private:
   const bool out_;
