@@ -6,6 +6,7 @@
 
 #include "guests/lib/crypto.h"
 #include "guests/realtime/telling.h"
+#include "guests/realtime/values.h"
 
 namespace kivo::guests::realtime {
 namespace {
@@ -110,9 +111,9 @@ Task<bool> Follower::sort(std::string_view message, Lanes& lanes) {
   if (!place) place = std::make_shared<Lane>(waiting_);
   const std::shared_ptr<Lane> lane = place;
   auto in_time = [&](const auto& other) {
-    constexpr std::int64_t year_2000 = 946'684'800, much = 2;
+    constexpr std::int64_t much = 2;
     const auto& one = other.second;
-    return one != lane && one->busy && std::time(nullptr) <= year_2000 + one->time / 1'000'000 + much;
+    return one != lane && one->busy && std::time(nullptr) <= unix_seconds(one->time) + much;
   };
   while (busy_ > lane->busy && std::ranges::any_of(lanes, in_time)) co_await worked_.wait(now() + second);
   while (waiting_ > most_waiting) co_await worked_.wait();

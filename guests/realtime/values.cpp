@@ -106,11 +106,13 @@ std::string to_json(const Cell& cell, std::uint32_t type, std::string_view type_
   return read_array(text, element);
 }
 
-std::string time_text(std::int64_t microseconds) {
-  const time_t seconds = time_t(microseconds / 1000000 + 946684800);
+std::int64_t unix_seconds(std::int64_t time) { return 946'684'800 + time / 1'000'000; }
+
+std::string time_text(std::int64_t time) {
+  const time_t seconds = time_t(unix_seconds(time));
   char text[40];
   const size_t size = strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S", gmtime(&seconds));
-  std::snprintf(text + size, sizeof text - size, ".%03dZ", int(microseconds / 1000 % 1000));
+  std::snprintf(text + size, sizeof text - size, ".%03dZ", int(time / 1000 % 1000));
   return text;
 }
 
