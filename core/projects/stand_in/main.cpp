@@ -115,7 +115,8 @@ int run_desktop(const std::string& database_address) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count > 5 && std::string_view(arguments[1]) == "--desktop") return run_desktop(arguments[5]);
+  for (int i = 2; i < count; ++i)
+    if (arguments[i - 1] == "--db-listen"s) return run_desktop(arguments[i]);
   Json about = identity();
   about.update({{"smtp", true}, {"capabilities", {{"compute", false}}}});
   std::cout << json::to_text(about) << std::endl;
