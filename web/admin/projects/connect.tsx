@@ -10,7 +10,7 @@ type Read = (known: Connections) => string;
 interface Group {
   title: string;
   hint: string;
-  rows: [name: string, value: Read][];
+  rows: [name: string, value: Read][]; // those that the project has: others are empty
   examples: [name: string, code: Read, hint?: string][];
 }
 
@@ -214,20 +214,22 @@ export function Connect({ project }: { project: Project }) {
       {[...groups, ...(project.s3Enabled ? [fileStorage] : [])].map(({ title, hint, rows, examples }) => (
         <Section key={title} title={title} hint={hint}>
           <dl>
-            {rows.map(([name, value]) => (
-              <div key={name}>
-                <dt>{name}</dt>
-                <dd className="value">
-                  <Value
-                    what={`${title} ${name}`}
-                    known={known}
-                    value={value}
-                    reveal={reveal}
-                    show={(text) => <Address text={text} />}
-                  />
-                </dd>
-              </div>
-            ))}
+            {rows
+              .filter(([, value]) => value(known))
+              .map(([name, value]) => (
+                <div key={name}>
+                  <dt>{name}</dt>
+                  <dd className="value">
+                    <Value
+                      what={`${title} ${name}`}
+                      known={known}
+                      value={value}
+                      reveal={reveal}
+                      show={(text) => <Address text={text} />}
+                    />
+                  </dd>
+                </div>
+              ))}
           </dl>
           {examples.length > 0 && (
             <Examples project={project} examples={examples} known={known} reveal={reveal} />
