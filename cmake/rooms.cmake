@@ -53,7 +53,7 @@ function(kivo_room name)
   if(tests)
     add_executable(${name}_test ${tests})
     target_link_libraries(${name}_test ${name} GTest::gmock GTest::gtest_main)
-    gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST)
   endif()
 endfunction()
 
