@@ -204,7 +204,7 @@ def keeps_files(world):
     project, name = world.some(), "object/files/%d" % random.randrange(5)
     method, path, body = random.choice((
         ("POST", name, os.urandom(random.choice((10, 3_000_000)))), ("GET", name, b""), ("DELETE", name, b""), ("GET", "object/files/picture", b""),
-        ("GET", "render/image/authenticated/files/picture?width=%d" % random.randrange(1, 900), b"")))
+        ("GET", "render/image/authenticated/files/%s?width=%d" % (random.choice(("picture", "picture", "huge")), random.randrange(1, 900)), b"")))
     exchange(world.gateway, method, "/storage/v1/" + path, {
         "Host": project["host"], "apikey": project["service"], "Authorization": "Bearer " + project["service"], "Content-Type": "image/png",
         "x-upsert": "true"}, body)
@@ -249,7 +249,8 @@ def measures(world): exchange(world.metrics, "GET", "/metrics", {"Host": "127.0.
 
 def runs_sql(world):
     text = random.choice(("select 1", "select pg_sleep(1)", "insert into notes (text) values ('x')", "select nonsense",
-                          "select repeat('x', 1000) from generate_series(1, 10000)"))
+                          "select repeat('x', 1000) from generate_series(1, 10000)", "select repeat('x', 60000000)",
+                          "do $$ begin for i in 1..500 loop raise notice '%', repeat('x', 100000); end loop; end $$"))
     world.page("POST", "/api/platform/pg-meta/%s/query" % world.some()["id"], json.dumps({"query": text}).encode())
 
 
@@ -285,11 +286,11 @@ def go_on(kind, world, seed):
 
 # --------------------------------------------------------------------------------------------------- All at once
 
-def make_picture():
-    """A PNG of 500 × 500."""
+def make_picture(side):
+    """A square PNG."""
     part = lambda kind, content: struct.pack(">I", len(content)) + kind + content + struct.pack(">I", zlib.crc32(kind + content))
-    return (b"\x89PNG\r\n\x1a\n" + part(b"IHDR", struct.pack(">IIBBBBB", 500, 500, 8, 0, 0, 0, 0)) +
-            part(b"IDAT", zlib.compress(bytes(501) * 500)) + part(b"IEND", b""))
+    return (b"\x89PNG\r\n\x1a\n" + part(b"IHDR", struct.pack(">IIBBBBB", side, side, 8, 0, 0, 0, 0)) +
+            part(b"IDAT", zlib.compress(bytes(side + 1) * side)) + part(b"IEND", b""))
 
 
 def prepare(application):
@@ -303,7 +304,8 @@ def prepare(application):
         application.do("POST", "projects/%s/start" % project["id"])
         application.sql(project, "create table notes (id serial primary key, text text); insert into notes (text) values ('a')")
         details = application.ask("POST", "projects/%s/credentials/reveal" % project["id"])
-        for path, kind, content in ("bucket", "application/json", b'{"name":"files"}'), ("object/files/picture", "image/png", make_picture()):
+        for path, kind, content in ("bucket", "application/json", b'{"name":"files"}'), (
+                "object/files/picture", "image/png", make_picture(500)), ("object/files/huge", "image/png", make_picture(8000)):
             connection = http.client.HTTPConnection("127.0.0.1", int(application.environment["KIVO_DESKTOP_API_PORT"]), timeout=120)
             connection.request("POST", "/storage/v1/" + path, content, {
                 "Host": urllib.parse.urlsplit(details["apiUrl"]).netloc, "apikey": details["serviceRoleKey"],
