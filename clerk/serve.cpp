@@ -29,6 +29,7 @@ void limit_ourselves([[maybe_unused]] std::uint64_t memory) {
 #endif
   limit(RLIMIT_FSIZE, 64 << 20);
   std::ofstream("/proc/self/oom_score_adj") << 1000;  // the system ends us first
+  (void)::nice(5);                                    // and serves the application before us
   ::prctl(PR_SET_DUMPABLE, 0);
   std::set_new_handler([] { ::_exit(1); });
 }

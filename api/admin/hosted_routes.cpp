@@ -5,6 +5,7 @@
 #include "api/admin/answers.h"
 #include "api/admin/app.h"
 #include "common/async/blocking.h"
+#include "common/async/permits.h"
 #include "common/failures.h"
 #include "core/hosted/accounts.h"
 #include "core/hosted/connections.h"
@@ -112,6 +113,8 @@ Task<ManagementClient> client_for(App& app, Access access) {
 
 // Some members of each entry under names of our own, each the first that is there; null where none is.
 Json picked(const Json& list, const std::vector<std::pair<const char*, std::vector<const char*>>>& members) {
+  constexpr std::size_t most_entries = 10'000;
+  if (list.size() > most_entries) throw Error("Hosted response exceeds limit");
   Json all = Json::array();
   for (const Json& entry : list) {
     Json& object = all.emplace_back(Json::object());
@@ -148,15 +151,20 @@ Task<Response> discover(App& app, Request& request) {
   const auto asked = co_await read_record<Discover>(request);
   const ManagementClient client =
       co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
-  const auto [organizations, projects] = co_await list_reach(client);
-  if (!organizations.is_array()) throw Error("Hosted organization list unavailable");
-  if (!projects.is_array()) throw Error("Hosted project list unavailable");
-  co_return answer({{"organizations", picked(organizations, {{"slug", {"slug"}}, {"name", {"name"}}})},
-                    {"projects", picked(projects, {{"projectRef", {"ref", "id"}},
-                                                   {"name", {"name"}},
-                                                   {"organizationSlug", {"organization_slug"}},
-                                                   {"region", {"region"}},
-                                                   {"status", {"status"}}})}});
+  auto found = co_await list_reach(client);
+  static Permits places(1);  // long lists take their room and time
+  const auto place = co_await places.take();
+  co_return co_await blocking([&] {
+    const auto [organizations, projects] = std::move(found);
+    if (!organizations.is_array()) throw Error("Hosted organization list unavailable");
+    if (!projects.is_array()) throw Error("Hosted project list unavailable");
+    return answer({{"organizations", picked(organizations, {{"slug", {"slug"}}, {"name", {"name"}}})},
+                   {"projects", picked(projects, {{"projectRef", {"ref", "id"}},
+                                                  {"name", {"name"}},
+                                                  {"organizationSlug", {"organization_slug"}},
+                                                  {"region", {"region"}},
+                                                  {"status", {"status"}}})}});
+  });
 }
 
 Task<Response> list_regions(App& app, Request& request) {
@@ -164,9 +172,11 @@ Task<Response> list_regions(App& app, Request& request) {
   const ManagementClient client =
       co_await client_for(app, Access{asked.access_token, asked.oauth_account_id});
   hosted::validate_organization_slug(asked.organization_slug);
-  const Json regions =
+  Json regions =
       co_await client.get("/projects/available-regions?organization_slug=" + asked.organization_slug);
-  co_return answer({{"regions", json::member(json::member(regions, "all"), "specific")}});
+  co_return co_await blocking([&] {
+    return answer({{"regions", json::member(json::member(std::exchange(regions, {}), "all"), "specific")}});
+  });
 }
 
 Task<Json> run_creation(hosted::Platform platform, std::string token, hosted::CreateProject asked,

@@ -24,6 +24,7 @@ Task<std::string_view> Body::read() {
 
 Task<std::string> Body::text() {
   std::string text;
+  text.reserve(std::min<std::uint64_t>(size().value_or(0), 16 << 20));  // as told, which may not be true
   while (true) {
     std::string_view piece = co_await read();
     if (piece.empty()) co_return text;
