@@ -131,9 +131,10 @@ interface Source {
 
 let opened = 0;
 
-// Reads the function unless somebody is at it, or wants it anew.
+// Reads the function unless somebody is at it, or wants it anew. What he types meanwhile stays.
 export async function openDraft(key: string, anew = false) {
-  if (drafts.get()[key] && !anew) return;
+  const before = drafts.get()[key];
+  if (before && !anew) return;
   if (key === fresh)
     return keep(key, {
       name: "",
@@ -144,6 +145,7 @@ export async function openDraft(key: string, anew = false) {
       opened: ++opened,
     });
   const source = await ask<Source>("GET", `${functions}/${key}`);
+  if (drafts.get()[key] !== before) return;
   keep(key, {
     name: source.slug,
     files: source.files,
