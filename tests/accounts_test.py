@@ -707,6 +707,20 @@ class Accounts(unittest.TestCase):
         page = ask("GET", self.mail.next("zoe@x.test")["link"].split("/auth/v1")[1], **at(2))[1]
         self.assertIn("access_token", shown(page))
         self.assertEqual([ask("GET", "/user", key=key)[0], ask("POST", "/token?grant_type=password", zoe, **at(1))[0]], [403, 400])
+        # Nor does a stranger keep what a provider lets him in by at that very moment.
+        def come(more=""):
+            state = dict(urllib.parse.parse_qsl(urllib.parse.urlsplit(ask("GET", "/authorize?provider=discord" + more)[1]).query))["state"]
+            return ask("GET", "/callback?code=good&state=" + state, headers={"Cookie": project.cookie})[1]
+        self.assertIn("access_token", shown(come()))
+        made = ask("POST", "/admin/generate_link", {"type": "recovery", "email": "a@x.test"}, service)[1]
+        project.sql("create function wait() returns trigger language plpgsql as $$ begin perform pg_sleep(1); return new; end $$;"
+                    "create trigger wait before insert on auth.flow_state for each row when (new.auth_code_hash is not null) execute function wait()")
+        with concurrent.futures.ThreadPoolExecutor(1) as beside:
+            late = beside.submit(come, "&code_challenge=" + "k" * 43)
+            while project.sql("select 1 from pg_stat_activity where wait_event = 'PgSleep'") == "": time.sleep(0.02)
+            self.assertEqual(ask("POST", "/verify", {"type": "recovery", "token_hash": made["hashed_token"]}, **at(9))[0], 200)
+            exchange = {"auth_code": late.result().split("code=")[1], "code_verifier": "k" * 43}
+        self.assertEqual(project.error("POST", "/token?grant_type=pkce", exchange)[1], "flow_state_not_found")
         # Where the project's own tables keep somebody, nobody learns how they are called. What they refuse isn't an address.
         project.sql("create table profiles (id uuid references auth.users, name text unique); create function note() returns trigger language plpgsql"
                     " security definer set search_path = public as $$ begin insert into profiles values (new.id, new.raw_user_meta_data ->> 'name');"

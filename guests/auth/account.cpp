@@ -183,22 +183,23 @@ Task<> add_factor(Call& call) {
   std::string issuer = call.text("issuer");
   if (issuer.empty())
     if (const auto site = read_url(call.service.settings.site)) issuer = site->host;
+  Transaction change(call.service.database);
+  if (!co_await may_still_change(call, change)) co_return;
   Batch batch;
-  hold_person(batch, call.account.id);
   batch.add("delete from auth.mfa_factors where user_id = $1 and status = 'unverified'", {call.account.id});
   batch.add(
       "insert into auth.mfa_factors (user_id, friendly_name, factor_type, status, secret)"
       " select $1, nullif($2, ''), 'totp', 'unverified', $3"
       " where (select count(*) from auth.mfa_factors where user_id = $1) < 10 returning id",
       {call.account.id, name, secret});
-  const auto results = co_await call.service.database.run(std::move(batch));
-  if (results.back().failed()) co_return call.refuse(results.back());
-  if (!results.back().count())
+  const Rows made = co_await change.run(std::move(batch));
+  if (!made.failed() && !made.count())
     co_return call.refuse("validation_failed", "An account can have ten second factors at most");
+  if (const Rows done = co_await change.commit(); done.failed()) co_return call.refuse(done);
   const std::string uri = "otpauth://totp/" + percent_encode(issuer) + ":" +
                           percent_encode(call.account.email) + "?secret=" + secret +
                           "&issuer=" + percent_encode(issuer) + "&algorithm=SHA1&digits=6&period=30";
-  call.answer(json::object({{"id", results.back().text(0)},
+  call.answer(json::object({{"id", made.text(0)},
                             {"type", "totp"},
                             {"friendly_name", name},
                             {"totp", json::Source(json::object({{"secret", secret}, {"uri", uri}}))}}));

@@ -47,10 +47,17 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
                                          {"picture", profile.picture},
                                          {"email", profile.email},
                                          {"email_verified", profile.proved}});
-  const Rows known = co_await change.ask(
+  Batch batch;
+  // Comes first, as with all that lets in: the account's owner may be putting this identity out.
+  batch.add(
+      "select from auth.users where id = (select user_id from auth.identities"
+      "   where provider = $1 and provider_id = $2) for no key update",
+      {provider, profile.id});
+  batch.add(
       "update auth.identities set identity_data = identity_data || $3::jsonb, last_sign_in_at = now(),"
       " updated_at = now() where provider = $1 and provider_id = $2 returning user_id",
       {provider, profile.id, data});
+  const Rows known = co_await change.run(std::move(batch));
   if (!known.failed() && known.count()) co_return known.text(0);
 
   // An address that isn't proved doesn't become the account's, unless any would do.
@@ -66,7 +73,7 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
         {owner->id, place_of(call)});
     if (!home.count()) owner = Known();
   }
-  Batch batch;
+  batch = Batch();
   if (!owner->id.empty()) {
     if (!profile.proved) {
       call.refuse("provider_email_needs_verification",
