@@ -230,8 +230,11 @@ TEST_F(GuestDatabase, AnswersSoonWhatTakesLongForOthers) {
   run([](GuestDatabase& test) -> Task<int> {
     static Database database({.login = test.login, .usual = 8, .most = 8});
     static const std::string question = "select 'done' from pg_sleep($1)";
+    const std::string quick = question + " where true";  // which has met a busy moment
     static int waiting = 0;
     const Caller other{"anon", "{}", {}, "192.0.2.9"};
+    for (const char* time : {"0", "0.2"})
+      EXPECT_EQ((co_await database.ask(other, quick, {time})).take(), "done");
     EXPECT_EQ((co_await database.ask(other, question, {"0.2"})).take(), "done");
     for (int i = 0; i < 4; ++i)
       start([]() -> Task<> {
@@ -240,6 +243,8 @@ TEST_F(GuestDatabase, AnswersSoonWhatTakesLongForOthers) {
         --waiting;
       }());
     const Time begin = now();
+    EXPECT_EQ((co_await database.ask(other, quick, {"0"})).take(), "done");
+    EXPECT_LT(now(), begin + second / 2);
     EXPECT_EQ((co_await database.ask(other, question, {"0"})).take(), "done");
     EXPECT_LT(now(), begin + 2 * second);
     while (waiting) co_await sleep_until(now() + 10);

@@ -226,7 +226,10 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   if (!connection) co_return std::vector<Rows>(batch.statements_.size(), failure);
   const Time begin = now();
   auto results = co_await connection->run(batch);
-  const Pace seen = now() > begin + long_time ? Pace::slow : Pace::quick;
+  // What is known to be quick takes longer where others keep the processors busy: it stays what it is, as it
+  // would have to wait for all of them next time.
+  const Time limit = pace == Pace::quick ? 5 * long_time : long_time;
+  const Pace seen = now() > begin + limit ? Pace::slow : Pace::quick;
   const bool ended = seen == Pace::quick && client && client->gone();  // before it had taken its time
   if (!batch.own_ && seen != pace && !ended && question.size() <= longest_known) known_[question] = seen;
   start(give_back(std::move(connection)));
