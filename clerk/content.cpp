@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ctime>
 #include <optional>
+#include <tuple>
 
 #include "clerk/project_folder.h"
 #include "common/clock.h"
@@ -60,6 +61,28 @@ Document load(const std::filesystem::path& file) {
   });
 }
 
+// The same as long as nobody changes the file: pages ask for one folder after the other. Whoever changes what
+// he gets has it read anew next time.
+Document& known(const std::filesystem::path& file, std::uint64_t project_number, bool changes) {
+  static Document document;
+  static std::optional<struct stat> read;
+  const auto parts = [](const struct stat& one) {
+    return std::tuple(one.st_dev, one.st_ino, one.st_size, one.st_ctim.tv_sec, one.st_ctim.tv_nsec);
+  };
+  struct stat now = {};
+  const bool exists = ::lstat(file.c_str(), &now) == 0;
+  if (!exists || !read || parts(*read) != parts(now)) {
+    read.reset();
+    document = {};  // whose memory the next one takes
+    document = load(file);
+    for (auto* entries : {&document.snippets, &document.folders})  // a copied project has another number
+      for (auto& [id, entry] : *entries) entry["project_id"] = project_number;
+    if (exists) read = now;
+  }
+  if (changes) read.reset();
+  return document;
+}
+
 void save(const std::filesystem::path& file, const Document& document) {
   if (document.snippets.size() + document.folders.size() > most_entries) refuse("Content limit reached");
   const std::string text = record::to_text(document);
@@ -80,7 +103,7 @@ void check_name(const Json& entry) {
   if (trim(name).empty() || name.size() > longest_name) refuse("A name of 1–1024 bytes is required");
 }
 
-Json& existing(std::map<std::string, Json>& entries, const std::string& id) {
+auto& existing(auto& entries, const std::string& id) {
   const auto found = entries.find(identifier(id));
   if (found == entries.end()) refuse(sentence_of("query_gone"), 404);
   return found->second;
@@ -94,10 +117,11 @@ std::optional<std::string> parameter(const Content& request, const std::string& 
 // ------------------------------------------------------------------------------------------- Looking
 
 // All snippets whose name holds what is searched for.
-std::vector<Json> search(const Document& document, const std::string& wanted) {
-  std::vector<Json> found;
+std::vector<const Json*> search(const Document& document, const std::string& wanted) {
+  std::vector<const Json*> found;
   for (const auto& [id, snippet] : document.snippets)
-    if (lower_case(text_of(snippet, "name")).find(wanted) != std::string::npos) found.push_back(snippet);
+    if (wanted.empty() || lower_case(text_of(snippet, "name")).find(wanted) != std::string::npos)
+      found.push_back(&snippet);
   return found;
 }
 
@@ -114,13 +138,14 @@ std::size_t page_size(const Content& request) {
   return *limit;
 }
 
-void sort(std::vector<Json>& snippets, const Content& request) {
+void sort(std::vector<const Json*>& snippets, const Content& request) {
   const std::string member = parameter(request, "sort_by").value_or("inserted_at");
   if (member != "name" && member != "inserted_at") refuse("Invalid sort");
-  auto key = [&](const Json& snippet) {
-    return std::pair(lower_case(text_of(snippet, member.c_str())), text_of(snippet, "id"));
-  };
-  std::sort(snippets.begin(), snippets.end(), [&](const Json& a, const Json& b) { return key(a) < key(b); });
+  std::vector<std::tuple<std::string, std::string, const Json*>> keys;
+  for (const Json* snippet : snippets)
+    keys.emplace_back(lower_case(text_of(*snippet, member.c_str())), text_of(*snippet, "id"), snippet);
+  std::ranges::sort(keys);
+  std::ranges::transform(keys, snippets.begin(), [](const auto& key) { return std::get<2>(key); });
   if (parameter(request, "sort_order").value_or("desc") == "desc")
     std::reverse(snippets.begin(), snippets.end());
 }
@@ -132,29 +157,31 @@ bool lies_in(const Json& entry, const char* member, const std::string& folder) {
 
 // One folder's snippets, or with a name to search for those of all folders. With `folders` the snippets come
 // without their texts, beside the folders that lie in this one.
-Json list(Document& document, const Content& request, bool folders) {
+Json list(const Document& document, const Content& request, bool folders) {
   const std::string wanted = searched_name(request);
-  std::vector<Json> snippets = search(document, wanted);
+  std::vector<const Json*> found = search(document, wanted);
   const std::string folder = request.path.size() > 1 ? request.path[1] : "";
   if (request.path.size() > 1) existing(document.folders, folder);
   const auto visibility = parameter(request, "visibility");
-  std::erase_if(snippets, [&](const Json& snippet) {
-    return (wanted.empty() && !lies_in(snippet, "folder_id", folder)) ||
-           (visibility && text_of(snippet, "visibility") != *visibility);
+  std::erase_if(found, [&](const Json* snippet) {
+    return (wanted.empty() && !lies_in(*snippet, "folder_id", folder)) ||
+           (visibility && text_of(*snippet, "visibility") != *visibility);
   });
-  sort(snippets, request);
+  sort(found, request);
 
   if (const auto cursor = parameter(request, "cursor")) {
-    const auto last = std::find_if(snippets.begin(), snippets.end(),
-                                   [&](const Json& snippet) { return text_of(snippet, "id") == *cursor; });
-    if (last != snippets.end()) snippets.erase(snippets.begin(), last + 1);
+    const auto last = std::find_if(found.begin(), found.end(),
+                                   [&](const Json* snippet) { return text_of(*snippet, "id") == *cursor; });
+    if (last != found.end()) found.erase(found.begin(), last + 1);
   }
   const std::size_t limit = page_size(request);
   Json next = nullptr;
-  if (snippets.size() > limit) {
-    snippets.resize(limit);
-    next = text_of(snippets.back(), "id");
+  if (found.size() > limit) {
+    found.resize(limit);
+    next = text_of(*found.back(), "id");
   }
+  Json snippets = Json::array();
+  for (const Json* snippet : found) snippets.push_back(*snippet);
   if (!folders) return {{"data", snippets}, {"cursor", next}};
 
   for (Json& snippet : snippets) snippet.erase("content");
@@ -278,10 +305,7 @@ Reply<Content> serve_content(const Content& question, const std::string& text) {
   };
   try {
     const Json body = read_body(text);
-    Document document = load(file);
-    for (auto* entries : {&document.snippets, &document.folders})  // a copied project has another number
-      for (auto& [id, entry] : *entries) entry["project_id"] = question.project_number;
-
+    Document& document = known(file, question.project_number, question.method != "GET");
     if (is("GET", 0) || (folders && (is("GET", 1) || is("GET", 2))))
       return answer(list(document, question, folders));
     if (is("GET", 1) && below == "count") return answer(count(document, question));

@@ -64,8 +64,15 @@ TEST_F(ContentTest, KeepsSnippetsInFolders) {
   EXPECT_EQ(ask({.method = "GET", .path = {"count"}}),
             Json({{"private", 4}, {"shared", 0}, {"favorites", 1}}));
 
+  // What was refused isn't there the next time, and what another clerk has changed is.
+  EXPECT_NE(error({.method = "POST", .path = {"folders"}, .body = {{"name", "Reports"}}}), "");
+  EXPECT_EQ(ask({.method = "GET", .path = {"folders"}})["data"]["folders"].size(), 1);
+  std::string text = files::read(folder / "studio/content.json", 1 << 20);
+  files::atomic_write(folder / "studio/content.json", text.replace(text.find("inside"), 6, "others"));
+  EXPECT_EQ(names({}, {"folders", reports["id"]}), "others ");
+
   ask({.method = "DELETE", .path = {"folders"}, .query = {{"ids", reports["id"]}}});
-  EXPECT_EQ(names({{"name", "inside"}}), "");
+  EXPECT_EQ(names({{"name", "others"}}), "");
 }
 
 TEST_F(ContentTest, RefusesWhatMakesNoSense) {
