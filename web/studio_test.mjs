@@ -457,6 +457,14 @@ test("who can use rows and files is chosen, and holds", async () => {
   await run(`create policy "All see all" on shows for select using (hall = 'blue')`, "Done");
   await open("Tables");
   await see("Everyone can read the rows that your own rule hall = 'blue'::text allows.");
+  await open("SQL");
+  const policy = 'policy "All in a hall" on films';
+  await run(`create ${policy} for select using (exists (select from shows where film = films.id))`, "Done");
+  await open("Tables");
+  await see("Policies of two tables ask each other");
+  await open("SQL");
+  await run(`drop ${policy}`, "Done");
+  await open("Tables");
 
   await open("Files");
   await open("our files");

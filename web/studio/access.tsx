@@ -2,7 +2,7 @@
 import { useState } from "react";
 import { Dialog, Failure, Icon } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
-import { name } from "./database";
+import { name, run } from "./database";
 import {
   isOnlyFor,
   isPersonal,
@@ -23,7 +23,7 @@ import {
 import { link } from "./place";
 import { PolicyList } from "./policy_list";
 import { nameOf } from "./rows";
-import { People, Which, extentOf, ownersIn, partsIn, sharedIn, usePeople } from "./rule_fields";
+import { People, Which, extentOf, laterHint, ownersIn, partsIn, sharedIn, usePeople } from "./rule_fields";
 import { SignUp } from "./sign_up";
 import { SqlDialog } from "./sql_dialog";
 
@@ -81,7 +81,10 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const policies = access.policies.filter((policy) => isOnlyFor(place, policy));
   const rules = policies.map((policy) => ruleOf(place, policy));
   const owners = ownersIn(place);
-  const [owner, setOwner] = useState<Extent>(rules.find((rule) => rule && isPersonal(rule)) ?? owners[0]!);
+  const [owner, setOwner] = useState<Extent>({
+    ...extentOf(rules.find((rule) => rule && isPersonal(rule)) ?? owners[0]!),
+    within: undefined,
+  });
   const [extent, setExtent] = useState<Extent>(
     rules.find((rule) => rule?.deed === "read" && !isPersonal(rule)) ?? { rows: "all" },
   );
@@ -90,10 +93,13 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const now = choices.findIndex(([, made]) => kindsOf(made) === kindsOf(rules));
   const [choice, choose] = useState(access.guarded && now >= 0 ? now : policies.length ? -1 : 0);
   const chosen = choices[choice]?.[1] ?? [];
+  const shared = chosen.find(({ of }) => of);
   const those = usePeople(access.users, rules.find((rule) => rule?.people)?.people);
   const names = access.names.filter((name) => !policies.some((policy) => policy.name === name));
   const made = chosen.map((rule): Rule => {
-    if (isPersonal(rule)) return { ...rule, ...extentOf(owner) };
+    // Who reads only what belongs to some rows adds nothing to others.
+    const within = chosen.length > 1 && extent.rows === "all" && !owner.of ? extent.of : undefined;
+    if (isPersonal(rule)) return { ...rule, ...extentOf(owner), within };
     if (rule.who === "people") return { ...rule, people: those.ids };
     return rule.deed === "read" ? { ...rule, ...extentOf(extent) } : rule;
   });
@@ -129,6 +135,12 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
         <p className="hint">
           {isTable && "Who can change rows can also add and delete them. "}The service key can do everything.{" "}
           <SignUp />.
+          {isTable && (
+            <>
+              {" "}
+              How a group shares rows stands in <code>guests/README.md</code>.
+            </>
+          )}
           {!access.users.length && (
             <>
               {" "}
@@ -155,6 +167,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           onChange={setOwner}
         />
       )}
+      {shared && <p className="hint">{laterHint(shared)}</p>}
       {chosen.includes(people) && <People {...those} />}
       <p className={now >= 0 || !policies.length ? "tools hint" : "tools warning"}>
         <span>
@@ -185,6 +198,15 @@ const ViewDialog = ({ place, onDone, onClose }: Omit<AccessDialogProps, "access"
 );
 
 const visitor = JSON.stringify({ role: "anon" });
+const user = JSON.stringify({ role: "authenticated", sub: "00000000-0000-0000-0000-000000000000" });
+
+// The database takes policies that can't be followed, such as two that ask each other's tables.
+async function tryPolicies(place: Place, access?: Access | null) {
+  if (place.kind !== "table" || !access?.guarded || !access.policies.length) return;
+  const { schema, name } = place;
+  const table = { schema, name, viewer: user };
+  await run(`select from ${nameOf(place)} limit 0`, undefined, { read_only: true, table });
+}
 
 interface ExposureProps {
   place: Place;
@@ -201,6 +223,7 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
     failure,
     reload,
   } = useLoaded(() => readAccess(place), [nameOf(place), place.bucket, place.columns]);
+  const { failure: trouble } = useLoaded(() => tryPolicies(place, access), [access]);
   const [dialog, show] = useState<"access" | "policies" | null>(null);
   if (failure && !access) return <Failure text={failure} />;
   if (!access) return null;
@@ -248,6 +271,7 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
           )}
         </p>
       )}
+      <Failure text={trouble} />
       {whole && <PolicyList place={place} access={access} onChange={change} />}
       {dialog === "access" && !isTable && <ViewDialog place={place} onDone={done} onClose={close} />}
       {dialog === "access" && isTable && (

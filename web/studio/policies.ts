@@ -1,6 +1,6 @@
 // Who can use the rows of a table by the project's API: its policies, as people say them and as SQL. In the same way,
 // those of storage.objects say who can use the files of a bucket.
-import { isOwner, type Table } from "./catalogue";
+import { isOwner, referencesOf, type Table } from "./catalogue";
 import { isText } from "./column_types";
 import { literal, look, name } from "./database";
 import { nameOf } from "./rows";
@@ -41,6 +41,7 @@ export interface Extent {
   rows: "all" | "own" | "named" | "marked" | "unmarked";
   column?: string; // none for a new one
   of?: Parent; // then it says so of that row, and counts for who can read it
+  within?: Parent; // whoever has it has to read that row, too
 }
 
 // What these pages can write, and understand where others have written it.
@@ -101,6 +102,11 @@ function conditionIn(text: string, place: Place): Condition {
   const by = (pattern: RegExp) => pattern.exec(text)?.slice(1).find(Boolean);
   if (text === "true") return { rows: "all" };
   if (by(people)) return { rows: "all", who: "people", people: by(people)!.match(/[\w-]{36}/g)! };
+  const [, first, second] = /^\((\(.*?\)) AND (\(EXISTS .*\))\)$/s.exec(text) ?? [];
+  if (first) {
+    const [mine, shared] = [conditionIn(first, place), parentIn(second!, place)];
+    return mine.who === "users" && !mine.of && shared?.rows === "all" ? { ...mine, within: shared.of } : {};
+  }
   for (const [rows, pattern] of extents) {
     const column = by(pattern);
     if (column)
@@ -111,7 +117,7 @@ function conditionIn(text: string, place: Place): Condition {
 
 const added: Partial<Record<Extent["rows"], string>> = { own: "user_id", marked: "published" }; // where a table has no such column
 
-function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, column, of }: Rule) {
+function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, column, of, within }: Rule) {
   const isOfText =
     !of && (bucket !== undefined || columns.some((each) => each.name === column && isText(each)));
   const shown = name(column ?? added[rows] ?? "");
@@ -124,12 +130,13 @@ function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, col
     unmarked: `${shown} is not true`,
   };
   const all = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(" and ");
-  const other = of && name(of.table);
-  const condition = of
-    ? `exists (select from ${name(of.schema)}.${other} where ` +
-      `${all(`${other}.${name(of.key)} = ${name(mine)}.${name(of.column)}`, conditions[rows])})`
-    : conditions[rows];
-  return all(bucket !== undefined && `bucket_id = ${literal(bucket)}`, condition) || "true";
+  const seen = ({ schema, table, key, column }: Parent, more?: string) =>
+    `exists (select from ${name(schema)}.${name(table)} where ` +
+    `${all(`${name(table)}.${name(key)} = ${name(mine)}.${name(column)}`, more)})`;
+  const condition = of ? seen(of, conditions[rows]) : conditions[rows];
+  return (
+    all(bucket !== undefined && `bucket_id = ${literal(bucket)}`, condition, within && seen(within)) || "true"
+  );
 }
 
 // ------------------------------------------------------------------------------------------- Words
@@ -143,8 +150,20 @@ export const wordsOf = (place: Place) =>
     : { rows: "rows", read: "read", add: "add", all: ["change"] };
 
 // "all rows", "rows where seen is true", "rows of their own lists"
-export function sayExtent(place: Place, { rows, column, of }: Condition, isNew = false): string {
-  const things = of?.table ?? wordsOf(place).rows;
+export function sayExtent(place: Place, condition: Condition, isNew = false): string {
+  const { rows, column, of, within } = condition;
+  const mine = wordsOf(place).rows;
+  if (within)
+    return `${sayExtent(place, { rows, column }, isNew)} ${isNew ? "in" : "of"} ${within.table} that they can read`;
+  const refersTo = (table: Parent) =>
+    isOfFiles(place) || referencesOf(place).some((key) => key.source_columns.includes(table.column));
+  if (of && !refersTo(of))
+    return rows === "all"
+      ? `${mine} with ${of.table} that they can read`
+      : rows === "own" || rows === "named"
+        ? `${mine} that name them in ${of.table}`
+        : `${mine} with ${sayExtent(place, { rows, column }).replace(mine, of.table)}`;
+  const things = of?.table ?? mine;
   const words = {
     all: of ? `${things} that they can read` : isNew ? things : `all ${things}`,
     own: isNew && !of ? `${things} of their own` : `their own ${things}`,
@@ -152,7 +171,7 @@ export function sayExtent(place: Place, { rows, column, of }: Condition, isNew =
     marked: `${things} where ${column ?? added.marked} is true`,
     unmarked: `${things} where ${column} isn’t true`,
   };
-  return (of ? `${wordsOf(place).rows} ${isNew ? "to" : "of"} ` : "") + words[rows!];
+  return (of ? `${mine} ${isNew ? "to" : "of"} ` : "") + words[rows!];
 }
 
 // "read and change their own rows", "add rows"
@@ -335,8 +354,11 @@ export const mark = "\0";
 // Somebody's own condition, as short as it can be understood.
 function quoted(text: string, place: Place) {
   const [, , rest = text] = (isOfFiles(place) && inBucket.exec(text)) || [];
-  const plain = rest.replace(/\( SELECT (auth\.\w+\(\)) AS \w+\)/g, "$1").replace(/\s+/g, " ");
-  return mark + plain.replace(/^\(([^()]*|EXISTS .*)\)$/, "$1") + mark;
+  const plain = rest
+    .replace(/\s+/g, " ")
+    .replace(/\( SELECT (?:public\.)?([\w.]+\(\)) AS \w+\)/g, "(SELECT $1)")
+    .replace(/\(SELECT (auth\.\w+\(\))\)/g, "$1");
+  return mark + plain.replace(/^\((.*)\)$/, "$1") + mark;
 }
 
 interface Part {
@@ -393,6 +415,7 @@ export function sayAccess(place: Place, access: Access) {
   const parts = partsOf(place, access);
   // Who sees none changes none, and who can use all has no need of less.
   const all = sayExtent(place, { rows: "all" });
+  const isMore = (one: string, other: string) => (one === all ? other !== all : other.endsWith(" " + one));
   const readable = (who: string) =>
     parts
       .filter(({ deeds }) => deeds.includes("read"))
@@ -407,9 +430,10 @@ export function sayAccess(place: Place, access: Access) {
         (deed === "add" || seen.get(part)!.length) &&
         !parts.some(
           ({ who, extent, deeds }) =>
-            extent(false) === all &&
             deeds.includes(deed) &&
-            (who === part.who ? part.extent(false) !== all : who === groups.everyone),
+            (who === part.who
+              ? isMore(extent(false), part.extent(false))
+              : who === groups.everyone && extent(false) === all),
         ),
     );
   // Nor does anybody change more than he sees.

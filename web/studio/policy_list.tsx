@@ -20,7 +20,7 @@ import {
 } from "./policies";
 import { begin, howTo } from "./queries";
 import { nameOf } from "./rows";
-import { People, Which, extentOf, ownersIn, partsIn, usePeople } from "./rule_fields";
+import { People, Which, extentOf, partsIn, personalIn, usePeople } from "./rule_fields";
 import { SqlDialog } from "./sql_dialog";
 
 const begun = (place: Place) =>
@@ -45,7 +45,7 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
   const [extent, setExtent] = useState(extentOf(rule));
   const { rows, read, add } = wordsOf(place);
   const [all, ...parts] = partsIn(place);
-  const extents = who === "users" ? [all!, ...ownersIn(place), ...parts] : [all!, ...parts];
+  const extents = who === "users" ? [all!, ...personalIn(place), ...parts] : [all!, ...parts];
   const which = who === "people" || (who === "everyone" && isPersonal(extent)) ? all! : extent;
   const made: Rule = { who, deed, ...which, ...(who === "people" && { people: people.ids }) };
   const names = access.names.filter((name) => name !== policy?.name);
@@ -87,7 +87,9 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
         ]}
         onChange={(deed) => setDeed(deed as Deed)}
         hint={
-          (deed === "change" || deed === "delete") && `This takes another policy by which they can ${read}.`
+          (deed === "change" || deed === "delete") &&
+          !access.policies.some(({ deed }) => deed === "read" || deed === "all") &&
+          `This takes another policy by which they can ${read}.`
         }
       />
       {who !== "people" && (
@@ -149,6 +151,9 @@ export function PolicyList({ place, access, onChange }: PolicyListProps) {
           );
         })}
       </ul>
+      {access.policies.length > 0 && (
+        <p className="hint">Policies add up: it’s enough if one of them allows something.</p>
+      )}
       <div className="tools">
         {(access.exposed || place.bucket !== undefined) && (
           <button onClick={() => change("new")}>

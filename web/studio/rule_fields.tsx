@@ -63,6 +63,12 @@ export function ownersIn(place: Place): Extent[] {
 // Rows that belong to others which people can read.
 export const sharedIn = (place: Place) => parentsOf(place).map(({ of }): Extent => ({ rows: "all", of }));
 
+// What users can have to themselves: rows of their own, also only where they can read what those belong to.
+export const personalIn = (place: Place): Extent[] =>
+  ownersIn(place).flatMap((owner) =>
+    owner.of ? [owner] : [owner, ...sharedIn(place).map(({ of }) => ({ ...owner, within: of }))],
+  );
+
 const everything: Extent = { rows: "all" };
 
 export const partsIn = (place: Place): Extent[] =>
@@ -81,11 +87,14 @@ export const partsIn = (place: Place): Extent[] =>
       ];
 
 function labelOf(place: Place, extent: Extent) {
-  const { rows, column, of } = extent;
+  const { rows, column, of, within } = extent;
   if (place.bucket === undefined && isPersonal(extent) && !of)
-    return rows === "named"
-      ? `Those that name them in ${column}`
-      : `Those with their ID in ${column ?? "a new column, user_id"}`;
+    return (
+      (rows === "named"
+        ? `Those that name them in ${column}`
+        : `Those with their ID in ${column ?? "a new column, user_id"}`) +
+      (within ? `, of ${within.table} that they can read` : "")
+    );
   if (rows === "marked" && !column) return "Those where a new column, published, is true";
   const words = sayExtent(place, extent);
   return words.startsWith("all ")
@@ -95,11 +104,18 @@ function labelOf(place: Place, extent: Extent) {
       : words.replace(/^\w+/, "Those");
 }
 
-export const extentOf = ({ rows, column, of }: Extent): Extent => ({ rows, column, of });
+export const extentOf = ({ rows, column, of, within }: Extent): Extent => ({ rows, column, of, within });
 
-const codeOf = ({ rows, column, of }: Extent) =>
-  JSON.stringify([rows, column, of && [of.schema, of.table, of.key, of.column]]);
+const codeOf = ({ rows, column, of, within }: Extent) =>
+  JSON.stringify([
+    rows,
+    column,
+    ...[of, within].map((one) => one && [one.schema, one.table, one.key, one.column]),
+  ]);
 const isSame = (one: Extent, other: Extent) => codeOf(one) === codeOf(other);
+
+export const laterHint = ({ rows, of }: Extent) =>
+  rows === "all" && of && `If you let more people read ${of.table} later, they get these, too.`;
 
 interface WhichProps {
   place: Place;
@@ -119,9 +135,10 @@ export function Which({ place, label, value, extents, onChange }: WhichProps) {
       options={all.map((each): [string, string] => [codeOf(each), labelOf(place, each)])}
       onChange={(code) => onChange(all.find((each) => codeOf(each) === code)!)}
       hint={
-        adds &&
-        "Rows that a program adds belong to whoever is signed in there." +
-          (value.column ? "" : " Existing rows belong to nobody yet.")
+        adds
+          ? "Rows that a program adds belong to whoever is signed in there." +
+            (value.column ? "" : " Existing rows belong to nobody yet.")
+          : laterHint(value)
       }
     />
   );

@@ -89,7 +89,7 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
         !bind.truth("confirmEmail").checked
           ? "Anyone can sign up, with any address. To let in only people whom you create or invite in the Studio, switch this on and leave the SMTP server out."
           : bind.truth("smtp.enabled").checked
-            ? "Anyone with an email address can sign up."
+            ? "Anyone with an email address can sign up. Who signed up before, with whatever address, stays."
             : "Nobody can sign up until email is sent through an SMTP server. Only people whom you create or invite in the Studio can sign in, and who uses a provider below."
       }
       {...bind.truth("confirmEmail")}

@@ -244,6 +244,10 @@ const ofProjects: [part: string, meaning: string][] = [
     "update or delete on table",
     "Rows of another table still refer to this. Delete or change them first. The details name the table.",
   ],
+  [
+    "infinite recursion detected in policy",
+    "Policies of two tables ask each other, so nobody can read the rows. Have one ask a function that is “security definer”, as guests/README.md shows for groups.",
+  ],
   ["The resource already exists", "This name is already taken."],
   [
     "contains null values",
