@@ -27,7 +27,11 @@ test("the pages' names for failures are the application's", () => {
 });
 
 test("what the pages explain of services' words is said by one", () => {
-  const ofPostgres = ["update or delete on table", "contains null values"];
+  const ofPostgres = [
+    "update or delete on table",
+    "contains null values",
+    "infinite recursion detected in policy",
+  ];
   const sources = execFileSync("git", ["grep", "-h", "", "--", "guests/*.cpp"], {
     cwd: root,
     encoding: "utf8",
