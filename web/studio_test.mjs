@@ -528,6 +528,16 @@ test("what the READMEs show works", async () => {
   await visitor.evaluate(() => window.program.call("POST", "/rest/v1/wishes", { what: "a tent" }));
   await print(news, 1);
   await visitor.close();
+
+  // The Studio makes such groups, too.
+  await open("Tables");
+  await open("lists");
+  await press("Change access…");
+  await page
+    .getByLabel("Signed-in users can read rows that name them in members, and change their own")
+    .check();
+  await press("Apply");
+  await see("Signed-in users can read rows that name them in members and read and change their own rows.");
 });
 
 test("functions are turned on, written, deployed and called", async () => {

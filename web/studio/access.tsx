@@ -46,10 +46,18 @@ function choicesFor(place: Place, owner: Extent): [text: string, rules: Rule[]][
     [`Signed-in users can ${read} ${rows}`, [users]],
     [`Signed-in users can ${read} all ${rows}, and ${change} ${their}`, [users, own]],
     [`Signed-in users can ${both} all ${rows}`, [{ ...users, deed: "all" }]],
-    ...sharedIn(place).map((extent): [string, Rule[]] => [
-      `Signed-in users can ${both} ${sayExtent(place, extent)}`,
-      [{ ...users, deed: "all", ...extent }],
-    ]),
+    ...sharedIn(place).flatMap((extent): [string, Rule[]][] => {
+      const some = sayExtent(place, extent);
+      const whole: [string, Rule[]] = [
+        `Signed-in users can ${both} ${some}`,
+        [{ ...users, deed: "all", ...extent }],
+      ];
+      if (!extent.of!.members) return [whole];
+      return [
+        [`Signed-in users can ${read} ${some}, and ${change} ${their}`, [{ ...users, ...extent }, own]],
+        whole,
+      ];
+    }),
     [`Users can ${both} ${theirs}`, [own]],
     [`People you choose can ${both} ${rows}`, [people]],
     [`Only the service key can ${both} ${rows}`, []],
@@ -59,7 +67,7 @@ function choicesFor(place: Place, owner: Extent): [text: string, rules: Rule[]][
 function kindOf(rule: Rule) {
   const { who, deed, rows, of } = rule;
   if (isPersonal(rule)) return `${who} ${deed} own`;
-  return `${who} ${deed} ${deed === "read" ? "all" : rows + (of?.column ?? "")}`;
+  return `${who} ${deed} ${deed === "read" ? "all" : rows + (of?.column ?? "")} ${of?.members?.table ?? ""}`;
 }
 const kindsOf = (rules: (Rule | null)[]) =>
   rules
@@ -94,14 +102,16 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const [choice, choose] = useState(access.guarded && now >= 0 ? now : policies.length ? -1 : 0);
   const chosen = choices[choice]?.[1] ?? [];
   const shared = chosen.find(({ of }) => of);
+  const readable = shared ?? extent;
   const those = usePeople(access.users, rules.find((rule) => rule?.people)?.people);
   const names = access.names.filter((name) => !policies.some((policy) => policy.name === name));
   const made = chosen.map((rule): Rule => {
     // Who reads only what belongs to some rows adds nothing to others.
-    const within = chosen.length > 1 && extent.rows === "all" && !owner.of ? extent.of : undefined;
+    const of = readable.rows === "all" && !owner.of ? readable.of : undefined;
+    const within = chosen.length > 1 && of?.table !== place.name ? of : undefined;
     if (isPersonal(rule)) return { ...rule, ...extentOf(owner), within };
     if (rule.who === "people") return { ...rule, people: those.ids };
-    return rule.deed === "read" ? { ...rule, ...extentOf(extent) } : rule;
+    return rule.deed === "read" ? { ...rule, ...extentOf(readable) } : rule;
   });
   const table = nameOf(place);
   const sql = choices[choice] && [
@@ -149,7 +159,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           )}
         </p>
       </fieldset>
-      {(isTable || extent.of) && chosen.some(({ deed }) => deed === "read") && (
+      {(isTable || extent.of) && !shared && chosen.some(({ deed }) => deed === "read") && (
         <Which
           label={`${isTable ? "Rows" : "Files"} that ${chosen.includes(everyone) ? "everyone" : "all of them"} can ${read}`}
           place={place}

@@ -125,11 +125,12 @@ export const defaultOf = ({ default_value }: Column) =>
 // Whether new rows belong to whoever adds them by the API.
 export const isOwner = ({ default_value }: Column) => Boolean(default_value?.includes("auth.uid()"));
 
+// What is known so far, without waiting for more.
+export const tablesKnown = () => known.get().tables ?? [];
+
 // The table that a key leads to.
 export const targetOf = ({ target_table_schema, target_table_name }: ForeignKey) =>
-  known
-    .get()
-    .tables?.find(({ schema, name }) => schema === target_table_schema && name === target_table_name);
+  tablesKnown().find(({ schema, name }) => schema === target_table_schema && name === target_table_name);
 
 // Whether the column refers to users, be it by a table that has a row for each of them.
 export function refersToUsers(table: Keyed, column: string, further = true): boolean {

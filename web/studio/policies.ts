@@ -1,6 +1,6 @@
 // Who can use the rows of a table by the project's API: its policies, as people say them and as SQL. In the same way,
 // those of storage.objects say who can use the files of a bucket.
-import { isOwner, referencesOf, type Table } from "./catalogue";
+import { isOwner, referencesOf, tablesKnown, type Table } from "./catalogue";
 import { isText } from "./column_types";
 import { literal, look, name } from "./database";
 import { nameOf } from "./rows";
@@ -34,6 +34,15 @@ export interface Parent {
   table: string;
   key: string;
   column: string;
+  members?: Members; // where those see it who stand there, not all who can read it
+}
+
+// A table that says in `person` who belongs to which row, as `column` refers to that.
+export interface Members {
+  schema: string;
+  table: string;
+  column: string;
+  person: string;
 }
 
 // Which rows: all, or some by a column that holds a user's identifier, holds several, is true or isn't.
@@ -94,6 +103,36 @@ function parentIn(text: string, place: Place): Condition | undefined {
   return { ...condition, of };
 }
 
+// Policies that ask each other's tables never end. So those about members ask a function, which reads past them.
+const functionOf = ({ table, members }: Parent) =>
+  name("public") + "." + name(`${table}_in_${members!.table}`);
+const questionOf = ({ schema, table, column, person }: Members) =>
+  `select ${name(column)} from ${name(schema)}.${name(table)} where ${name(person)} = auth.uid()`;
+
+let questions: Record<string, string> = {}; // that the functions of policies ask, by their names
+const asking = new RegExp(String.raw`^\((${part}) IN \( SELECT (?:public\.)?(${part})\(\) AS ${part}\)\)$`);
+const question = new RegExp(
+  String.raw`^\s*select (${part}) from (${part})\.(${part}) where (${part}) = auth\.uid\(\)\s*$`,
+);
+
+function membersIn(text: string): Condition | undefined {
+  const [, mine, asked] = asking.exec(text) ?? [];
+  const found = asked && question.exec(questions[unquoted(asked)] ?? "");
+  if (!found) return;
+  const [column, schema, table, person] = found.slice(1).map(unquoted) as [string, string, string, string];
+  const there = tablesKnown().find((each) => each.schema === schema && each.name === table);
+  const key = there && referencesOf(there).find(({ source_columns }) => source_columns[0] === column);
+  if (!key) return;
+  const of = {
+    schema: key.target_table_schema,
+    table: key.target_table_name,
+    key: key.target_columns[0]!,
+    column: unquoted(mine!),
+    members: { schema, table, column, person },
+  };
+  return { rows: "all", who: "users", of };
+}
+
 // What a condition means, as the database writes it.
 function conditionIn(text: string, place: Place): Condition {
   const [, some, rest = "true", whole] = (isOfFiles(place) && inBucket.exec(text)) || [];
@@ -102,9 +141,9 @@ function conditionIn(text: string, place: Place): Condition {
   const by = (pattern: RegExp) => pattern.exec(text)?.slice(1).find(Boolean);
   if (text === "true") return { rows: "all" };
   if (by(people)) return { rows: "all", who: "people", people: by(people)!.match(/[\w-]{36}/g)! };
-  const [, first, second] = /^\((\(.*?\)) AND (\(EXISTS .*\))\)$/s.exec(text) ?? [];
+  const [, first, second] = /^\((\(.*?\)) AND (\((?:EXISTS|[^()]* IN) .*\))\)$/s.exec(text) ?? [];
   if (first) {
-    const [mine, shared] = [conditionIn(first, place), parentIn(second!, place)];
+    const [mine, shared] = [conditionIn(first, place), membersIn(second!) ?? parentIn(second!, place)];
     return mine.who === "users" && !mine.of && shared?.rows === "all" ? { ...mine, within: shared.of } : {};
   }
   for (const [rows, pattern] of extents) {
@@ -112,7 +151,7 @@ function conditionIn(text: string, place: Place): Condition {
     if (column)
       return { rows, column: unquoted(column), ...(/own|named/.test(rows) && { who: "users" as const }) };
   }
-  return parentIn(text, place) ?? {};
+  return membersIn(text) ?? parentIn(text, place) ?? {};
 }
 
 const added: Partial<Record<Extent["rows"], string>> = { own: "user_id", marked: "published" }; // where a table has no such column
@@ -130,9 +169,11 @@ function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, col
     unmarked: `${shown} is not true`,
   };
   const all = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(" and ");
-  const seen = ({ schema, table, key, column }: Parent, more?: string) =>
-    `exists (select from ${name(schema)}.${name(table)} where ` +
-    `${all(`${name(table)}.${name(key)} = ${name(mine)}.${name(column)}`, more)})`;
+  const seen = ({ schema, table, key, column, members }: Parent, more?: string) =>
+    members
+      ? `${name(column)} in (select ${functionOf({ schema, table, key, column, members })}())`
+      : `exists (select from ${name(schema)}.${name(table)} where ` +
+        `${all(`${name(table)}.${name(key)} = ${name(mine)}.${name(column)}`, more)})`;
   const condition = of ? seen(of, conditions[rows]) : conditions[rows];
   return (
     all(bucket !== undefined && `bucket_id = ${literal(bucket)}`, condition, within && seen(within)) || "true"
@@ -153,11 +194,14 @@ export const wordsOf = (place: Place) =>
 export function sayExtent(place: Place, condition: Condition, isNew = false): string {
   const { rows, column, of, within } = condition;
   const mine = wordsOf(place).rows;
+  const seers = ({ members }: Parent) =>
+    members ? `that name them in ${members.table}` : "that they can read";
+  if (of?.members && of.table === place.name) return `${mine} ${seers(of)}`;
   if (within)
-    return `${sayExtent(place, { rows, column }, isNew)} ${isNew ? "in" : "of"} ${within.table} that they can read`;
+    return `${sayExtent(place, { rows, column }, isNew)} ${isNew ? "in" : "of"} ${within.table} ${seers(within)}`;
   const refersTo = (table: Parent) =>
     isOfFiles(place) || referencesOf(place).some((key) => key.source_columns.includes(table.column));
-  if (of && !refersTo(of))
+  if (of && !of.members && !refersTo(of))
     return rows === "all"
       ? `${mine} with ${of.table} that they can read`
       : rows === "own" || rows === "named"
@@ -165,7 +209,7 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
         : `${mine} with ${sayExtent(place, { rows, column }).replace(mine, of.table)}`;
   const things = of?.table ?? mine;
   const words = {
-    all: of ? `${things} that they can read` : isNew ? things : `all ${things}`,
+    all: of ? `${things} ${seers(of)}` : isNew ? things : `all ${things}`,
     own: isNew && !of ? `${things} of their own` : `their own ${things}`,
     named: `${things} that name them in ${column}`,
     marked: `${things} where ${column ?? added.marked} is true`,
@@ -211,6 +255,11 @@ export function sayRule(place: Place, rule: Rule, users: User[]) {
   return `${isPersonal(rule) ? "Users" : who} can ${can}`;
 }
 
+const typeOfKey = ({ schema, table, key }: Parent) =>
+  tablesKnown()
+    .find((each) => each.schema === schema && each.name === table)!
+    .columns.find(({ name }) => name === key)!.declared_type;
+
 // A policy that makes the rule, under a name that no other has, and the column that it takes.
 export function sqlOf(place: Place, rule: Rule, { users, names }: { users: User[]; names: string[] }) {
   const table = nameOf(place);
@@ -232,8 +281,13 @@ export function sqlOf(place: Place, rule: Rule, { users, names }: { users: User[
   };
   let unique = shortened("");
   for (let number = 2; names.includes(unique); number++) unique = shortened(` ${number}`);
+  const group = [rule.of, rule.within].find((each) => each?.members);
   return (
     (change ? `alter table ${table} ${change};\n` : "") +
+    (group
+      ? `create or replace function ${functionOf(group)}() returns setof ${typeOfKey(group)}\n` +
+        `  language sql stable security definer set search_path = ''\n  as ${literal(questionOf(group.members!))};\n`
+      : "") +
     `create policy ${name(unique)} on ${table}${commands[rule.deed]}` +
     `${rule.who === "everyone" ? "" : " to authenticated"}\n` +
     `  ${rule.deed === "add" ? "with check" : "using"} (${conditionOf(place, rule)});`
@@ -288,11 +342,15 @@ export async function readAccess(place: Place): Promise<Access | null> {
       "(select coalesce(json_agg(u), '[]') from (select id, email, json_build_object('sub', id, 'role', 'authenticated', " +
       "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
       "as claims from auth.users where email <> '' and id = any (array(select id from auth.users where email <> '' " +
-      `order by created_at desc limit 20) || array(${chosen})) order by created_at desc) u) as users ` +
+      `order by created_at desc limit 20) || array(${chosen})) order by created_at desc) u) as users, ` +
+      "(select coalesce(json_object_agg(proname, prosrc), '{}') from pg_proc where pronamespace = 'public'::regnamespace " +
+      "and prosecdef and exists (select from pg_policy where polrelid = c.oid and strpos(concat(" +
+      "pg_get_expr(polqual, polrelid), pg_get_expr(polwithcheck, polrelid)), proname || '()') > 0)) as functions " +
       `from pg_class c where oid = to_regclass(${literal(nameOf(place))})`,
   );
-  const access = rows[0] as unknown as Omit<Access, "names"> | undefined;
+  const access = rows[0] as unknown as (Omit<Access, "names"> & { functions: typeof questions }) | undefined;
   if (!access) return null;
+  questions = { ...questions, ...access.functions };
   const concerns = ({ using, check }: Policy) =>
     place.bucket === undefined ||
     [using, check].some((text) => text && (!/bucket_id/.test(text) || text.includes(literal(place.bucket!))));

@@ -2,7 +2,15 @@
 import { useState } from "react";
 import { Choice } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
-import { isOwner, referencesOf, refersToUsers, targetOf, type Column, type Table } from "./catalogue";
+import {
+  isOwner,
+  referencesOf,
+  refersToUsers,
+  tablesKnown,
+  targetOf,
+  type Column,
+  type Table,
+} from "./catalogue";
 import { isText } from "./column_types";
 import { literal, look } from "./database";
 import { isPersonal, sayExtent, type Extent, type Parent, type Place, type User } from "./policies";
@@ -57,16 +65,49 @@ export function ownersIn(place: Place): Extent[] {
   });
   const all = (isLikely: boolean) =>
     columns.filter(({ likely }) => Boolean(likely) === isLikely).map(({ column }) => ownedBy(column));
-  return [...all(true), ...parents, { rows: "own" }, ...all(false)];
+  // Whose own row makes him a member of any group could let himself in.
+  const likely = admits(place) ? [...parents, ...all(true)] : [...all(true), ...parents];
+  return [...likely, { rows: "own" }, ...all(false)];
 }
 
-// Rows that belong to others which people can read.
-export const sharedIn = (place: Place) => parentsOf(place).map(({ of }): Extent => ({ rows: "all", of }));
+// Rows of groups, whose members stand in a table of their own: that itself, the groups, and what refers to them.
+function groupsOf(place: Place): Parent[] {
+  const parents = parentsOf(place).map(({ of }) => of);
+  return tablesKnown().flatMap((table) => {
+    const person = ownerColumns(table).find(({ column, likely }) => likely && column.format === "uuid")
+      ?.column.name;
+    const says = table.columns.some((column) => isText(column) && !/role|status/.test(column.name));
+    if (!person || says || table.kind !== "table" || table.schema !== place.schema) return [];
+    return parentsOf(table).flatMap(({ table: group, of }) => {
+      const members = { schema: table.schema, table: table.name, column: of.column, person };
+      const { schema, name } = group;
+      if (name === place.name && schema === place.schema)
+        return [{ schema, table: name, key: of.key, column: of.key, members }];
+      return parents
+        .filter((parent) => parent.table === name && parent.schema === schema && parent.key === of.key)
+        .map((parent) => ({ ...parent, members }));
+    });
+  });
+}
+
+// Whether these rows say who belongs to which group.
+const admits = (place: Place) => groupsOf(place).some(({ members }) => members!.table === place.name);
+
+// Rows that belong to others which people can read, and those of groups.
+export const sharedIn = (place: Place) =>
+  [...parentsOf(place).map(({ of }) => of), ...groupsOf(place)].map((of): Extent => ({ rows: "all", of }));
 
 // What users can have to themselves: rows of their own, also only where they can read what those belong to.
 export const personalIn = (place: Place): Extent[] =>
   ownersIn(place).flatMap((owner) =>
-    owner.of ? [owner] : [owner, ...sharedIn(place).map(({ of }) => ({ ...owner, within: of }))],
+    owner.of
+      ? [owner]
+      : [
+          owner,
+          ...sharedIn(place)
+            .filter(({ of }) => of!.table !== place.name)
+            .map(({ of }) => ({ ...owner, within: of })),
+        ],
   );
 
 const everything: Extent = { rows: "all" };
@@ -93,7 +134,7 @@ function labelOf(place: Place, extent: Extent) {
       (rows === "named"
         ? `Those that name them in ${column}`
         : `Those with their ID in ${column ?? "a new column, user_id"}`) +
-      (within ? `, of ${within.table} that they can read` : "")
+      (within ? `, ${sayExtent(place, { rows: "all", of: within }).replace(/^\w+ /, "")}` : "")
     );
   if (rows === "marked" && !column) return "Those where a new column, published, is true";
   const words = sayExtent(place, extent);
@@ -110,12 +151,15 @@ const codeOf = ({ rows, column, of, within }: Extent) =>
   JSON.stringify([
     rows,
     column,
-    ...[of, within].map((one) => one && [one.schema, one.table, one.key, one.column]),
+    ...[of, within].map((one) => one && [one.schema, one.table, one.key, one.column, one.members?.table]),
   ]);
 const isSame = (one: Extent, other: Extent) => codeOf(one) === codeOf(other);
 
 export const laterHint = ({ rows, of }: Extent) =>
-  rows === "all" && of && `If you let more people read ${of.table} later, they get these, too.`;
+  rows === "all" &&
+  of &&
+  !of.members &&
+  `If you let more people read ${of.table} later, they get these, too.`;
 
 interface WhichProps {
   place: Place;
@@ -136,7 +180,8 @@ export function Which({ place, label, value, extents, onChange }: WhichProps) {
       onChange={(code) => onChange(all.find((each) => codeOf(each) === code)!)}
       hint={
         adds
-          ? "Rows that a program adds belong to whoever is signed in there." +
+          ? (admits(place) ? "Anybody can add himself to any group then. " : "") +
+            "Rows that a program adds belong to whoever is signed in there." +
             (value.column ? "" : " Existing rows belong to nobody yet.")
           : laterHint(value)
       }
