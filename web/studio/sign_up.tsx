@@ -12,7 +12,7 @@ export function SignUp() {
     <>
       {isOpen
         ? "Anyone can sign up, so signed-in users may be strangers."
-        : "Nobody can sign up. Signed-in users are those whom you have created or invited."}{" "}
+        : "Nobody can sign up: new users are only those whom you create or invite."}{" "}
       <a target="_blank" href={`/${linkTo(project, "settings")}/confirmEmail`}>
         Change that
       </a>

@@ -34,6 +34,7 @@ interface User {
   invited: number | null;
   banned: number | null; // until then
   providers: string | null;
+  claimed: boolean; // by whoever signed up with the address, and followed no mail there
 }
 
 const orders: Record<string, string> = {
@@ -50,7 +51,8 @@ async function readUsers(wanted: string, order: string, page: number, signal: Ab
     `select id, email, ${seconds("created_at")} as created, ${seconds("last_sign_in_at")} as signed_in, ` +
       `${seconds("email_confirmed_at")} as confirmed, ${seconds("invited_at")} as invited, ` +
       `case when banned_until > now() then ${seconds("banned_until")} end as banned, ` +
-      "(select string_agg(provider, ', ' order by provider) from auth.identities where user_id = users.id) as providers " +
+      "(select string_agg(provider, ', ' order by provider) from auth.identities where user_id = users.id) as providers, " +
+      "exists (select from auth.identities where user_id = users.id and identity_data ? 'unproved') as claimed " +
       "from auth.users where deleted_at is null " +
       `and (strpos(lower(email), lower(${literal(wanted)})) > 0 or id::text = ${literal(wanted)} or ${literal(wanted)} = '') ` +
       `order by ${orders[order]}, id limit ${usual + 1} offset ${page * usual}`,
@@ -62,8 +64,9 @@ async function readUsers(wanted: string, order: string, page: number, signal: Ab
 const At = ({ seconds, otherwise }: { seconds: number | null; otherwise: string }) =>
   seconds === null ? <>{otherwise}</> : <Time at={new Date(seconds * 1000)} />;
 
-function stateOf({ banned, confirmed, invited }: User) {
+function stateOf({ banned, confirmed, invited, claimed }: User, confirms?: boolean) {
   if (banned) return "Banned";
+  if (confirmed && claimed && confirms) return "Email never confirmed";
   if (confirmed) return "Active";
   return invited ? "Invited" : "Email not confirmed";
 }
@@ -74,7 +77,9 @@ const settings = `/${linkTo(project, "settings")}/`; // and the name of one
 
 type Done = (changed: boolean) => void;
 
-const useMail = () => useView().projects?.find(({ id }) => id === project)?.auth.smtp.enabled ?? true;
+const useAuth = () => useView().projects?.find(({ id }) => id === project)?.auth;
+const useMail = () => useAuth()?.smtp.enabled ?? true;
+const useConfirms = () => useAuth()?.confirmEmail;
 
 // The link that a mail would hold.
 async function fetchLink(type: "invite" | "recovery", email: string) {
@@ -177,6 +182,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
   const [duration, setDuration] = useState(bans[0]![0]);
   const [sent, setSent] = useState(false);
   const { act, busy, failure } = useAction();
+  const confirms = useConfirms();
   const mails = useMail();
   const one = `${address}users/${user.id}`;
   const end = (action: Promise<unknown>) => action.then(() => onClose(true));
@@ -187,7 +193,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       <dl>
         {(
           [
-            ["Status", stateOf(user)],
+            ["Status", stateOf(user, confirms)],
             ["Created", <At seconds={user.created} otherwise="" />],
             ["Last sign-in", <At seconds={user.signed_in} otherwise="Never" />],
             ["Signs in with", user.providers ?? "–"],
@@ -253,6 +259,7 @@ export default function Users(_: SectionProps) {
     (signal) => readUsers(wanted.trim(), order, page, signal),
     [wanted, order, page],
   );
+  const confirms = useConfirms();
   const close = (changed: boolean) => {
     show(null);
     if (changed) reload();
@@ -306,7 +313,7 @@ export default function Users(_: SectionProps) {
             <button className="entry" onClick={() => show(user)}>
               {user.email ?? user.id}
             </button>
-            <span className="hint">{stateOf(user)}</span>
+            <span className="hint">{stateOf(user, confirms)}</span>
             <span className="hint">
               Created <At seconds={user.created} otherwise="" />
             </span>
