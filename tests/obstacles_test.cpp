@@ -4,6 +4,7 @@
 #include "common/temporary.h"
 #include "common/text.h"
 #include "common/text_file.h"
+#include "core/moves/inspection/names.h"
 #include "tests/program.h"
 
 KIVO_TEXT_FILE(obstacles_sql, "core/moves/review/obstacles.sql");
@@ -20,13 +21,13 @@ TEST(Obstacles, AreNamed) {
   const auto found = [&] {
     const std::string all = sql(
         port,
-        "with application as (select * from pg_namespace where nspname = 'public' or "
-        "pg_get_userbyid(nspowner) = 'postgres'), "
-        "moved_buckets(id, owner, owner_id) as (values ('b', null::uuid, null::text), ('c', null, 'x')), "
-        "moved_files(bucket_id, name, owner, owner_id, metadata) as "
-        "(values ('b', 'whole', null::uuid, null::text, '{\"size\":1}'::jsonb), ('b', 'empty', null, null, "
-        "null)), "
-        "found(sentence) as (" +
+        "with application as (select * from pg_namespace n where " + moves::is_application() +
+            "), "
+            "moved_buckets(id, owner, owner_id) as (values ('b', null::uuid, null::text), ('c', null, 'x')), "
+            "moved_files(bucket_id, name, owner, owner_id, metadata) as (values "
+            "('b', 'whole', null::uuid, null::text, '{\"size\":1}'::jsonb), ('b', 'empty', null, null, "
+            "null)), "
+            "found(sentence) as (" +
             std::string(obstacles_sql) + ") select string_agg(sentence, E'\\n') from found");
     std::vector<std::string> lines;
     for (const std::string_view line : split(all, '\n')) lines.emplace_back(line);
