@@ -17,11 +17,20 @@ constexpr struct {
 
 constexpr const char* service_ended = "service_ended";
 
+// " (port 4711)", of "Cannot listen on 127.0.0.1:4711: Address already in use".
+std::string taken_port(std::string_view line) {
+  const std::size_t end = line.find(": Address already in use");
+  if (end == line.npos) return "";
+  const std::string_view address = line.substr(0, end);
+  const auto port = read_number<std::uint16_t>(address.substr(address.rfind(':') + 1));
+  return port ? " (port " + std::to_string(*port) + ")" : "";
+}
+
 }  // namespace
 
 std::optional<Error> failure_category(std::string_view line) {
   for (const auto& [part, failure] : causes)
-    if (line.find(part) != line.npos) return named_error(failure);
+    if (line.find(part) != line.npos) return named_error(failure, taken_port(line));
   if (line.starts_with("kivo-wasm: postgres keeps crashing")) return named_error("database_crashes");
 
   for (std::string_view service : {"postgres", "postgrest", "auth", "storage", "realtime"}) {

@@ -263,6 +263,8 @@ TEST_F(Supervision, ChecksWhichProgramItIsGiven) {
 TEST(Failures, AreRecognisedInOutput) {
   const std::pair<const char*, const char*> cases[] = {
       {"x Permission denied, Address already in use", "A configured local port is already in use"},
+      {"kivo-wasm: --db-listen [::1]:7: Cannot listen on [::1]:7: Address already in use",
+       "A configured local port is already in use (port 7)"},
       {"kivo-wasm: auth failed during shutdown: Permission denied",
        "The runtime cannot access a required file or directory"},
       {"kivo-wasm: postgres keeps crashing (3 times in 60s)",

@@ -20,13 +20,13 @@ const disturbed = "Somebody has changed the hosted project during the move, so d
 const damaged = ({ dataDirectory }: Project) =>
   `A part of the project failed. Start it again. If that doesn’t help, its files in ${dataDirectory} may be damaged.`;
 
-type Meaning = string | ((project: Project) => string);
+type Meaning = string | ((project: Project, failure: string) => string);
 
 // By their names in common/failures.h
 const words: Record<string, Meaning> = {
   not_running: "The project isn’t running.",
-  port_in_use: ({ sqlPort }) =>
-    `Another program is using port ${sqlPort}, which this project’s database needs. Close that program, then start the project again.`,
+  port_in_use: (_, failure) =>
+    `Another program is using ${/port \d+/.exec(failure)?.[0] ?? "a port"}, which this project’s database needs. Close that program, then start the project again.`,
   database_locked: closing,
   disk_full: full,
   files_closed: ({ dataDirectory }) =>
@@ -280,5 +280,5 @@ export function inPlainWords(failure: string | Error, project?: Project): string
     .filter((one) => place(one) >= 0)
     .sort((a, b) => place(a) - place(b) || b[0].length - a[0].length)[0]?.[1];
   if (typeof meaning !== "function") return meaning;
-  return project && meaning(project);
+  return project && meaning(project, text);
 }
