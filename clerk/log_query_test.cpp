@@ -52,7 +52,7 @@ TEST(LogQuery, ReadsTheLogAndNothingElse) {
       {"with recursive c(x) as (select 1 union all select x + 1 from c) select count(*) from c",
        "The log query took longer than 5 seconds"},
       {"with recursive c(x) as (select 1 union all select x + 1 from c) select "
-       "x || hex(zeroblob(30000)) as h from c order by h",
+       "zeroblob(60000) as h from c order by -x",
        "The log query needs more than 256 MB of memory"},
   };
   for (const auto& [sql, expected] : cases) EXPECT_EQ(ask(sql), expected) << sql;
