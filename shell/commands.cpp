@@ -4,6 +4,7 @@
 
 #include "common/async/blocking.h"
 #include "common/failures.h"
+#include "core/projects/connection.h"
 #include "shell/app.h"
 
 namespace kivo::shell {
@@ -29,7 +30,11 @@ using GetManager = std::function<std::shared_ptr<Manager>()>;
 
 Task<std::string> list_projects(GetManager manager, Call) {
   const auto open = manager();
-  co_return record::to_text(co_await blocking([&] { return open->list(); }));
+  co_return json::to_text(co_await blocking([&] {
+    Json listed = Json::array();
+    for (const records::ProjectView& project : open->list()) listed.push_back(projects::listed(project));
+    return listed;
+  }));
 }
 Task<std::string> start_project(GetManager manager, Call call) {
   const std::string id = call.id();

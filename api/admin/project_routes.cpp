@@ -21,8 +21,7 @@ Task<Response> list_projects(App& app, Request&) {
   co_return answer(co_await blocking([&] {
     Json projects = Json::array();
     for (const ProjectView& project : app.manager->list_all()) {
-      Json& shown = projects.emplace_back(record::to_json(project));
-      shown["connections"] = record::to_json(projects::connection_details(project));
+      Json& shown = projects.emplace_back(projects::listed(project));
       if (const auto parent = app.assistants.services().branches.parent(project.id))
         shown["branchOf"] = *parent;
     }

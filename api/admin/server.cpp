@@ -93,7 +93,8 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions
     print_line(std::string("Cannot tidy up after the last connection or move to the hosted platform: ") +
                error.what());
   }
-  co_await server->metrics_.start();
+  if (const auto failure = co_await outcome(server->metrics_.start()))
+    print_line("Metrics are off: " + std::string(failure->what()));
   co_await server->assistants_.start();
   server->server_.serve(std::move(*socket));  // last: clients wait until all else stands
   co_return server;

@@ -74,7 +74,7 @@ Permits::Permit Transfers::begin(const std::string& project) {
 
 std::string Transfers::keep(std::shared_ptr<TransferFile> file, Kind kind) {
   const Lock guard(mutex_);
-  if (!has_room()) throw Error("Too many retained backup transfers; retry after they expire");
+  has_room();  // where one can give way; what was begun is kept in any case
   std::string id = new_uuid();
   entries_[id] = {std::move(file), unix_seconds() + lifetime, kind};
   return id;

@@ -255,5 +255,18 @@ TEST(Permits, LeaveSomeToOthers) {
   EXPECT_FALSE(sure.try_take("b") || sure.try_take());
 }
 
+TEST(Permits, GoToWhoeverHasNoneAsWellAsToTheNextInTurn) {
+  Loops loops(1);
+  Permits places(3, 2, 1);
+  std::vector<Permits::Permit> held = {places.try_take("a"), places.try_take("b")};
+  auto of_c = places.try_take("c");
+  const auto take = [&](std::string target) -> Task<> { held.push_back(co_await places.take(target)); };
+  Tasks tasks;
+  for (const char* target : {"a", "c"}) tasks.start(loops.next(), "take", take(target));
+  loops.run(sleep_for(20ms));
+  of_c.reset();
+  loops.run(at_most(5s, tasks.join()));
+}
+
 }  // namespace
 }  // namespace kivo

@@ -47,20 +47,26 @@ struct Permits::State : std::enable_shared_from_this<State> {
     });
   }
 
-  // To one that waits, if one may have it.
+  // To those that wait and may have one: mostly one, but a target without any gets one in any case.
   void give_back(const std::string& target) REQUIRES(mutex) {
     ++free;
     if (--held[target] == 0) held.erase(target);
     if (queue.empty()) turns.clear();
+    while (grant_next()) {
+    }
+  }
+
+  bool grant_next() REQUIRES(mutex) {
     const auto order = [this](const std::shared_ptr<Request>& request) REQUIRES(mutex) {
       return std::tuple(!has_room(request->target), turns[request->target], turns[request->client]);
     };
     const auto next = std::ranges::min_element(queue, {}, order);
-    if (next == queue.end() || !grant((*next)->target)) return;
+    if (next == queue.end() || !grant((*next)->target)) return false;
     turns[(*next)->target] = turns[(*next)->client] = ++turn;
     (*next)->granted = true;
     (*next)->waiter->wake();
     queue.erase(next);
+    return true;
   }
 
   void leave(const std::shared_ptr<Request>& request) {

@@ -14,6 +14,7 @@
 #include "common/async/loops.h"
 #include "common/async/outcome.h"
 #include "common/async/signal.h"
+#include "common/beside.h"
 #include "common/clock.h"
 #include "common/error.h"
 #include "common/http/files.h"
@@ -41,8 +42,7 @@ Process begin(const std::string& name) {
   if (::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0)
     throw Error::system("cannot make a pair of sockets");
   Fd ours(ends[0]), theirs(ends[1]);
-  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / name;
-  return {start({.program = program,
+  return {start({.program = beside(name.c_str()),
                  .arguments = {},
                  .environment = {},
                  .descriptors = {{2, 2}, {clerk::socket_number, theirs.get()}},
@@ -223,9 +223,7 @@ Task<std::pair<std::string, http::Body>> Clerk::ask(std::string name, std::strin
     work.abandon();
     if (error.code() == "timed_out")
       throw Error("This took longer than " + time_span(time) + " and was ended", "too_much");
-    throw Error(
-        "The process that worked on this has ended, most likely for want of memory: it may take 512 MB",
-        "too_much");
+    throw Error("The process that worked on this has ended, most likely for want of memory", "too_much");
   }
   work.busy = false;
   if (message.name == "refusal") refuse(message.text, message.record);

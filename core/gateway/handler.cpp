@@ -24,15 +24,15 @@ constexpr auto longest_wait_for_rendering = 10s;
 
 // ------------------------------------------------------------------------- Images
 
-// Two for one project, which may let us wait for the picture.
-Permits renderings(3, 2, 1);
+// Two for one project, which may let us wait for the picture. Then a thousand bytes of it can take a
+// gigabyte.
+Permits renderings(3, 2, 1), painted(3, 2);
 
-// A picture of a thousand bytes can take a gigabyte.
 Task<Response> render(clerks::Clerks& painters, Response stored, Rendering rendering, std::string project,
                       std::string client) {
-  Permits::Permit place;
+  Permits::Permit place, room;
   try {
-    place = co_await at_most(longest_wait_for_rendering, renderings.take(project, std::move(client)));
+    place = co_await at_most(longest_wait_for_rendering, renderings.take(project, client));
   } catch (const Error&) {
     co_return message(429, "image_renderer_busy");
   }
@@ -43,9 +43,14 @@ Task<Response> render(clerks::Clerks& painters, Response stored, Rendering rende
   } catch (const std::exception&) {
     co_return message(400, "invalid_or_oversized_source_image");
   }
+  try {
+    room = co_await at_most(longest_wait_for_rendering, painted.take(project, client));
+  } catch (const Error&) {
+    co_return message(429, "image_renderer_busy");
+  }
   std::optional<clerks::Answer<clerk::Render>> image;
   try {
-    clerks::Clerk painter = co_await painters.take(std::move(project), std::move(place));
+    clerks::Clerk painter = co_await painters.take(std::move(project), std::move(room));
     image = co_await painter.ask(clerk::Render{std::move(rendering.parameters), std::move(rendering.accept)},
                                  std::move(source), 60s);
   } catch (const std::exception&) {

@@ -46,4 +46,10 @@ ConnectionDetails connection_details(const records::ProjectView& project) {
   return without_secrets(project, project.api_url, hidden);
 }
 
+Json listed(const records::ProjectView& project) {
+  Json shown = record::to_json(project);
+  shown["connections"] = record::to_json(connection_details(project));
+  return shown;
+}
+
 }  // namespace kivo::projects
