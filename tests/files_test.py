@@ -320,6 +320,11 @@ class Files(unittest.TestCase):
         self.assertEqual(self.ask("DELETE", "/object/docs_/x")[0], 200)
         self.assertEqual(self.ask("GET", "/object/bin/x")[2], b"x")
         version = self.project.sql("drop trigger keep on storage.objects; drop function keep; select version from storage.objects where bucket_id = 'bin'")
+        # What the database refuses to delete isn't in doubt after that.
+        self.project.sql("create table public.uses (id uuid references storage.objects); insert into public.uses select id from storage.objects where bucket_id = 'bin'")
+        self.assertEqual(self.ask("DELETE", "/object/bin/x")[0], 409)
+        self.assertNotIn(version, [name for _, _, names in os.walk(self.work + "files/doubts") for name in names])
+        self.project.sql("drop table public.uses")
         self.assertEqual(self.ask("DELETE", "/object/bin/x")[0], 200)
         self.assertFalse(os.path.exists(self.work + "files/%s/%s" % (version[:2], version)))
 

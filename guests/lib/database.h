@@ -163,6 +163,7 @@ class Transaction {
   }
   Task<Rows> run(Batch batch);  // gives the rows of the last one
   Task<Rows> commit();          // fails if any of them has
+  bool failed() const { return failure_.failed(); }
 
  private:
   Database& database_;

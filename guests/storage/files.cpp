@@ -88,7 +88,7 @@ bool prepare_files(std::int64_t alone_since, const std::string& database) {
   };
   const auto arriving = look_into(incoming("")), resumable = look_into(growing("")),
              others = look_into(all_marks);
-  marks = all_marks + database + "/";
+  marks = all_marks + (database.empty() ? "" : database + "/");
   const auto ours = look_into(marks);
   if (!arriving || !resumable || !others || !ours) return false;
   for (const Seen& file : *arriving)
@@ -96,7 +96,7 @@ bool prepare_files(std::int64_t alone_since, const std::string& database) {
   for (const Seen& file : *resumable)
     if (file.written < now - 48 * hour) unlink(growing(file.name).c_str());
   for (const Seen& file : *ours)
-    if (has_ended(file)) undecided.insert(file.name);
+    if (has_ended(file) && !place(file.name).empty()) undecided.insert(file.name);
   return true;
 }
 

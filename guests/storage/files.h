@@ -18,8 +18,8 @@
 namespace kivo::guests::storage {
 
 // Also removes what was begun and never came to its end: long ago, or before `alone_since` (in milliseconds),
-// when no other run was there. `database` names the one that has the rows: others may share the place, and
-// know nothing of them.
+// when no other run was there. `database` names the one that has the rows, where others may share the place,
+// and know nothing of them. It's "" where none can.
 bool prepare_files(std::int64_t alone_since, const std::string& database);
 
 // Versions of which only the database knows whether they had a row when their run was killed.

@@ -67,6 +67,13 @@ TEST(Files, OfKilledRunsStayOnlyWithTheirRow) {
   EXPECT_EQ(undecided_versions(), std::set{older[0]}) << "the clock was wrong";
   ASSERT_TRUE(prepare_files(later, "theirs"));
   EXPECT_TRUE(undecided_versions().empty()) << "another database doesn't know our rows";
+  ASSERT_TRUE(prepare_files(later, ""));
+  EXPECT_TRUE(undecided_versions().empty()) << "folders are no marks";
+  doubt_version(older[2]);
+  ASSERT_EQ(access(("/data/doubts/" + older[2]).c_str(), F_OK), 0) << "where earlier versions left them";
+  ASSERT_TRUE(prepare_files(later, ""));
+  EXPECT_EQ(undecided_versions(), std::set{older[2]});
+  trust_version(older[2]);
   ASSERT_TRUE(prepare_files(later, "ours"));
   EXPECT_NE(access(("/data/incoming/" + cut_off->version).c_str(), F_OK), 0);
   const auto versions = undecided_versions();

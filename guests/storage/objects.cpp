@@ -179,6 +179,8 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft) {
 }
 
 Task<Rows> commit_without(Service& service, Transaction& change, std::vector<std::string> versions) {
+  // Then they keep their rows, and are in no doubt.
+  if (change.failed()) co_return co_await change.commit();
   constexpr size_t step = 100;  // after which others have a turn
   std::erase(versions, "");
   std::string all;

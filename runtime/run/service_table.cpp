@@ -212,7 +212,9 @@ void ServiceTable::add_storage(const Settings& settings, engine::Module module) 
   within("--storage-dir", [&] { check_dir(*objects); });
   files::private_dir(*objects);
   program.writable_dirs = {{*objects, "/data"}};
-  program.environment.emplace_back("KIVO_DATABASE", database_id(settings));
+  // The desktop application gives each project a folder of its own, which may move.
+  if (!settings.surroundings.desktop)
+    program.environment.emplace_back("KIVO_DATABASE", database_id(settings));
   // What was begun there before, no run is writing any more.
   storage_lock_ = Fd(open(objects->c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (files::try_lock(storage_lock_))
