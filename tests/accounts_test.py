@@ -317,7 +317,7 @@ class Accounts(unittest.TestCase):
         self.assertEqual(ask("POST", "/token?grant_type=password", body)[0], 200)
 
         # Who asks for an address that somebody has learns nothing, and changes nothing.
-        ask("POST", "/admin/users", {"email": "n@x.test", "password": "secret1", "email_confirm": True}, service)
+        owner = ask("POST", "/admin/users", {"email": "n@x.test", "password": "secret1", "email_confirm": True}, service)[1]
         status, seen = ask("POST", "/signup", {"email": "n@x.test", "password": "secret2"})
         alike = lambda user: sorted((a, b) for a in user for b in user if user[a] == user[b])
         self.assertEqual((status, seen["email"], alike(seen)), (200, "n@x.test", alike(user)), seen)
@@ -328,6 +328,12 @@ class Accounts(unittest.TestCase):
         tries = [[error("POST", "/token?grant_type=password", {"email": who, "password": password}) for password in ("secret2", "secret3")]
                  for who in ("n@x.test", "nobody2@x.test") if ask("POST", "/signup", {"email": who, "password": "secret2"})]
         self.assertEqual(tries, [[(400, "email_not_confirmed"), (400, "invalid_credentials")]] * 2)
+        # Nor later, when the project has given somebody the address, or its owner another password.
+        ask("PUT", "/admin/users/" + owner["id"], {"password": "secret4"}, service)
+        given = {"email": "nobody2@x.test", "password": "secret4", "email_confirm": True}
+        self.assertEqual(ask("POST", "/admin/users", given, service)[0], 200)
+        self.assertEqual([error("POST", "/token?grant_type=password", {"email": who, "password": "secret2"})[1]
+                          for who in ("n@x.test", "nobody2@x.test")], ["email_not_confirmed"] * 2)
 
         # Programs that only look at the mail use no link up.
         ask("POST", "/otp?redirect_to=my-app://back", {"email": "o@x.test"})
@@ -363,10 +369,19 @@ class Accounts(unittest.TestCase):
         self.strict.sql("update auth.wrong_codes set seen_at = seen_at + interval '1 year'")
         self.strict.ask("POST", "/otp", {"email": who}, headers={"X-Forwarded-For": "192.0.2.1"})
         self.assertEqual(enter("192.0.2.1", self.mail.next(who)["code"]), 200)
+        # One place alone doesn't use up what all have for a day.
+        def tries_in_an_hour():
+            tries = {enter("192.0.2.98", wrong) for _ in range(5)}
+            self.strict.sql("update auth.wrong_codes set seen_at = seen_at - interval '1 hour'")
+            return tries
+        self.assertEqual([tries_in_an_hour() for _ in range(5)], [{403}] * 4 + [{429}])
         # Nor does anybody guess on all day by codes that he has sent for himself.
         self.strict.sql("insert into auth.wrong_codes select '%s', 'elsewhere', now() - interval '2 hours' from generate_series(1, 100)" % who)
         self.strict.ask("POST", "/otp", {"email": who}, headers={"X-Forwarded-For": "192.0.2.99"})
-        self.assertEqual(enter("192.0.2.99", self.mail.next(who)["code"]), 429)
+        code = self.mail.next(who)["code"]
+        self.assertEqual(enter("192.0.2.99", code), 429)
+        self.strict.sql("insert into auth.known_places select id, 'elsewhere' from auth.users where email = '%s'" % who)
+        self.assertEqual(enter("192.0.2.99", code), 200)  # those were entered at the owner's
 
     def test_a_password_set_before_the_address_was_proved_is_gone(self):
         ask = self.strict.ask
@@ -445,6 +460,8 @@ class Accounts(unittest.TestCase):
             self.assertEqual(project.ask("POST", "/recover?redirect_to=my-app://back", {"email": "late@x.test"}), (200, {}))
             silent.accept()
             self.assertEqual(project.ask("POST", "/resend", {"type": "signup", "email": "soon@x.test"}), (200, {}))
+            project.sql("update auth.one_time_tokens set user_id = (data ->> 'account')::uuid, data = data - 'account'"
+                        " where data ->> 'email' = 'soon@x.test'")  # as earlier versions wrote it
             project.process.kill()
             project.process.wait()
         project.settings = self.settings

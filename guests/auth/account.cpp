@@ -124,8 +124,7 @@ Task<bool> change_password(Call& call, std::string password, bool asked_for_addr
       " email_change = case when $3::bool then email_change else '' end where id = $1",
       {call.account.id, hash, asked_for_address});
   batch.add(
-      "delete from auth.one_time_tokens where user_id = $1 and token_type <> 'signed_up'"
-      " and (token_type <> 'email_change' or not $2::bool)",
+      "delete from auth.one_time_tokens where user_id = $1 and (token_type <> 'email_change' or not $2::bool)",
       {call.account.id, asked_for_address});
   batch.add("delete from auth.flow_state where user_id = $1", {call.account.id});
   end_others(batch, call.account);

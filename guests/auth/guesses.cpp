@@ -12,6 +12,12 @@ namespace kivo::guests::auth {
   "   from auth.wrong_codes where " whose                         \
   " and seen_at <= clock_timestamp() order by seen_at desc offset " #most " - 1 limit 1)"
 
+// SQL: whether a wrong code comes from where the account $3 has been signed in. Such places have no limit for
+// the day, so they can't use up that of the others.
+#define AT_HOME                                                              \
+  "exists(select from auth.known_places k where k.place = wrong_codes.place" \
+  " and k.user_id = nullif($3, '')::uuid)"
+
 Task<std::optional<Patience>> patience(Call& call, Transaction& change, std::string owner,
                                        std::string account) {
   Batch batch;
@@ -19,7 +25,8 @@ Task<std::optional<Patience>> patience(Call& call, Transaction& change, std::str
   batch.add(
       "select greatest(0, " WAIT("owner = $1 and place = $2", 5, "10 minutes")
       ",   case when not home then greatest(" WAIT("place = $2", 100, "1 hour")
-      ",     " WAIT("owner = $1", 100, "1 day") ") end)::bigint,"
+      ",     " WAIT("owner = $1 and place = $2", 20, "1 day")
+      ",     " WAIT("owner = $1 and not " AT_HOME, 100, "1 day") ") end)::bigint,"
       " greatest(0, case when not home then " WAIT("owner = $1", 20, "1 hour") " end)::bigint,"
       " greatest(0, case when not home then " WAIT("true", 1000, "1 hour") " end)::bigint"
       " from (select exists(select from auth.known_places where user_id = nullif($3, '')::uuid"

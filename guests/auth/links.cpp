@@ -369,11 +369,12 @@ Task<> send_link_later(Call& call, Link link) {
 }
 
 Task<> send_what_is_left(Service& service) {
+  // Earlier versions wrote down whose they are as with links.
   const Rows left = co_await service.database.ask(
       "update auth.one_time_tokens set data = data || jsonb_build_object('start', $1::text)"
       " where email = '' and token_type = 'promised' and data ->> 'start' <> $1 and expires_at > now()"
-      " returning data ->> 'type', data ->> 'account', data ->> 'email', data ->> 'data', code_challenge, code_challenge_method,"
-      "   data ->> 'place', data ->> 'page', id, data ->> 'about'",
+      " returning data ->> 'type', coalesce(data ->> 'account', user_id::text), data ->> 'email', data ->> 'data',"
+      "   code_challenge, code_challenge_method, data ->> 'place', data ->> 'page', id, data ->> 'about'",
       {this_start});
   for (size_t row = 0; !left.failed() && row < left.count(); ++row)
     co_await deliver(service,

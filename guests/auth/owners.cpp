@@ -139,9 +139,8 @@ Task<Question> question_before(Call& call, std::string token) {
 void prove_person(Batch& batch, const std::string& account, const std::string& place,
                   const std::string& password, const std::string& data) {
   hold_person(batch, account);
-  batch.add(
-      "delete from auth.one_time_tokens where user_id = $1 and token_type not in ('email_change', 'signed_up')",
-      {account});
+  batch.add("delete from auth.one_time_tokens where user_id = $1 and token_type <> 'email_change'",
+            {account});
   batch.add(
       "with trusted as (select distinct user_id as id from auth.identities i where user_id = $1"
       "    and identity_data ? 'unproved' and not exists (select from auth.known_places k"

@@ -196,7 +196,7 @@ create table if not exists auth.one_time_tokens (
 );
 alter table auth.one_time_tokens add column if not exists data jsonb;
 alter table auth.one_time_tokens add column if not exists place text;  -- from where it was asked for
-alter table auth.one_time_tokens alter column user_id drop not null;  -- of a promised mail it may be nobody
+alter table auth.one_time_tokens alter column user_id drop not null;  -- promised mails and notes of sign-ups are nobody's
 create index if not exists one_time_tokens_user_id_idx on auth.one_time_tokens (user_id);
 create index if not exists one_time_tokens_email_idx on auth.one_time_tokens (email);
 create index if not exists one_time_tokens_expires_at_idx on auth.one_time_tokens (expires_at);

@@ -25,14 +25,15 @@ void doubt_later(Call& call, const Known& known) {
   }(call.service.database, known.confirmed ? "" : known.id));
 }
 
-// Notes that somebody has signed up from here with this password, whoever has the address.
+// Notes that somebody has signed up from here with this password, whoever has the address. The note is no
+// account's, so that it stays whatever becomes of that.
 void note_sign_up(Batch& batch, const std::string& email, const Link& link) {
   batch.add("delete from auth.one_time_tokens where email = $1 and token_type = 'signed_up' and place = $2",
             {email, link.place});
   batch.add(
-      "insert into auth.one_time_tokens (user_id, token_type, email, token_hash, code_hash, password, place,"
-      " expires_at) values ($1, 'signed_up', $2, gen_random_uuid(), '', $3, $4, now() + interval '30 days')",
-      {link.account, email, link.password, link.place});
+      "insert into auth.one_time_tokens (token_type, email, token_hash, code_hash, password, place, expires_at)"
+      " values ('signed_up', $1, gen_random_uuid(), '', $2, $3, now() + interval '30 days')",
+      {email, link.password, link.place});
 }
 
 // Whether who isn't let in hears that the address has to be confirmed: if he has signed up with this password
