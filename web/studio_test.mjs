@@ -484,8 +484,10 @@ test("what the READMEs show works", async () => {
       .map((text) => text.split("```")[0]);
   await open("SQL");
   await beginQuery();
-  const publish = "alter publication voveraze_realtime add table wishes;";
-  await run(examplesIn("guests/README.md", "sql").join("") + publish, "1 row inserted in");
+  const also =
+    "alter publication voveraze_realtime add table wishes;" +
+    "create function lists_in_members() returns text return 'not the Studio’s';";
+  await run(examplesIn("guests/README.md", "sql").join("") + also, "1 row inserted in");
 
   const { apiUrl, anonKey } = await credentials();
   const withKey = (text) =>
@@ -537,7 +539,17 @@ test("what the READMEs show works", async () => {
     .getByLabel("Signed-in users can read rows that name them in members, and change their own")
     .check();
   await press("Apply");
-  await see("Signed-in users can read rows that name them in members and read and change their own rows.");
+  await see("Signed-in users can read and change their own rows and read rows that name them in members.");
+  await press("Change access…");
+  assert.equal((await page.locator("dialog pre").textContent()).trim(), ""); // nothing that it would change
+  await press("Cancel");
+  await open("SQL");
+  await beginQuery();
+  await run(
+    `alter table members rename person to who; select "lists_in_members 2"();
+    alter table members rename who to person; select lists_in_members()`,
+    "not the Studio’s",
+  );
 });
 
 test("functions are turned on, written, deployed and called", async () => {

@@ -23,7 +23,17 @@ import {
 import { link } from "./place";
 import { PolicyList } from "./policy_list";
 import { nameOf } from "./rows";
-import { People, Which, extentOf, laterHint, ownersIn, partsIn, sharedIn, usePeople } from "./rule_fields";
+import {
+  People,
+  Which,
+  codeOf,
+  extentOf,
+  laterHint,
+  ownersIn,
+  partsIn,
+  sharedIn,
+  usePeople,
+} from "./rule_fields";
 import { SignUp } from "./sign_up";
 import { SqlDialog } from "./sql_dialog";
 
@@ -64,17 +74,6 @@ function choicesFor(place: Place, owner: Extent): [text: string, rules: Rule[]][
   ];
 }
 
-function kindOf(rule: Rule) {
-  const { who, deed, rows, of } = rule;
-  if (isPersonal(rule)) return `${who} ${deed} own`;
-  return `${who} ${deed} ${deed === "read" ? "all" : rows + (of?.column ?? "")} ${of?.members?.table ?? ""}`;
-}
-const kindsOf = (rules: (Rule | null)[]) =>
-  rules
-    .map((rule) => rule && kindOf(rule))
-    .sort()
-    .join();
-
 interface AccessDialogProps {
   place: Place;
   access: Access;
@@ -96,28 +95,37 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const [extent, setExtent] = useState<Extent>(
     rules.find((rule) => rule?.deed === "read" && !isPersonal(rule)) ?? { rows: "all" },
   );
-  const choices = choicesFor(place, owner);
-  // None where people have written policies: nobody should replace those without meaning to.
-  const now = choices.findIndex(([, made]) => kindsOf(made) === kindsOf(rules));
-  const [choice, choose] = useState(access.guarded && now >= 0 ? now : policies.length ? -1 : 0);
-  const chosen = choices[choice]?.[1] ?? [];
-  const shared = chosen.find(({ of }) => of);
-  const readable = shared ?? extent;
   const those = usePeople(access.users, rules.find((rule) => rule?.people)?.people);
-  const names = access.names.filter((name) => !policies.some((policy) => policy.name === name));
-  const made = chosen.map((rule): Rule => {
+  const choices = choicesFor(place, owner);
+  const make = (chosen: Rule[]) => {
+    const readable = chosen.find(({ of }) => of) ?? extent;
     // Who reads only what belongs to some rows adds nothing to others.
     const of = readable.rows === "all" && !owner.of ? readable.of : undefined;
     const within = chosen.length > 1 && of?.table !== place.name ? of : undefined;
-    if (isPersonal(rule)) return { ...rule, ...extentOf(owner), within };
-    if (rule.who === "people") return { ...rule, people: those.ids };
-    return rule.deed === "read" ? { ...rule, ...extentOf(readable) } : rule;
-  });
+    return chosen.map((rule): Rule => {
+      if (isPersonal(rule)) return { ...rule, ...extentOf(owner), within };
+      if (rule.who === "people") return { ...rule, people: those.ids };
+      return rule.deed === "read" ? { ...rule, ...extentOf(readable) } : rule;
+    });
+  };
+  // None where there are other policies than these choices make: nobody should replace those without meaning to.
+  const codes = rules.map((rule) => rule && codeOf(rule));
+  const [now] = useState(() =>
+    choices.findIndex(([, chosen]) => String(make(chosen).map(codeOf).sort()) === String([...codes].sort())),
+  );
+  const [choice, choose] = useState(access.guarded && now >= 0 ? now : policies.length ? -1 : 0);
+  const chosen = choices[choice]?.[1] ?? [];
+  const shared = chosen.find(({ of }) => of);
+  const made = make(chosen);
+  // What is as it should be stays.
+  const gone = policies.filter((_, index) => !made.some((rule) => codeOf(rule) === codes[index]));
+  const names = access.names.filter((name) => !gone.some((policy) => policy.name === name));
+  const added = made.filter((rule) => !codes.includes(codeOf(rule)));
   const table = nameOf(place);
   const sql = choices[choice] && [
-    ...policies.map((policy) => `drop policy ${name(policy.name)} on ${table};`),
+    ...gone.map((policy) => `drop policy ${name(policy.name)} on ${table};`),
     ...(access.guarded ? [] : [`alter table ${table} enable row level security;`]),
-    ...made.map((rule) => sqlOf(place, rule, { users: those.users, names })),
+    ...sqlOf(place, added, { users: those.users, names }),
   ];
   return (
     <SqlDialog
@@ -179,12 +187,12 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
       )}
       {shared && <p className="hint">{laterHint(shared)}</p>}
       {chosen.includes(people) && <People {...those} />}
-      <p className={now >= 0 || !policies.length ? "tools hint" : "tools warning"}>
+      <p className={now >= 0 || !gone.length ? "tools hint" : "tools warning"}>
         <span>
-          {now >= 0 || !policies.length
+          {now >= 0 || !gone.length
             ? `For finer rules, such as who can only ${add} ${rows}:`
-            : `This replaces ${policies.length === 1 ? "the policy" : "the policies"} ` +
-              `${listed(policies.map(({ name }) => `“${name}”`))}.`}
+            : `This replaces ${gone.length === 1 ? "the policy" : "the policies"} ` +
+              `${listed(gone.map(({ name }) => `“${name}”`))}.`}
         </span>
         <button type="button" onClick={onSingle}>
           Single policies…
@@ -213,6 +221,7 @@ const user = JSON.stringify({ role: "authenticated", sub: "00000000-0000-0000-00
 // The database takes policies that can't be followed, such as two that ask each other's tables.
 async function tryPolicies(place: Place, access?: Access | null) {
   if (place.kind !== "table" || !access?.guarded || !access.policies.length) return;
+  if (!access.authenticated.includes("read")) return; // nobody asks them
   const { schema, name } = place;
   const table = { schema, name, viewer: user };
   await run(`select from ${nameOf(place)} limit 0`, undefined, { read_only: true, table });
@@ -286,6 +295,7 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
       {dialog === "access" && !isTable && <ViewDialog place={place} onDone={done} onClose={close} />}
       {dialog === "access" && isTable && (
         <AccessDialog
+          key={JSON.stringify(policies)} // it begins with those that there are
           place={place}
           access={access}
           onSingle={() => show("policies")}

@@ -1,6 +1,14 @@
 // Who can use the rows of a table by the project's API: its policies, as people say them and as SQL. In the same way,
 // those of storage.objects say who can use the files of a bucket.
-import { isOwner, referencesOf, tablesKnown, type Table } from "./catalogue";
+import {
+  isKey,
+  isOwner,
+  referencesOf,
+  refersToUsers,
+  tablesKnown,
+  type Column,
+  type Table,
+} from "./catalogue";
 import { isText } from "./column_types";
 import { literal, look, name } from "./database";
 import { nameOf } from "./rows";
@@ -15,6 +23,40 @@ export const isOfFiles = (place: Place) => nameOf(place) === "storage.objects";
 
 const files = { schema: "storage", name: "objects", kind: "table" as const, columns: [], relationships: [] };
 export const filesOf = (bucket?: string, isPublic = false): Place => ({ ...files, bucket, isPublic });
+
+// ------------------------------------------------------------------------------------------- Users
+
+const like = (text: string, pattern: RegExp) => Number(pattern.test(text));
+
+// The columns that may hold a user's identifier, or those of several, the likeliest first.
+export function ownerColumns(place: Pick<Place, "schema" | "name" | "columns" | "relationships">) {
+  const referring = referencesOf(place).flatMap(({ source_columns }) => source_columns);
+  const likely = (column: Column) =>
+    Number(isOwner(column)) * 4 +
+    Number(refersToUsers(place, column.name)) * 2 +
+    like(column.name, /user|owner|author|member/);
+  return place.columns
+    .filter((column) => {
+      const { name, format, default_value, is_generated } = column;
+      if (is_generated || default_value?.includes("gen_random_uuid()")) return false;
+      if (referring.includes(name)) return refersToUsers(place, name);
+      return /^_?uuid$/.test(format) || (isText(column) && /(user|owner|author).*id$/i.test(name));
+    })
+    .map((column) => ({ column, likely: likely(column) }))
+    .sort((a, b) => b.likely - a.likely);
+}
+
+// The columns that may say who is a member, where a table has members: those of its key first, and last who adds them.
+export function personsIn(table: Table) {
+  const those = ownerColumns(table).filter(({ column }) => column.format === "uuid");
+  const rank = (column: Column) => Number(isKey(table, column)) * 2 - Number(isOwner(column));
+  return those.some(({ likely }) => likely)
+    ? those
+        .map(({ column }) => column)
+        .sort((a, b) => rank(b) - rank(a))
+        .map(({ name }) => name)
+    : [];
+}
 
 // ------------------------------------------------------------------------------------------- Rules
 
@@ -104,33 +146,71 @@ function parentIn(text: string, place: Place): Condition | undefined {
 }
 
 // Policies that ask each other's tables never end. So those about members ask a function, which reads past them.
-const functionOf = ({ table, members }: Parent) =>
-  name("public") + "." + name(`${table}_in_${members!.table}`);
-const questionOf = ({ schema, table, column, person }: Members) =>
-  `select ${name(column)} from ${name(schema)}.${name(table)} where ${name(person)} = auth.uid()`;
+let functions: Record<string, Members | null> = {}; // whom those ask that there are, by their calls
 
-let questions: Record<string, string> = {}; // that the functions of policies ask, by their names
-const asking = new RegExp(String.raw`^\((${part}) IN \( SELECT (?:public\.)?(${part})\(\) AS ${part}\)\)$`);
+// One that asks the same, or a new one under a name that no other has.
+function functionOf({ table, members }: Parent) {
+  const { schema, table: asked, column, person } = members!;
+  const found = Object.entries(functions).find(
+    ([, known]) =>
+      known?.schema === schema && known.table === asked && known.column === column && known.person === person,
+  );
+  const callOf = (title: string) => `public.${name(title)}()`;
+  const isUsed = (title: string) => callOf(title) in functions;
+  return found
+    ? { call: found[0], isNew: false }
+    : { call: callOf(unusedName(`${table}_in_${asked}`, isUsed)), isNew: true };
+}
+
+// As long as the database lets it be, with a number where another has it.
+function unusedName(whole: string, isUsed: (name: string) => boolean) {
+  const shortened = (end: string) => {
+    const letters = [...whole];
+    while (new TextEncoder().encode(letters.join("") + end).length > 63) letters.pop();
+    return letters.join("") + end;
+  };
+  let unused = shortened("");
+  for (let number = 2; isUsed(unused); number++) unused = shortened(` ${number}`);
+  return unused;
+}
+
+const asking = new RegExp(String.raw`^\((${part}) IN \( SELECT (${part}\.${part}\(\)) AS ${part}\)\)$`);
 const question = new RegExp(
-  String.raw`^\s*select (${part}) from (${part})\.(${part}) where (${part}) = auth\.uid\(\)\s*$`,
+  String.raw`^BEGIN ATOMIC\s+SELECT (?:${part}\.)?(${part})(?: AS ${part})?\s+FROM (${part})\.(${part})\s+` +
+    String.raw`WHERE \((?:${part}\.)?(${part}) = auth\.uid\(\)\);\s+END$`,
 );
 
-function membersIn(text: string): Condition | undefined {
-  const [, mine, asked] = asking.exec(text) ?? [];
-  const found = asked && question.exec(questions[unquoted(asked)] ?? "");
-  if (!found) return;
+function membersAskedBy(body: string | null): Members | null {
+  const found = question.exec(body ?? "");
+  if (!found) return null;
   const [column, schema, table, person] = found.slice(1).map(unquoted) as [string, string, string, string];
-  const there = tablesKnown().find((each) => each.schema === schema && each.name === table);
-  const key = there && referencesOf(there).find(({ source_columns }) => source_columns[0] === column);
+  return { schema, table, column, person };
+}
+
+function membersIn(text: string, place: Place): Condition | undefined {
+  const [, mine, call] = asking.exec(text) ?? [];
+  const members = call && functions[call];
+  if (!members) return;
+  const there = tablesKnown().find(({ schema, name }) => schema === members.schema && name === members.table);
+  const key = there && referencesOf(there).find(({ source_columns }) => source_columns[0] === members.column);
   if (!key) return;
   const of = {
     schema: key.target_table_schema,
     table: key.target_table_name,
     key: key.target_columns[0]!,
     column: unquoted(mine!),
-    members: { schema, table, column, person },
+    members,
   };
-  return { rows: "all", who: "users", of };
+  const isOfGroup =
+    of.schema === place.schema && of.table === place.name
+      ? of.column === of.key
+      : referencesOf(place).some(
+          (each) =>
+            each.source_columns[0] === of.column &&
+            each.target_table_schema === of.schema &&
+            each.target_table_name === of.table,
+        );
+  return isOfGroup ? { rows: "all", who: "users", of } : undefined;
 }
 
 // What a condition means, as the database writes it.
@@ -143,7 +223,7 @@ function conditionIn(text: string, place: Place): Condition {
   if (by(people)) return { rows: "all", who: "people", people: by(people)!.match(/[\w-]{36}/g)! };
   const [, first, second] = /^\((\(.*?\)) AND (\((?:EXISTS|[^()]* IN) .*\))\)$/s.exec(text) ?? [];
   if (first) {
-    const [mine, shared] = [conditionIn(first, place), membersIn(second!) ?? parentIn(second!, place)];
+    const [mine, shared] = [conditionIn(first, place), membersIn(second!, place) ?? parentIn(second!, place)];
     return mine.who === "users" && !mine.of && shared?.rows === "all" ? { ...mine, within: shared.of } : {};
   }
   for (const [rows, pattern] of extents) {
@@ -151,7 +231,7 @@ function conditionIn(text: string, place: Place): Condition {
     if (column)
       return { rows, column: unquoted(column), ...(/own|named/.test(rows) && { who: "users" as const }) };
   }
-  return membersIn(text) ?? parentIn(text, place) ?? {};
+  return membersIn(text, place) ?? parentIn(text, place) ?? {};
 }
 
 const added: Partial<Record<Extent["rows"], string>> = { own: "user_id", marked: "published" }; // where a table has no such column
@@ -171,7 +251,7 @@ function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, col
   const all = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join(" and ");
   const seen = ({ schema, table, key, column, members }: Parent, more?: string) =>
     members
-      ? `${name(column)} in (select ${functionOf({ schema, table, key, column, members })}())`
+      ? `${name(column)} in (select ${functionOf({ schema, table, key, column, members }).call})`
       : `exists (select from ${name(schema)}.${name(table)} where ` +
         `${all(`${name(table)}.${name(key)} = ${name(mine)}.${name(column)}`, more)})`;
   const condition = of ? seen(of, conditions[rows]) : conditions[rows];
@@ -190,12 +270,18 @@ export const wordsOf = (place: Place) =>
     ? { rows: "files", read: "see", add: "upload", all: ["upload", "delete"] }
     : { rows: "rows", read: "read", add: "add", all: ["change"] };
 
+// Where a table names several people, only one of them is meant.
+function asWhom({ schema, table, person }: Members) {
+  const there = tablesKnown().find((each) => each.schema === schema && each.name === table);
+  return there && personsIn(there).some((name) => name !== person) ? `as ${person} ` : "";
+}
+
 // "all rows", "rows where seen is true", "rows of their own lists"
 export function sayExtent(place: Place, condition: Condition, isNew = false): string {
   const { rows, column, of, within } = condition;
   const mine = wordsOf(place).rows;
   const seers = ({ members }: Parent) =>
-    members ? `that name them in ${members.table}` : "that they can read";
+    members ? `that name them ${asWhom(members)}in ${members.table}` : "that they can read";
   if (of?.members && of.table === place.name) return `${mine} ${seers(of)}`;
   if (within)
     return `${sayExtent(place, { rows, column }, isNew)} ${isNew ? "in" : "of"} ${within.table} ${seers(within)}`;
@@ -260,8 +346,32 @@ const typeOfKey = ({ schema, table, key }: Parent) =>
     .find((each) => each.schema === schema && each.name === table)!
     .columns.find(({ name }) => name === key)!.declared_type;
 
-// A policy that makes the rule, under a name that no other has, and the column that it takes.
-export function sqlOf(place: Place, rule: Rule, { users, names }: { users: User[]; names: string[] }) {
+interface Known {
+  users: User[];
+  names: string[]; // of other policies
+}
+
+// The function that a rule about members takes, where there is none yet. It follows when columns get other names.
+function functionFor({ of, within }: Rule) {
+  const group = [of, within].find((each) => each?.members);
+  const { call, isNew } = group ? functionOf(group) : {};
+  if (!group || !isNew) return [];
+  const { schema, table, column, person } = group.members!;
+  return [
+    `create function ${call} returns setof ${typeOfKey(group)}\n` +
+      `  language sql stable security definer set search_path = ''\n  begin atomic\n` +
+      `    select ${name(column)} from ${name(schema)}.${name(table)} where ${name(person)} = auth.uid();\n  end;`,
+  ];
+}
+
+// Policies that make the rules, and what these take.
+export const sqlOf = (place: Place, rules: Rule[], known: Known) => [
+  ...new Set(rules.flatMap(functionFor)),
+  ...rules.map((rule) => policyOf(place, rule, known)),
+];
+
+// A policy under a name that no other has, and the column that it takes.
+function policyOf(place: Place, rule: Rule, { users, names }: Known) {
   const table = nameOf(place);
   const columns: Partial<Record<Extent["rows"], string>> = {
     own: `add ${added.own} uuid default auth.uid() references auth.users on delete set null`,
@@ -274,20 +384,9 @@ export function sqlOf(place: Place, rule: Rule, { users, names }: { users: User[
     ? fills && `alter ${name(rule.column)} set default ${owner}`
     : columns[rule.rows];
   const whole = (place.bucket === undefined ? "" : place.bucket + ": ") + sayRule(place, rule, users);
-  const shortened = (end: string) => {
-    const letters = [...whole];
-    while (new TextEncoder().encode(letters.join("") + end).length > 63) letters.pop(); // as the database would
-    return letters.join("") + end;
-  };
-  let unique = shortened("");
-  for (let number = 2; names.includes(unique); number++) unique = shortened(` ${number}`);
-  const group = [rule.of, rule.within].find((each) => each?.members);
+  const unique = unusedName(whole, (name) => names.includes(name));
   return (
     (change ? `alter table ${table} ${change};\n` : "") +
-    (group
-      ? `create or replace function ${functionOf(group)}() returns setof ${typeOfKey(group)}\n` +
-        `  language sql stable security definer set search_path = ''\n  as ${literal(questionOf(group.members!))};\n`
-      : "") +
     `create policy ${name(unique)} on ${table}${commands[rule.deed]}` +
     `${rule.who === "everyone" ? "" : " to authenticated"}\n` +
     `  ${rule.deed === "add" ? "with check" : "using"} (${conditionOf(place, rule)});`
@@ -343,19 +442,34 @@ export async function readAccess(place: Place): Promise<Access | null> {
       "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
       "as claims from auth.users where email <> '' and id = any (array(select id from auth.users where email <> '' " +
       `order by created_at desc limit 20) || array(${chosen})) order by created_at desc) u) as users, ` +
-      "(select coalesce(json_object_agg(proname, prosrc), '{}') from pg_proc where pronamespace = 'public'::regnamespace " +
-      "and prosecdef and exists (select from pg_policy where polrelid = c.oid and strpos(concat(" +
-      "pg_get_expr(polqual, polrelid), pg_get_expr(polwithcheck, polrelid)), proname || '()') > 0)) as functions " +
+      "(select coalesce(json_object_agg(f.oid::regprocedure::text, case when prosecdef then pg_get_function_sqlbody(f.oid) " +
+      "end), '{}') from pg_proc f where pronamespace = to_regnamespace('public') and pronargs = 0) as functions " +
       `from pg_class c where oid = to_regclass(${literal(nameOf(place))})`,
   );
-  const access = rows[0] as unknown as (Omit<Access, "names"> & { functions: typeof questions }) | undefined;
-  if (!access) return null;
-  questions = { ...questions, ...access.functions };
+  const found = rows[0] as unknown as
+    (Omit<Access, "names"> & { functions: Record<string, string | null> }) | undefined;
+  if (!found) return null;
+  const { functions: bodies, ...access } = found;
+  functions = Object.fromEntries(Object.entries(bodies).map(([call, body]) => [call, membersAskedBy(body)]));
   const concerns = ({ using, check }: Policy) =>
     place.bucket === undefined ||
     [using, check].some((text) => text && (!/bucket_id/.test(text) || text.includes(literal(place.bucket!))));
   const { policies } = access;
   return { ...access, policies: policies.filter(concerns), names: policies.map(({ name }) => name) };
+}
+
+// What goes with a table: where it has members, the functions that ask it, unless policies of others need them.
+export async function sqlBeforeDrop(table: Table) {
+  const access = await readAccess(table);
+  const asking = Object.entries(functions).filter(
+    ([call, members]) =>
+      members?.schema === table.schema &&
+      members.table === table.name &&
+      call.includes(`_in_${table.name.replaceAll('"', '""')}`),
+  );
+  if (!access || !asking.length) return "";
+  const own = access.names.map((policy) => `drop policy ${name(policy)} on ${nameOf(table)};\n`);
+  return [...own, ...asking.map(([call]) => `drop function ${call};\n`)].join("");
 }
 
 const audiences: Record<string, keyof typeof groups> = {

@@ -57,7 +57,7 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
       sql={
         (policy ? drop(place, policy) : "") +
         begins +
-        sqlOf(place, made, { users: people.users, names }) +
+        sqlOf(place, [made], { users: people.users, names }).join("\n") +
         "\n"
       }
       onDone={onDone}

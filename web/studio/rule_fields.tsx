@@ -2,38 +2,20 @@
 import { useState } from "react";
 import { Choice } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
-import {
-  isOwner,
-  referencesOf,
-  refersToUsers,
-  tablesKnown,
-  targetOf,
-  type Column,
-  type Table,
-} from "./catalogue";
+import { referencesOf, refersToUsers, tablesKnown, targetOf, type Column, type Table } from "./catalogue";
 import { isText } from "./column_types";
 import { literal, look } from "./database";
-import { isPersonal, sayExtent, type Extent, type Parent, type Place, type User } from "./policies";
-
-const like = (text: string, pattern: RegExp) => Number(pattern.test(text));
-
-// The columns that may hold a user's identifier, or those of several, the likeliest first.
-function ownerColumns(place: Pick<Place, "schema" | "name" | "columns" | "relationships">) {
-  const referring = referencesOf(place).flatMap(({ source_columns }) => source_columns);
-  const likely = (column: Column) =>
-    Number(isOwner(column)) * 4 +
-    Number(refersToUsers(place, column.name)) * 2 +
-    like(column.name, /user|owner|author|member/);
-  return place.columns
-    .filter((column) => {
-      const { name, format, default_value, is_generated } = column;
-      if (is_generated || default_value?.includes("gen_random_uuid()")) return false;
-      if (referring.includes(name)) return refersToUsers(place, name);
-      return /^_?uuid$/.test(format) || (isText(column) && /(user|owner|author).*id$/i.test(name));
-    })
-    .map((column) => ({ column, likely: likely(column) }))
-    .sort((a, b) => b.likely - a.likely);
-}
+import {
+  isPersonal,
+  ownerColumns,
+  personsIn,
+  sayExtent,
+  type Extent,
+  type Parent,
+  type Place,
+  type Rule,
+  type User,
+} from "./policies";
 
 const ownedBy = ({ name, format }: Column): Extent => ({
   rows: format === "_uuid" ? "named" : "own",
@@ -74,19 +56,20 @@ export function ownersIn(place: Place): Extent[] {
 function groupsOf(place: Place): Parent[] {
   const parents = parentsOf(place).map(({ of }) => of);
   return tablesKnown().flatMap((table) => {
-    const person = ownerColumns(table).find(({ column, likely }) => likely && column.format === "uuid")
-      ?.column.name;
     const says = table.columns.some((column) => isText(column) && !/role|status/.test(column.name));
-    if (!person || says || table.kind !== "table" || table.schema !== place.schema) return [];
-    return parentsOf(table).flatMap(({ table: group, of }) => {
-      const members = { schema: table.schema, table: table.name, column: of.column, person };
-      const { schema, name } = group;
-      if (name === place.name && schema === place.schema)
-        return [{ schema, table: name, key: of.key, column: of.key, members }];
-      return parents
-        .filter((parent) => parent.table === name && parent.schema === schema && parent.key === of.key)
-        .map((parent) => ({ ...parent, members }));
-    });
+    if (says || table.kind !== "table" || table.schema !== place.schema) return [];
+    const groups = parentsOf(table);
+    return personsIn(table).flatMap((person) =>
+      groups.flatMap(({ table: group, of }) => {
+        const members = { schema: table.schema, table: table.name, column: of.column, person };
+        const { schema, name } = group;
+        if (name === place.name && schema === place.schema)
+          return [{ schema, table: name, key: of.key, column: of.key, members }];
+        return parents
+          .filter((parent) => parent.table === name && parent.schema === schema && parent.key === of.key)
+          .map((parent) => ({ ...parent, members }));
+      }),
+    );
   });
 }
 
@@ -147,13 +130,15 @@ function labelOf(place: Place, extent: Extent) {
 
 export const extentOf = ({ rows, column, of, within }: Extent): Extent => ({ rows, column, of, within });
 
-const codeOf = ({ rows, column, of, within }: Extent) =>
-  JSON.stringify([
-    rows,
-    column,
-    ...[of, within].map((one) => one && [one.schema, one.table, one.key, one.column, one.members?.table]),
-  ]);
-const isSame = (one: Extent, other: Extent) => codeOf(one) === codeOf(other);
+// Tells apart what isn't the same.
+export function codeOf({ who, deed, people, rows, column, of, within }: Partial<Rule> & Extent) {
+  const parents = [of, within].map((one) => {
+    const { schema, table, column, person } = one?.members ?? {};
+    return one && [one.schema, one.table, one.key, one.column, schema, table, column, person];
+  });
+  return JSON.stringify([who, deed, people, rows, column, ...parents]);
+}
+const isSame = (one: Extent, other: Extent) => codeOf(extentOf(one)) === codeOf(extentOf(other));
 
 export const laterHint = ({ rows, of }: Extent) =>
   rows === "all" &&

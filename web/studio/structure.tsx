@@ -15,6 +15,7 @@ import {
 import { database, literal, look, run } from "./database";
 import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";
+import { sqlBeforeDrop } from "./policies";
 import { begin, howTo } from "./queries";
 import { nameOf } from "./rows";
 import { ColumnDialog } from "./table_dialog";
@@ -107,7 +108,7 @@ export function Structure({ table, section }: { table: Table; section?: string }
   }, [isRead, section]);
   const [dialog, show] = useState<"column" | "deletion" | null>(null);
   const remove = async () => {
-    await run(`drop table ${nameOf(table)}`);
+    await run(`${await sqlBeforeDrop(table)}drop table ${nameOf(table)}`);
     await readCatalogue();
     replace(link("tables", table.schema));
   };
