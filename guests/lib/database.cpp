@@ -77,8 +77,8 @@ constexpr Time short_wait = 20, patience = second, long_wait = 30 * second;
 
 // Somebody who waits for a session.
 struct Database::Turn {
-  Turn(Database& database, std::string address, Pace pace, const Presence* client)
-      : database(database), address(std::move(address)), pace(pace), client(client) {
+  Turn(Database& database, std::string address, Known known, const Presence* client)
+      : database(database), address(std::move(address)), pace(known.pace), client(client), took(known.took) {
     database.waiting_.push_back(this);
   }
   Turn(const Turn&) = delete;
@@ -90,21 +90,23 @@ struct Database::Turn {
   const std::string address;  // empty: the service itself
   const Pace pace;
   const Presence* const client;
-  const Time since = now();
+  const Time took, since = now();
+  const Time due = since + std::min(10 * took, 5 * second);
   bool called = false;
   std::shared_ptr<Connection> connection;  // none: there is room to open one
   Signal news;
 };
 
-// Of those who may have a session, it's for whoever has the fewest, and then for who has waited longest. Some
-// are left to others by each address, some to what is known to be quick, and most by what is slow: together
-// it would take all processors. But who has none and has waited for a while may be slow in name only.
+// Of those who may have a session, it's for whoever has the fewest, and then for who has waited longest, by
+// the time that his question takes. Some are left to others by each address, some to what is known to be
+// quick, and most by what is slow: together it would take all processors. But who has none and has waited for
+// a while may be slow in name only.
 Database::Turn* Database::next() {
   Turn* best = nullptr;
   const size_t most = options_.most - options_.most / 4, half = (options_.most + 1) / 2;
   const size_t few = std::max<size_t>(options_.most / 4, 2);
   const size_t slow = paces_[size_t(Pace::slow)], doubtful = slow + paces_[size_t(Pace::unknown)];
-  size_t fewest = most;
+  size_t fewest = most - 1;
   for (Turn* turn : waiting_) {
     if (turn->pace != Pace::quick && doubtful >= most) continue;
     const auto served = served_.find(turn->address);
@@ -112,10 +114,9 @@ Database::Turn* Database::next() {
     if (turn->pace == Pace::unknown && sessions >= half) continue;  // for what others ask first
     const bool waits = !sessions && turn->since + patience <= now();
     if (turn->pace == Pace::slow && slow >= (waits ? half : few)) continue;
-    if (sessions >= fewest) continue;
+    if (sessions > fewest || (best && sessions == fewest && turn->due >= best->due)) continue;
     best = turn;
     fewest = sessions;
-    if (!sessions) break;
   }
   return best;
 }
@@ -142,9 +143,9 @@ void Database::call_next() {
   }
 }
 
-Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, Pace pace,
+Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string address, Known known,
                                                  const Presence* client) {
-  Turn turn(*this, std::move(address), pace, client);
+  Turn turn(*this, std::move(address), known, client);
   call_next();
   const bool waits = !turn.called;
   while (!turn.called && now() < turn.since + long_wait) {
@@ -168,7 +169,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
     }
   }
   connection->address = turn.address;
-  connection->pace = pace;
+  connection->pace = known.pace;
   if (waits && client && client->gone()) failure = Rows::refused("57014", "Nobody waits for the answer");
   if (!failure.failed()) co_return connection;
   co_await give_back(std::move(connection));
@@ -206,32 +207,33 @@ Task<> Database::tidy() {
   tidying_ = false;
 }
 
-Pace Database::pace_of(const Batch& batch) {
-  if (batch.own_) return Pace::quick;
+Database::Known Database::known(const Batch& batch) {
+  if (batch.own_) return {Pace::quick, 0};
   if (known_.size() > 1000) older_ = std::exchange(known_, {});
   auto found = known_.find(batch.statements_[0].sql);
   if (found == known_.end() && !older_.empty())
     if (auto older = older_.extract(batch.statements_[0].sql))
       found = known_.insert(std::move(older)).position;
-  return found == known_.end() ? Pace::unknown : found->second;
+  return found == known_.end() ? Known{Pace::unknown, second} : found->second;
 }
 
 Task<std::vector<Rows>> Database::run(Batch batch) {
   constexpr Time long_time = 100;
   const std::string& question = batch.statements_[0].sql;
   const Presence* client = batch.presence_.get();
-  const Pace pace = pace_of(batch);
+  const Known before = known(batch);
   Rows failure;
-  auto connection = co_await take(failure, batch.address_, pace, client);
+  auto connection = co_await take(failure, batch.address_, before, client);
   if (!connection) co_return std::vector<Rows>(batch.statements_.size(), failure);
   const Time begin = now();
   auto results = co_await connection->run(batch);
-  // What is known to be quick takes longer where others keep the processors busy: it stays what it is, as it
-  // would have to wait for all of them next time.
-  const Time limit = pace == Pace::quick ? 5 * long_time : long_time;
-  const Pace seen = now() > begin + limit ? Pace::slow : Pace::quick;
+  const Time took = now() - begin;
+  // All takes longer the first time, and where others keep the processors busy. What counts as slow because
+  // of that would have to wait for them next time.
+  const Time limit = before.pace == Pace::slow ? long_time : 5 * long_time;
+  const Pace seen = took > limit ? Pace::slow : Pace::quick;
   const bool ended = seen == Pace::quick && client && client->gone();  // before it had taken its time
-  if (!batch.own_ && seen != pace && !ended && question.size() <= longest_known) known_[question] = seen;
+  if (!batch.own_ && !ended && question.size() <= longest_known) known_[question] = {seen, took};
   start(give_back(std::move(connection)));
   co_return std::move(results);
 }
@@ -239,7 +241,8 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
 Task<std::vector<Rows>> Database::run_each(std::vector<Batch> batches, Caller whose) {
   Rows failure;
   const Presence* client = whose.presence.get();
-  auto connection = co_await take(failure, whose.address, client ? Pace::unknown : Pace::quick, client);
+  auto connection = co_await take(failure, whose.address,
+                                  client ? Known{Pace::unknown, second} : Known{Pace::quick, 0}, client);
   if (!connection) co_return std::vector<Rows>(batches.size(), failure);
   auto results = co_await connection->run_each(batches, client);
   start(give_back(std::move(connection)));
@@ -256,7 +259,8 @@ Task<Rows> Database::only(Batch batch) {
 Task<Rows> Transaction::run(Batch batch) {
   if (failure_.failed()) co_return failure_;
   if (!connection_) {
-    connection_ = co_await database_.take(failure_, caller_.address, Pace::unknown, batch.presence_.get());
+    connection_ =
+        co_await database_.take(failure_, caller_.address, {Pace::unknown, second}, batch.presence_.get());
     if (!connection_) co_return failure_;
     batch.begin_for(caller_);
     open_ = true;

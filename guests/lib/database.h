@@ -126,11 +126,15 @@ class Database {
   friend class Transaction;
   struct Turn;
   Task<Rows> only(Batch batch);
-  Task<std::shared_ptr<Connection>> take(Rows& failure, std::string address = "", Pace pace = Pace::quick,
-                                         const Presence* client = nullptr);
+  struct Known {  // of a question
+    Pace pace;
+    Time took;
+  };
+  Known known(const Batch& batch);
+  Task<std::shared_ptr<Connection>> take(Rows& failure, std::string address, Known known,
+                                         const Presence* client);
   Task<> give_back(std::shared_ptr<Connection> connection);
   void call_next();
-  Pace pace_of(const Batch& batch);
   Turn* next();
   Task<> tidy();
 
@@ -139,10 +143,10 @@ class Database {
   size_t open_ = 0;
   bool tidying_ = false;
 
-  std::list<Turn*> waiting_;                             // since when, in this order
-  std::unordered_map<std::string, size_t> served_;       // sessions by the address that they work for
-  size_t paces_[3] = {};                                 // sessions by the pace of what they do
-  std::unordered_map<std::string, Pace> known_, older_;  // questions: those of late, and those before
+  std::list<Turn*> waiting_;                              // since when, in this order
+  std::unordered_map<std::string, size_t> served_;        // sessions by the address that they work for
+  size_t paces_[3] = {};                                  // sessions by the pace of what they do
+  std::unordered_map<std::string, Known> known_, older_;  // questions: those of late, and those before
 };
 
 // Several round trips in one transaction, for what is decided on the way. Without a commit() all is undone.
