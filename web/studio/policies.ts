@@ -270,10 +270,20 @@ export const wordsOf = (place: Place) =>
     ? { rows: "files", read: "see", add: "upload", all: ["upload", "delete"] }
     : { rows: "rows", read: "read", add: "add", all: ["change"] };
 
-// Where a table names several people, only one of them is meant.
-function asWhom({ schema, table, person }: Members) {
+// "in members". Where that names several people, or several such rows, it says which are meant.
+function inMembers({ schema, table, column, person }: Members) {
   const there = tablesKnown().find((each) => each.schema === schema && each.name === table);
-  return there && personsIn(there).some((name) => name !== person) ? `as ${person} ` : "";
+  const persons = there ? personsIn(there) : [];
+  const targets = (there ? referencesOf(there) : []).map((key): [column: string, target: string] => [
+    key.source_columns[0]!,
+    `${name(key.target_table_schema)}.${name(key.target_table_name)}`,
+  ]);
+  const target = targets.find(([each]) => each === column)?.[1];
+  const isOneOfSome = targets.some(([each, other]) => each !== column && other === target);
+  return (
+    (persons.some((each) => each !== person) ? `as ${person} ` : "") +
+    `in ${table}${isOneOfSome ? ` by ${column}` : ""}`
+  );
 }
 
 // "all rows", "rows where seen is true", "rows of their own lists"
@@ -281,7 +291,7 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
   const { rows, column, of, within } = condition;
   const mine = wordsOf(place).rows;
   const seers = ({ members }: Parent) =>
-    members ? `that name them ${asWhom(members)}in ${members.table}` : "that they can read";
+    members ? `that name them ${inMembers(members)}` : "that they can read";
   if (of?.members && of.table === place.name) return `${mine} ${seers(of)}`;
   if (within)
     return `${sayExtent(place, { rows, column }, isNew)} ${isNew ? "in" : "of"} ${within.table} ${seers(within)}`;
