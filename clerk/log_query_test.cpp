@@ -1,6 +1,7 @@
 #include "clerk/log_query.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include "common/error.h"
 
@@ -48,15 +49,19 @@ TEST(LogQuery, ReadsTheLogAndNothingElse) {
        "from t",
        R"([{"l":1}])"},
       {"select instr(hex(zeroblob(400000)), hex(zeroblob(200000)) || 1) as i", "string or blob too big"},
-      // Would run for ever, or take all memory.
+      // Would run for ever.
       {"with recursive c(x) as (select 1 union all select x + 1 from c) select count(*) from c",
        "The log query took longer than 5 seconds"},
-      {"with recursive c(x) as (select 1 union all select x + 1 from c) select "
-       "zeroblob(60000) as h from c order by -x",
-       "The log query needs more than 256 MB of memory"},
   };
   for (const auto& [sql, expected] : cases) EXPECT_EQ(ask(sql), expected) << sql;
   EXPECT_EQ(ask(std::string(65'537, ' ')), "Log SQL exceeds 64 KiB");
+
+  // Would take all memory. A busy machine may take longer for the first 256 MB than the time allows.
+  EXPECT_THAT(ask("with recursive c(x) as (select 1 union all select x + 1 from c) select zeroblob(60000) "
+                  "from c order by -x"),
+              testing::AnyOf("The log query needs more than 256 MB of memory",
+                             "The log query took longer than 5 seconds"));
+  EXPECT_LT(sqlite3_memory_highwater(false), 260 << 20);
 }
 
 }  // namespace
