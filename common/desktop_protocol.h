@@ -42,6 +42,8 @@ BOOST_DESCRIBE_STRUCT(Function, (), (name, path, main))
 struct Configuration {
   std::map<std::string, std::string> auth_env;
   std::string db_password;
+  // Where people reach the database: each address with the settings that sessions begin with there.
+  std::map<std::string, std::map<std::string, std::string>> db_ports;
   std::string function_api_url;
   std::string function_client;                      // from this address functions ask there
   std::map<std::string, std::string> function_env;  // given to every function
@@ -57,7 +59,7 @@ struct Configuration {
                                           .unknown = record::Unknown::ignored};
 };
 BOOST_DESCRIBE_STRUCT(Configuration, (),
-                      (auth_env, db_password, function_api_url, function_client, function_env,
+                      (auth_env, db_password, db_ports, function_api_url, function_client, function_env,
                        function_outbound, function_runtime, functions, gateway_token, jwt_secret, s3_secret))
 
 struct Readiness {

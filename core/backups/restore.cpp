@@ -75,7 +75,7 @@ Project renewed(Project project, const RestoreRequest& request) {
   project.id = records::new_id();
   project.name = records::validate_name(request.name);
   project.hostname = records::hostname_of(project.id);
-  for (const auto port : records::ports) project.*port = 0;
+  for (const auto& port : records::database_ports) project.*port.number = 0;
   project.auto_start = false;
   project.public_api_url.reset();
   project.created_at = unix_seconds();

@@ -43,15 +43,15 @@ void Claims::ports(Project& project) {
   Lock lock(mutex_);
   std::set<std::uint16_t> taken;
   for (const Project& other : registry_.list())  // what ends a claim is there before
-    for (const auto port : records::ports)
-      if (other.id != project.id) taken.insert(other.*port);
+    for (const auto& port : records::database_ports)
+      if (other.id != project.id) taken.insert(other.*port.number);
   for (const auto& [id, claim] : claims_)
     if (id != project.id) taken.insert(claim.ports.begin(), claim.ports.end());
   const auto is_nobodys = [&](std::uint16_t port) { return !taken.contains(port); };
   auto& claimed = claims_[project.id].ports;
   claimed.clear();
-  for (const auto port : records::ports) {
-    std::uint16_t& own = project.*port;
+  for (const auto& port : records::database_ports) {
+    std::uint16_t& own = project.*port.number;
     if (own == 0 || !is_nobodys(own) || !is_free(own)) own = http::lasting_port(is_nobodys);
     taken.insert(own);
     claimed.push_back(own);

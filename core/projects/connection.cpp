@@ -49,6 +49,10 @@ ConnectionDetails connection_details(const records::ProjectView& project) {
 Json listed(const records::ProjectView& project) {
   Json shown = record::to_json(project);
   shown["connections"] = record::to_json(connection_details(project));
+  shown["databasePorts"] = Json::array();
+  for (const auto& [number, title, hint, settings] : records::database_ports)
+    if (const std::uint16_t port = project.*number)
+      shown["databasePorts"].push_back({{"port", port}, {"title", title}, {"hint", hint}});
   return shown;
 }
 

@@ -3,6 +3,7 @@
 
 #include <boost/describe.hpp>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -47,8 +48,17 @@ BOOST_DESCRIBE_STRUCT(Project, (),
                        allowed_origins, auto_start, created_at, state, last_error, credential_ref,
                        runtime_build, temporary))
 
-// What the next start finds a free one for, where another project or program has it.
-inline constexpr std::uint16_t Project::*ports[] = {&Project::sql_port};
+// A port of a project's database. The rest follows from a row below: each start finds the port free, or takes
+// another, the runtime lets clients in there, and the project's page shows it.
+struct DatabasePort {
+  std::uint16_t Project::*number;  // earlier projects lack a new one, so it belongs to `defaulted`
+  std::string title, hint;         // on the page
+  // With which sessions begin, such as {{"default_transaction_read_only", "on"}}. Clients can change them.
+  std::map<std::string, std::string> settings = {};
+};
+inline const DatabasePort database_ports[] = {
+    {&Project::sql_port, "Database", "For PostgreSQL drivers and tools, past all access rules."},
+};
 
 // Projects belong to organizations. The first one is always there.
 struct Organization {

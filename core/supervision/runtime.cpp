@@ -81,6 +81,8 @@ std::string configuration(const Launch& launch) {
   for (const auto& [name, value] : launch.functions.environment) configuration.function_env[name] = value;
   configuration.function_env["VOVERAZE_ANON_KEY"] = secrets.anon_key;
   configuration.function_env["VOVERAZE_SERVICE_ROLE_KEY"] = secrets.service_key;
+  for (const records::DatabasePort& port : records::database_ports)
+    configuration.db_ports["127.0.0.1:" + std::to_string(launch.project.*port.number)] = port.settings;
   Json line = record::to_json(configuration);
   const Json storage = record::to_json(records::read_storage_settings(launch.project_directory));
   for (const StorageSetting& setting : storage_settings)

@@ -65,6 +65,14 @@ Task<Start> read_start(Stream& client) {
   co_return Start{request, std::move(message)};
 }
 
+// Adds them behind the client's own, and so in place of these. Another zero byte ends the message.
+void add(const SessionSettings& settings, std::vector<char>& start) {
+  std::string fields;
+  for (const auto& [name, value] : settings) fields += name + '\0' + value + '\0';
+  start.insert(start.end() - 1, fields.begin(), fields.end());
+  boost::endian::store_big_u32(reinterpret_cast<unsigned char*>(start.data()), start.size());
+}
+
 template <class Stream>
 Task<> refuse(Stream& client, const std::string& code, const std::string& reason) {
   std::string fields = "SFATAL";
@@ -241,6 +249,7 @@ Task<> serve_session(Stream& client, const tcp::socket& socket, Start start, con
     co_return;
   }
   place.reset();
+  add(port.access.settings, start.message);
   tcp::socket server = co_await connect(port.inner_port);
   co_await asio::async_write(server, asio::buffer(start.message), asio::use_awaitable);
   const auto pass_to_client = [&]() -> Task<> {
@@ -270,7 +279,7 @@ struct Shared {
 };
 
 Task<> serve_client(tcp::socket client, const SqlPort& port, Shared& shared, Signal stop) {
-  const auto& [tls, users] = port.access;
+  const auto& [tls, users, settings] = port.access;
   if (!users.empty() && !std::count(users.begin(), users.end(), user_of(client))) co_return;
   client.set_option(tcp::no_delay(true));
   client.set_option(tcp::socket::keep_alive(true));  // or a session outlives a client that lost its network

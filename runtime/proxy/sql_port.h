@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -20,10 +21,14 @@ class DatabaseTls;
 std::shared_ptr<DatabaseTls> load_db_tls(const std::filesystem::path& certificate,
                                          const std::filesystem::path& key);
 
+// The database's, by name.
+using SessionSettings = std::map<std::string, std::string>;
+
 // How a port treats its clients.
 struct SqlAccess {
   std::shared_ptr<DatabaseTls> tls = {};  // none: only clients on this machine are let in
   std::vector<uid_t> users = {};          // whose processes are let in; none: everybody's
+  SessionSettings settings = {};          // that sessions begin with, and can change
 };
 
 struct SqlPort {

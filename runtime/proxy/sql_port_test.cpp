@@ -59,14 +59,17 @@ class SqlPortTest : public testing::Test {
   SqlPortTest() {
     write_certificate(folder_ / "cert.pem", folder_ / "key.pem");
     std::vector<SqlPort> ports;
-    for (unsigned short* number : {&port_, &other_port_}) {
+    const std::pair<unsigned short*, SessionSettings> wanted[] = {
+        {&port_, {}}, {&other_port_, {{"default_transaction_read_only", "on"}, {"work_mem", "1MB"}}}};
+    for (const auto& [number, settings] : wanted) {
       Fd front = postgres::listen_anywhere();
       *number = postgres::port_of(front);
-      ports.push_back({.name = "",
-                       .listener = std::move(front),
-                       .access = {.tls = load_db_tls(folder_ / "cert.pem", folder_ / "key.pem")},
-                       .database = state_,
-                       .inner_port = postgres::port_of(listener_)});
+      ports.push_back(
+          {.name = "",
+           .listener = std::move(front),
+           .access = {.tls = load_db_tls(folder_ / "cert.pem", folder_ / "key.pem"), .settings = settings},
+           .database = state_,
+           .inner_port = postgres::port_of(listener_)});
     }
     serve_sql_ports(std::move(ports), loops_.next(), tasks_, stop_);
   }
@@ -103,6 +106,11 @@ TEST_F(SqlPortTest, ConnectsClientsWithTheDatabase) {
   EXPECT_EQ(ask(client, "select 6 * 7"), "42");
   EXPECT_EQ(ask(client, "select length(repeat('x', 10000000))"), "10000000");
   EXPECT_EQ(ask(client, "select repeat('x', 10000000)").size(), 10'000'000u);
+
+  EXPECT_EQ(ask(client, "show transaction_read_only"), "off");
+  EXPECT_EQ(ask(connect(other_port_),
+                "select concat(current_setting('transaction_read_only'), current_setting('work_mem'), user)"),
+            "on1MBpostgres");
 
   // Both kinds of connection, a wrong password, and a query that is cancelled.
   for (const char* mode : {"disable", "require"}) {

@@ -67,10 +67,9 @@ ExternalDatabase external_database(const Options& options) {
           url("--realtime-db-url", options.realtime_db_url), url("--storage-db-url", options.storage_db_url)};
 }
 
-void check(const DatabasePort& port, const Options& options) {
-  if (port.address.is_loopback()) return;
-  const std::string refusal =
-      std::string(port.option) + " " + port.address.text() + " is not a loopback address: it needs ";
+void check_listener(const Address& address, const Options& options) {
+  if (address.is_loopback()) return;
+  const std::string refusal = "--db-listen " + address.text() + " is not a loopback address: it needs ";
   if (!options.db_tls_cert)
     throw Error(refusal +
                 "--db-tls-cert and --db-tls-key, as clients that are not on this machine must use TLS");
@@ -107,11 +106,9 @@ EmbeddedDatabase embedded_database(const Options& options) {
   }
   if (options.db_tls_cert.has_value() != options.db_tls_key.has_value())
     throw Error("--db-tls-cert and --db-tls-key go together: give both or neither");
-  proxy::SqlAccess access;
-  if (options.db_tls_cert) access.tls = proxy::load_db_tls(*options.db_tls_cert, *options.db_tls_key);
-  const DatabaseListen listen = options.db_listen.value_or(DatabaseListen{Address{"127.0.0.1", 54322}});
-  if (listen.address) database.ports.push_back({"--db-listen", *listen.address, "postgres", access});
-  for (const DatabasePort& port : database.ports) check(port, options);
+  if (options.db_tls_cert) database.tls = proxy::load_db_tls(*options.db_tls_cert, *options.db_tls_key);
+  database.listen = options.db_listen.value_or(DatabaseListen{Address{"127.0.0.1", 54322}}).address;
+  if (database.listen) check_listener(*database.listen, options);
   database.idle_limit = options.db_idle_stop.value_or(std::chrono::minutes(5));
   if (database.idle_limit) check_index_worker();
   return database;

@@ -2,28 +2,21 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
-#include <vector>
 
 #include "runtime/proxy/sql_port.h"
 #include "runtime/run/options.h"
 
 namespace kivo::run {
 
-// A port that the embedded database gets, and the option that asks for it.
-struct DatabasePort {
-  const char* option;
-  Address address;
-  std::string name;
-  proxy::SqlAccess access;
-};
-
 struct EmbeddedDatabase {
   std::filesystem::path data_dir;
   std::optional<std::string> password;  // none: the one that is kept beside the data directory
-  std::vector<DatabasePort> ports;
+  std::optional<Address> listen;
+  std::shared_ptr<proxy::DatabaseTls> tls;
   IdleLimit idle_limit;
 };
 

@@ -163,6 +163,8 @@ DesktopSettings read_desktop_configuration(const Fd& input, Options& options) {
   settings.gateway_token = credential(configuration, &Configuration::gateway_token);
   if (settings.gateway_token.size() < 32) throw Error("invalid gateway credential");
   settings.auth_env = auth_settings(configuration);
+  settings.db_ports = record::from_json<decltype(Configuration::db_ports)>(
+      configuration.value(name_of(&Configuration::db_ports), Json::object()));
   settings.function_api_url = text(configuration, &Configuration::function_api_url);
   settings.function_client = text(configuration, &Configuration::function_client);
   for (const Json& place : configuration.value(name_of(&Configuration::function_outbound), Json::array()))

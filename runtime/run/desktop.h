@@ -1,11 +1,13 @@
 // Desktop mode: what the application that starts this program hands it, and is told.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 
 #include "common/fd.h"
 #include "common/json.h"
+#include "runtime/proxy/sql_port.h"
 #include "runtime/run/options.h"
 #include "runtime/services/guest.h"
 
@@ -21,6 +23,7 @@ void require_core_services();
 struct DesktopSettings {
   std::string gateway_token;  // that each HTTP request must carry
   services::Environment auth_env;
+  std::map<std::string, proxy::SessionSettings> db_ports;  // by address
   std::optional<std::string> function_api_url;
   std::optional<std::string> function_client;  // the address by which that knows whose functions ask
   std::vector<std::string> function_outbound;  // "host:port"

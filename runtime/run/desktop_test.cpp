@@ -50,11 +50,15 @@ struct DesktopTest : testing::Test {
 };
 
 TEST_F(DesktopTest, TakesSecretsAndSettings) {
-  configuration.update({{"s3_enabled", true}, {"image_enabled", "true"}, {"storage_limit", 1048576}});
+  configuration.update({{"s3_enabled", true},
+                        {"image_enabled", "true"},
+                        {"storage_limit", 1048576},
+                        {"db_ports", {{"127.0.0.1:5432", {{"work_mem", "1MB"}}}}}});
   const DesktopSettings settings = read(json::to_text(configuration) + " \r\n", options);
   EXPECT_EQ(options.jwt_secret, "s");
   EXPECT_EQ(options.db_password, "p");
   EXPECT_EQ(settings.auth_env.front().first, "AUTHD_EXTERNAL_APPLE_ENABLED");
+  EXPECT_EQ(settings.db_ports.at("127.0.0.1:5432").at("work_mem"), "1MB");
   EXPECT_THAT(settings.storage_env, testing::ElementsAre(testing::Pair("FILE_SIZE_LIMIT", "1048576"),
                                                          testing::Pair("S3_PROTOCOL_ENABLED", "true")));
 }

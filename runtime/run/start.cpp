@@ -42,16 +42,29 @@ TestHooks read_test_hooks() {
   return parse_test_hooks(text ? text : "");
 }
 
+// The ports where people and their programs reach the database.
+std::vector<proxy::SqlPort> listen(const EmbeddedDatabase& database,
+                                   const std::optional<DesktopSettings>& desktop) {
+  std::map<std::string, proxy::SessionSettings> wanted;  // by address
+  if (desktop) wanted = desktop->db_ports;
+  const std::string main = database.listen ? database.listen->text() : "";
+  if (database.listen) wanted.try_emplace(main);
+  std::vector<proxy::SqlPort> ports;
+  for (const auto& [address, settings] : wanted)
+    within("--db-listen " + address, [&] {
+      ports.push_back({.name = address == main ? "postgres" : "",
+                       .listener = http::Listener(parse_address(address)).release(),
+                       .access = {.tls = database.tls, .settings = settings}});
+    });
+  return ports;
+}
+
 // Starts the database, which takes a moment, and notes how services and apps will reach it.
 void start_database(Executor loop, const EmbeddedDatabase& database,
                     const std::optional<std::filesystem::path>& cache_dir, const TestHooks& hooks,
                     bool with_apps, Started& run, Surroundings& surroundings) {
   if (!postgres::bundled()) throw Error("this build does not bundle Postgres: pass --db-url");
-  std::vector<proxy::SqlPort>& ports = run.ports.sql;
-  for (const auto& [option, address, name, access] : database.ports)
-    within(option + (" " + address.text()), [&] {
-      ports.push_back({name, http::Listener(address).release(), access});
-    });
+  std::vector<proxy::SqlPort>& ports = run.ports.sql = listen(database, surroundings.desktop);
 
   auto [data_dir, lock] = within("--data-dir", [&] { return postgres::prepare_data_dir(database.data_dir); });
   if (!is_utf8(data_dir.string())) throw Error("the data directory's path is not UTF-8");

@@ -1,7 +1,7 @@
 // How other programs reach a project. Its secrets are fetched when somebody wants them.
 import { useRef, useState, type ReactNode } from "react";
 import { Copy, Icon, Notice, Section } from "../../shared/parts/parts";
-import type { Connections, Project } from "../../shared/backend/records";
+import type { Connections, DatabasePort, Project } from "../../shared/backend/records";
 import { linkTo } from "../../shared/backend/route";
 import { backend, isBusy } from "../../shared/backend/store";
 
@@ -28,54 +28,53 @@ const page: Read = ({ apiUrl, anonKey }) => `<!doctype html>
   document.querySelector("pre").textContent = await answer.text();
 </script>`;
 
-const groups: Group[] = [
-  {
-    title: "API",
-    hint: "For web pages and apps, which can hold the anonymous key. The service key bypasses all access rules, so keep it on a server.",
-    rows: [
-      ["URL", (known) => known.apiUrl],
-      ["Anonymous key", (known) => known.anonKey],
-      ["Service key", (known) => known.serviceRoleKey],
+const api: Group = {
+  title: "API",
+  hint: "For web pages and apps, which can hold the anonymous key. The service key bypasses all access rules, so keep it on a server.",
+  rows: [
+    ["URL", (known) => known.apiUrl],
+    ["Anonymous key", (known) => known.anonKey],
+    ["Service key", (known) => known.serviceRoleKey],
+  ],
+  examples: [
+    ["Web page", page],
+    [
+      "curl",
+      (known) => `curl ${quote(known.apiUrl + "/rest/v1/")} \\\n  -H ${quote("apikey: " + known.anonKey)}`,
     ],
-    examples: [
-      ["Web page", page],
-      [
-        "curl",
-        (known) => `curl ${quote(known.apiUrl + "/rest/v1/")} \\\n  -H ${quote("apikey: " + known.anonKey)}`,
-      ],
-    ],
-  },
-  {
-    title: "Database",
-    hint: "For PostgreSQL drivers and tools, past all access rules.",
+  ],
+};
+
+function database({ port, title, hint }: DatabasePort): Group {
+  const url: Read = (known) => known.databaseUrl.replace(`:${known.port}/`, `:${port}/`);
+  return {
+    title,
+    hint,
     rows: [
-      ["URL", (known) => known.databaseUrl],
+      ["URL", url],
       ["Host", (known) => known.host],
-      ["Port", (known) => String(known.port)],
+      ["Port", () => String(port)],
       ["Database", (known) => known.database],
       ["User", (known) => known.username],
       ["Password", (known) => known.databasePassword],
     ],
     examples: [
-      ["psql", (known) => `psql ${quote(known.databaseUrl)}`],
+      ["psql", (known) => `psql ${quote(url(known))}`],
       [
         "Node.js",
         (known) =>
           `import pg from "pg";\n\n` +
-          `const database = new pg.Client(${JSON.stringify(known.databaseUrl)});\nawait database.connect();`,
+          `const database = new pg.Client(${JSON.stringify(url(known))});\nawait database.connect();`,
       ],
-      [
-        "Python",
-        (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(known.databaseUrl)})`,
-      ],
+      ["Python", (known) => `import psycopg\n\ndatabase = psycopg.connect(${JSON.stringify(url(known))})`],
       [
         "pg_dump",
-        (known) => `build/migration-tools/bin/pg_dump ${quote(known.databaseUrl)} > copy.sql`,
+        (known) => `build/migration-tools/bin/pg_dump ${quote(url(known))} > copy.sql`,
         "This one lies in Kivo Desktop’s own folder. Debian 12 has an older one, which can’t read this database.",
       ],
     ],
-  },
-];
+  };
+}
 
 const fileStorage: Group = {
   title: "File storage",
@@ -202,16 +201,17 @@ export function Connect({ project }: { project: Project }) {
   };
   const known = project.connections;
 
-  if (!project.sqlPort)
+  if (!project.databasePorts.length)
     return isBusy(project) ? null : (
       <Notice>
         <p>Start the project for the first time to see its connection details.</p>
       </Notice>
     );
+  const groups = [api, ...project.databasePorts.map(database), ...(project.s3Enabled ? [fileStorage] : [])];
   return (
     <>
       {project.state === "stopped" && <p className="hint">Start the project to use these.</p>}
-      {[...groups, ...(project.s3Enabled ? [fileStorage] : [])].map(({ title, hint, rows, examples }) => (
+      {groups.map(({ title, hint, rows, examples }) => (
         <Section key={title} title={title} hint={hint}>
           <dl>
             {rows

@@ -92,9 +92,7 @@ export function ProjectPage({ project, tab, field }: { project: Project; tab: Ta
         ))}
       </nav>
       <Contained place={shown}>
-        {shown === "connect" && (
-          <Connect key={`${project.configurationRevision} ${project.sqlPort}`} project={project} />
-        )}
+        {shown === "connect" && <Connect key={project.configurationRevision} project={project} />}
         {shown === "settings" && <ProjectSettings project={project} field={field} />}
         {shown === "backup" && <Backup project={project} canMove={canMove} />}
         {shown === "move" && canMove && <MovePage project={project} />}

@@ -33,8 +33,8 @@ export interface Project {
   siteUrl: string;
   allowedOrigins: string[];
   autoStart: boolean;
-  sqlPort: number; // 0 before the first start
   connections: Connections; // with dots in place of the secrets
+  databasePorts: DatabasePort[]; // none before the first start
   dataDirectory: string;
   s3Enabled?: boolean;
   auth: {
@@ -44,6 +44,12 @@ export interface Project {
     redirectUrls: string[];
     providers: Record<string, Provider>;
   };
+}
+
+export interface DatabasePort {
+  port: number;
+  title: string;
+  hint: string;
 }
 
 export interface Connections {
