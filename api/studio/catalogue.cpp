@@ -75,7 +75,10 @@ std::string read_schemas(const Parameters& parameters, const std::string& name) 
   return literals(split(list, ','));
 }
 
-std::string select_from(const std::string& text) { return "select * from (\n" + text + "\n) catalog"; }
+// What isn't among the columns, the database doesn't look for.
+std::string select_from(const std::string& text, const std::string& columns = "*") {
+  return "select " + columns + " from (\n" + text + "\n) catalog";
+}
 
 // Whoever doesn't need the size of tables does well to go without: it's looked up in their files.
 std::string select_with_size(std::string text) {
@@ -131,11 +134,13 @@ std::string catalogue_sql(std::string_view name, std::string_view query) {
   return statement;
 }
 
-std::string tables_sql(const std::vector<std::string>& schemas, bool columns) {
+std::string tables_sql(const std::vector<std::string>& schemas, bool whole) {
   std::string text(texts::tables);
-  replace(text, "$columns", columns_or_not(columns));
+  replace(text, "$columns", columns_or_not(whole));
   replace(text, "$bytes", "");
-  return select_from(text) + " where schema " +
+  return select_from(text,
+                     whole ? "*" : "schema, name, rls_enabled, live_rows_estimate, comment, partition_of") +
+         " where schema " +
          (schemas.empty() ? "not in (" + std::string(system_schemas) + ",'_timescaledb_internal')"
                           : "in (" + literals(schemas) + ")");
 }

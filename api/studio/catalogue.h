@@ -18,9 +18,9 @@ std::vector<std::string> catalogue_names();
 // doesn't understand.
 std::string catalogue_sql(std::string_view name, std::string_view query = "");
 
-// The tables with what is known of them, but for their size: of these schemas, or without any of all but the
-// system's own.
-std::string tables_sql(const std::vector<std::string>& schemas, bool columns);
+// The tables of these schemas, or without any of all but the system's own: whole, with what is known of them
+// but for their size, or only with what a list says of each.
+std::string tables_sql(const std::vector<std::string>& schemas, bool whole);
 
 // The version and name of every migration, oldest first. A database without any has no such table: the error
 // is 42P01 or 3F000 then.
