@@ -61,31 +61,46 @@ Document load(const std::filesystem::path& file) {
   });
 }
 
-// The same as long as nobody changes the file: pages ask for one folder after the other. Whoever changes what
-// he gets has it read anew next time.
-Document& known(const std::filesystem::path& file, std::uint64_t project_number, bool changes) {
-  static Document document;
-  static std::optional<struct stat> read;
-  const auto parts = [](const struct stat& one) {
-    return std::tuple(one.st_dev, one.st_ino, one.st_size, one.st_ctim.tv_sec, one.st_ctim.tv_nsec);
-  };
+using Mark = std::tuple<dev_t, ino_t, off_t, time_t, long>;  // changes with the file
+
+std::optional<Mark> mark_of(const std::filesystem::path& file) {
   struct stat now = {};
-  const bool exists = ::lstat(file.c_str(), &now) == 0;
-  if (!exists || !read || parts(*read) != parts(now)) {
-    read.reset();
-    document = {};  // whose memory the next one takes
-    document = load(file);
-    for (auto* entries : {&document.snippets, &document.folders})  // a copied project has another number
+  if (::lstat(file.c_str(), &now) != 0) return std::nullopt;
+  return Mark(now.st_dev, now.st_ino, now.st_size, now.st_ctim.tv_sec, now.st_ctim.tv_nsec);
+}
+
+struct Known {
+  Document document;
+  std::optional<Mark> mark;  // of the file that holds just this
+};
+
+// The same as long as nobody else changes the file: pages ask for one folder after the other.
+Known& known(const std::filesystem::path& file, std::uint64_t project_number) {
+  static Known known;
+  const auto now = mark_of(file);
+  if (!now || known.mark != now) {
+    known = {};  // whose memory the next one takes
+    known.document = load(file);
+    auto& [snippets, folders] = known.document;
+    for (auto* entries : {&snippets, &folders})  // a copied project has another number
       for (auto& [id, entry] : *entries) entry["project_id"] = project_number;
-    if (exists) read = now;
+    known.mark = now;
   }
-  if (changes) read.reset();
-  return document;
+  return known;
+}
+
+std::string text_of(const std::map<std::string, Json>& entries) {
+  std::string text = "{";
+  for (const auto& [id, entry] : entries)
+    text += (text.size() > 1 ? "," : "") + json::to_text(id) + ":" + json::to_text(entry);
+  return text + "}";
 }
 
 void save(const std::filesystem::path& file, const Document& document) {
   if (document.snippets.size() + document.folders.size() > most_entries) refuse("Content limit reached");
-  const std::string text = record::to_text(document);
+  // As record::to_text() writes it, but without a copy of all.
+  const std::string text =
+      "{\"snippets\":" + text_of(document.snippets) + ",\"folders\":" + text_of(document.folders) + "}";
   if (text.size() > largest_file) refuse("Content store exceeds 32 MiB");
   files::private_dir(file.parent_path());
   files::atomic_write(file, text);
@@ -305,12 +320,14 @@ Reply<Content> serve_content(const Content& question, const std::string& text) {
   };
   try {
     const Json body = read_body(text);
-    Document& document = known(file, question.project_number, question.method != "GET");
+    Known& kept = known(file, question.project_number);
+    Document& document = kept.document;
     if (is("GET", 0) || (folders && (is("GET", 1) || is("GET", 2))))
       return answer(list(document, question, folders));
     if (is("GET", 1) && below == "count") return answer(count(document, question));
     if (is("GET", 2) && below == "item") return answer(existing(document.snippets, path[1]));
 
+    kept.mark.reset();  // until the change is there, too
     int status = 200;
     Json changed;
     if (is("PUT", 0)) {
@@ -327,6 +344,7 @@ Reply<Content> serve_content(const Content& question, const std::string& text) {
       refuse("Unsupported content method", 405);
     }
     save(file, document);
+    kept.mark = mark_of(file);
     return answer(changed, status);
   } catch (const Refusal& refusal) {
     return answer({{"error", refusal.message}}, refusal.status);
