@@ -16,6 +16,11 @@ std::vector<std::string> read(const LogWindow& window, const std::optional<std::
   return log_store::read(window.store, window.project, window.from, window.to, service);
 }
 
+// What functions have printed, newest first, until `take` wants no more.
+void visit(const LogWindow& window, const std::function<bool(std::string)>& take) {
+  log_store::visit(window.store, window.project, window.from, window.to, "functions", take);
+}
+
 // The documents as records, oldest first, with the lines that belong together joined.
 std::vector<Json> join_lines(const std::vector<std::string>& newest_first) {
   constexpr size_t longest_message = 8192;
@@ -68,37 +73,31 @@ Reply<LogList> list_logs(const LogList& question, const std::string&) {
 Reply<FunctionLog> function_log(const FunctionLog& question, const std::string&) {
   constexpr size_t page = 200;
   Json records = Json::array();
-  const auto reply = [&](Json next) -> Reply<FunctionLog> {
-    return {{}, json::to_text({{"records", records}, {"nextBefore", std::move(next)}})};
-  };
-  LogWindow window = question.window;
   std::int64_t last = 0;
-  for (bool more = true; more;) {
-    const auto documents = read(window, "functions");
-    more = !documents.empty();
-    for (const std::string& text : documents) {
-      Json document = json::parse(text);
-      const std::int64_t time = document.at("timestamp");
-      if (records.size() >= page && time != last)
-        return reply(last - 1);  // those of one moment stay together
-      window.to = time - 1;
-      const Json metadata = document.value("metadata", Json::object());
-      if (!question.function.empty() && metadata.value("function", Json()) != question.function) continue;
-      records.push_back(std::move(document));
-      last = time;
-    }
-  }
-  return reply(records.empty() ? Json() : Json(last - 1));
+  const auto add = [&](const std::string& text) {
+    Json document = json::parse(text);
+    const std::int64_t time = document.at("timestamp");
+    if (records.size() >= page && time != last) return false;  // those of one moment stay together
+    const Json metadata = document.value("metadata", Json::object());
+    if (!question.function.empty() && metadata.value("function", Json()) != question.function) return true;
+    records.push_back(std::move(document));
+    last = time;
+    return true;
+  };
+  visit(question.window, add);
+  const Json next = records.empty() ? Json() : Json(last - 1);
+  return {{}, json::to_text({{"records", std::move(records)}, {"nextBefore", next}})};
 }
 
 Reply<LastWords> last_words(const LastWords& question, const std::string&) {
   constexpr size_t most_lines = 12;
   std::vector<std::string> lines;
-  for (const std::string& document : read(question.window, "functions")) {
+  visit(question.window, [&](const std::string& document) {
     const Json entry = json::parse(document);
-    if (entry.value("/metadata/function"_json_pointer, "") == question.function && lines.size() < most_lines)
+    if (entry.value("/metadata/function"_json_pointer, "") == question.function)
       lines.push_back(entry.value("event_message", ""));
-  }
+    return lines.size() < most_lines;
+  });
   std::string text;
   for (auto line = lines.rbegin(); line != lines.rend(); ++line) text += *line + "\n";
   return {{}, std::move(text)};

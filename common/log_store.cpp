@@ -9,17 +9,27 @@ const char* const schema =
     "KEY, project TEXT NOT NULL, timestamp INTEGER NOT NULL, service TEXT NOT NULL, document TEXT NOT NULL); "
     "CREATE INDEX IF NOT EXISTS project_logs ON logs(project,timestamp);";
 
-std::vector<std::string> read(const std::filesystem::path& file, const std::string& project,
-                              std::int64_t from, std::int64_t to, const std::optional<std::string>& service) {
-  if (file.empty()) return {};
+void visit(const std::filesystem::path& file, const std::string& project, std::int64_t from, std::int64_t to,
+           const std::optional<std::string>& service, const std::function<bool(std::string)>& take) {
+  if (file.empty()) return;
   SQLite::Database store(file.string(), SQLite::OPEN_READONLY, 5000);
   SQLite::Statement query(store,
                           "SELECT document FROM logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 "
-                          "AND (?4 IS NULL OR service=?4) ORDER BY timestamp DESC LIMIT 10000");
+                          "AND (?4 IS NULL OR service=?4) ORDER BY timestamp DESC");
   SQLite::bind(query, project, from, to);
   if (service) query.bind(4, *service);
+  while (query.executeStep() && take(query.getColumn(0).getString())) {
+  }
+}
+
+std::vector<std::string> read(const std::filesystem::path& file, const std::string& project,
+                              std::int64_t from, std::int64_t to, const std::optional<std::string>& service) {
+  constexpr size_t most = 10'000;
   std::vector<std::string> documents;
-  while (query.executeStep()) documents.push_back(query.getColumn(0).getString());
+  visit(file, project, from, to, service, [&](std::string document) {
+    documents.push_back(std::move(document));
+    return documents.size() < most;
+  });
   return documents;
 }
 

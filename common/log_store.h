@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,8 +13,12 @@ namespace kivo::log_store {
 
 extern const char* const schema;
 
-// The newest 10,000 entries of a project between two times (microseconds since 1970, both included), newest
-// first, each a JSON text. None where there is no file.
+// Gives a project's entries between two times (microseconds since 1970, both included), newest first, each a
+// JSON text, until `take` wants no more. None where there is no file.
+void visit(const std::filesystem::path& file, const std::string& project, std::int64_t from, std::int64_t to,
+           const std::optional<std::string>& service, const std::function<bool(std::string)>& take);
+
+// The newest 10,000 of them.
 std::vector<std::string> read(const std::filesystem::path& file, const std::string& project,
                               std::int64_t from, std::int64_t to,
                               const std::optional<std::string>& service = {});
