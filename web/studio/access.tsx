@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { Dialog, Failure, Icon } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
+import { useCatalogue } from "./catalogue";
 import { name, run } from "./database";
 import {
   isOnlyFor,
@@ -243,9 +244,10 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
     reload,
   } = useLoaded(() => readAccess(place), [nameOf(place), place.bucket, place.columns]);
   const { failure: trouble } = useLoaded(() => tryPolicies(place, access), [access]);
+  const { isBegun } = useCatalogue(); // other tables say what policies mean
   const [dialog, show] = useState<"access" | "policies" | null>(null);
   if (failure && !access) return <Failure text={failure} />;
-  if (!access) return null;
+  if (!access || isBegun) return null;
   const sentence = sayAccess(place, access);
   const { guarded, open, policies, users } = access;
   const isTable = place.kind === "table";

@@ -1,6 +1,6 @@
 // The tables of the project's database, and what can be read like one.
 import { useLoaded } from "../shared/parts/tasks";
-import { database } from "./database";
+import { database, look } from "./database";
 import { ask, shared } from "./tasks";
 
 export interface Column {
@@ -45,10 +45,11 @@ export interface Table {
 interface Catalogue {
   tables: Table[] | null; // null until they were read
   failure: string;
-  isBrief: boolean; // without columns, as all together would be too many
+  isBrief: boolean; // without columns, as all together would be too many, or aren't there yet
+  isBegun: boolean; // so far only names are there
 }
 
-const known = shared<Catalogue>({ tables: null, failure: "", isBrief: false });
+const known = shared<Catalogue>({ tables: null, failure: "", isBrief: false, isBegun: false });
 export const useCatalogue = known.use;
 
 const lists: [list: string, kind: Table["kind"]][] = [
@@ -65,26 +66,45 @@ const readList = async (list: string, kind: Table["kind"], query: string) => {
   return found.map((table) => ({ ...nothing, ...table, kind })); // only tables have keys
 };
 
+const sort = (tables: Table[]) =>
+  tables.sort((a, b) => a.schema.localeCompare(b.schema) || a.name.localeCompare(b.name));
+
+// Where there are many tables, their names alone are there much sooner than the rest.
+async function readNames() {
+  const many = 200;
+  const { rows } = await look(
+    "select c.oid::int8 as id, nspname as schema, relname as name, case relkind when 'v' then 'view' " +
+      "when 'm' then 'materialized view' when 'f' then 'foreign table' else 'table' end as kind " +
+      "from pg_class c join pg_namespace n on n.oid = relnamespace where relkind in ('r', 'p', 'v', 'm', 'f') " +
+      "and nspname not in ('pg_catalog', 'information_schema', 'pg_toast') and has_table_privilege(c.oid, 'select')",
+  );
+  if (rows.length < many || known.get().tables) return;
+  const tables = sort(rows.map((row) => ({ ...nothing, ...row }) as Table));
+  known.set({ tables, failure: "", isBrief: true, isBegun: true });
+}
+
 let latest = 0; // reading: an older one that comes late says nothing new
+let isTooMuch = false; // to read all columns together
 
 export async function readCatalogue(): Promise<void> {
   const mine = ++latest;
-  const { isBrief } = known.get();
+  const isBrief = isTooMuch;
+  if (!known.get().tables) readNames().catch(() => {}); // what follows tells why
   try {
     const read = ([list, kind]: (typeof lists)[number]) =>
       readList(list, kind, `include_columns=${!isBrief}`);
     const tables = (await Promise.all(lists.map(read))).flat();
     if (mine !== latest) return;
-    tables.sort((a, b) => a.schema.localeCompare(b.schema) || a.name.localeCompare(b.name));
+    sort(tables);
     const before = known.get();
     if (before.failure || JSON.stringify(tables) !== JSON.stringify(before.tables))
-      known.set({ tables, failure: "", isBrief });
+      known.set({ tables, failure: "", isBrief, isBegun: false });
   } catch (error) {
     if (mine !== latest) return;
     const { message } = error as Error;
-    const isTooMuch = message === "result limit" && !isBrief;
-    known.set({ ...known.get(), ...(isTooMuch ? { isBrief: true } : { failure: message }) });
-    if (isTooMuch) await readCatalogue();
+    isTooMuch ||= message === "result limit";
+    if (isTooMuch && !isBrief) await readCatalogue();
+    else known.set({ ...known.get(), failure: message });
   }
 }
 
