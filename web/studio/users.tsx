@@ -66,9 +66,9 @@ const At = ({ seconds, otherwise }: { seconds: number | null; otherwise: string 
 
 function stateOf({ banned, confirmed, invited, claimed }: User, confirms?: boolean) {
   if (banned) return "Banned";
-  if (confirmed && claimed && confirms) return "Email never confirmed";
+  if (confirmed && claimed && confirms) return "Can sign in, address never confirmed";
   if (confirmed) return "Active";
-  return invited ? "Invited" : "Email not confirmed";
+  return invited ? "Invited" : "Can’t sign in, address not confirmed yet";
 }
 
 // ------------------------------------------------------------------------------------------ Dialogs
