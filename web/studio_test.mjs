@@ -75,7 +75,8 @@ test("a project's page leads to its first table", async () => {
   await press("Create table");
   await see("Only the service key can read and change these rows");
   await press("Allow access…");
-  await page.getByLabel("Everyone can read rows, users can change their own").check();
+  await page.getByLabel("Users can read and change their own rows").check();
+  await page.getByLabel("Everyone can read rows").check();
   await press("Apply");
   await see("Everyone can read all rows. Signed-in users can change their own rows.");
   await open("Structure");
@@ -447,6 +448,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await open("shows");
   await press("Restrict access…");
   await page.getByLabel("Users can read and change rows of their own films").check();
+  await page.getByLabel("Nobody").check();
   await press("Apply");
   await see("Signed-in users can read and change rows of their own films.");
   assert.deepEqual(await (await visit("/rest/v1/shows")).json(), []);
@@ -462,6 +464,10 @@ test("who can use rows and files is chosen, and holds", async () => {
   await run(`create ${policy} for select using (exists (select from shows where film = films.id))`, "Done");
   await open("Tables");
   await see("Policies of two tables ask each other");
+  await press("Change access…");
+  await page.getByLabel("Signed-in users can read and change all rows").waitFor();
+  assert.equal(await page.getByLabel("of films").count(), 0); // nor would those end
+  await press("Cancel");
   await open("SQL");
   await run(`drop ${policy}`, "Done");
   await open("Tables");
@@ -470,7 +476,8 @@ test("who can use rows and files is chosen, and holds", async () => {
   await open("our files");
   assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 404);
   await press("Allow access…");
-  await page.getByLabel("Everyone can see files, users can upload and delete their own").check();
+  await page.getByLabel("Users can see, upload and delete their own files").check();
+  await page.getByLabel("Everyone can see files").check();
   await press("Apply");
   await see("Everyone can see all files. Signed-in users can upload and delete their own files.");
   assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 200);
@@ -486,6 +493,7 @@ test("what the READMEs show works", async () => {
   await beginQuery();
   const also =
     "alter publication voveraze_realtime add table wishes;" +
+    "create policy own on people to authenticated using (id = (select auth.uid()));" +
     "create function lists_in_members() returns text return 'not the Studio’s';";
   await run(examplesIn("guests/README.md", "sql").join("") + also, "1 row inserted in");
 
@@ -535,9 +543,8 @@ test("what the READMEs show works", async () => {
   await open("Tables");
   await open("lists");
   await press("Change access…");
-  await page
-    .getByLabel("Signed-in users can read rows that name them in members, and change their own")
-    .check();
+  await page.getByLabel("Users can read and change their own rows").check();
+  await page.getByLabel("Signed-in users can read rows that name them in members").check();
   await press("Apply");
   await see("Signed-in users can read and change their own rows and read rows that name them in members.");
   await press("Change access…");

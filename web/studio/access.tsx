@@ -17,6 +17,7 @@ import {
   sqlOf,
   wordsOf,
   type Access,
+  type Deed,
   type Extent,
   type Place,
   type Rule,
@@ -30,6 +31,7 @@ import {
   codeOf,
   extentOf,
   laterHint,
+  likelyOwnersIn,
   ownersIn,
   partsIn,
   sharedIn,
@@ -41,37 +43,41 @@ import { SqlDialog } from "./sql_dialog";
 // What people mean, and the rules that make it.
 const everyone: Rule = { who: "everyone", deed: "read", rows: "all" };
 const users: Rule = { who: "users", deed: "read", rows: "all" };
+const allUsers: Rule = { ...users, deed: "all" };
 const own: Rule = { who: "users", deed: "all", rows: "own" };
 const people: Rule = { who: "people", deed: "all", rows: "all" };
+const peopleReading: Rule = { ...people, deed: "read" };
+const isOpen = (rule?: Rule) => rule === everyone || rule === users; // for all rows, or those that somebody chooses
+const isShared = ({ of, rows }: Rule) => of && rows === "all";
 
-function choicesFor(place: Place, owner: Extent): [text: string, rules: Rule[]][] {
+type Choice = [text: string, rules: Rule[]];
+
+// Who can do all, and who else can read: what is chosen there adds up.
+function choicesFor(place: Place, owner: Extent): Choice[][] {
   const { rows, read, all } = wordsOf(place);
-  const change = listed(all);
   const both = listed([read, ...all]);
-  const theirs = sayExtent(place, owner);
-  const their = theirs.startsWith("their") ? "their own" : theirs.replace(/^\w+/, "those");
+  const shared = sharedIn(place);
+  const others = likelyOwnersIn(place).filter((each) => codeOf(each) !== codeOf(owner));
+  const some = (can: string, rule: Rule, extents: Extent[]) =>
+    extents.map((extent): Choice => [
+      `Signed-in users can ${can} ${sayExtent(place, extent)}`,
+      [{ ...rule, ...extent }],
+    ]);
   return [
-    [`Everyone can ${read} ${rows}`, [everyone]],
-    [`Everyone can ${read} ${rows}, users can ${change} ${their}`, [everyone, own]],
-    [`Everyone can ${read} ${rows}, people you choose can ${change} them`, [everyone, people]],
-    [`Signed-in users can ${read} ${rows}`, [users]],
-    [`Signed-in users can ${read} all ${rows}, and ${change} ${their}`, [users, own]],
-    [`Signed-in users can ${both} all ${rows}`, [{ ...users, deed: "all" }]],
-    ...sharedIn(place).flatMap((extent): [string, Rule[]][] => {
-      const some = sayExtent(place, extent);
-      const whole: [string, Rule[]] = [
-        `Signed-in users can ${both} ${some}`,
-        [{ ...users, deed: "all", ...extent }],
-      ];
-      if (!extent.of!.members) return [whole];
-      return [
-        [`Signed-in users can ${read} ${some}, and ${change} ${their}`, [{ ...users, ...extent }, own]],
-        whole,
-      ];
-    }),
-    [`Users can ${both} ${theirs}`, [own]],
-    [`People you choose can ${both} ${rows}`, [people]],
-    [`Only the service key can ${both} ${rows}`, []],
+    [
+      [`Users can ${both} ${sayExtent(place, owner)}`, [own]],
+      ...some(both, allUsers, shared),
+      [`Signed-in users can ${both} all ${rows}`, [allUsers]],
+      [`People you choose can ${both} ${rows}`, [people]],
+      [`Only the service key can ${both} ${rows}`, []],
+    ],
+    [
+      [`Everyone can ${read} ${rows}`, [everyone]],
+      [`Signed-in users can ${read} ${rows}`, [users]],
+      ...some(read, users, [...shared, ...others]),
+      [`People you choose can ${read} ${rows}`, [peopleReading]],
+      ["Nobody", []],
+    ],
   ];
 }
 
@@ -84,49 +90,68 @@ interface AccessDialogProps {
 }
 
 function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialogProps) {
-  const { rows, read, add } = wordsOf(place);
+  const { rows, read, add, all } = wordsOf(place);
   const isTable = place.bucket === undefined;
   const policies = access.policies.filter((policy) => isOnlyFor(place, policy));
   const rules = policies.map((policy) => ruleOf(place, policy));
   const owners = ownersIn(place);
   const [owner, setOwner] = useState<Extent>({
-    ...extentOf(rules.find((rule) => rule && isPersonal(rule)) ?? owners[0]!),
+    ...extentOf(rules.find((rule) => rule?.deed === "all" && isPersonal(rule)) ?? owners[0]!),
     within: undefined,
   });
   const [extent, setExtent] = useState<Extent>(
-    rules.find((rule) => rule?.deed === "read" && !isPersonal(rule)) ?? { rows: "all" },
+    rules.find(
+      (rule) => rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of),
+    ) ?? {
+      rows: "all",
+    },
   );
-  const those = usePeople(access.users, rules.find((rule) => rule?.people)?.people);
-  const choices = choicesFor(place, owner);
-  const make = (chosen: Rule[]) => {
-    const readable = chosen.find(({ of }) => of) ?? extent;
+  const idsFor = (deed: Deed) => rules.find((rule) => rule?.people && rule.deed === deed)?.people;
+  const those = [usePeople(access.users, idsFor("all")), usePeople(access.users, idsFor("read"))];
+  const answers = choicesFor(place, owner);
+  const make = (choice: number[]) => {
+    const chosen = answers.flatMap((each, at) => each[choice[at]!]?.[1] ?? []);
+    const readable = chosen.find(isShared) ?? (chosen.some(isOpen) ? extent : undefined);
     // Who reads only what belongs to some rows adds nothing to others.
-    const of = readable.rows === "all" && !owner.of ? readable.of : undefined;
-    const within = chosen.length > 1 && of?.table !== place.name ? of : undefined;
-    return chosen.map((rule): Rule => {
-      if (isPersonal(rule)) return { ...rule, ...extentOf(owner), within };
-      if (rule.who === "people") return { ...rule, people: those.ids };
-      return rule.deed === "read" ? { ...rule, ...extentOf(readable) } : rule;
+    const of = readable?.rows === "all" && !owner.of ? readable.of : undefined;
+    const within = of?.table !== place.name ? of : undefined;
+    const made = chosen.map((rule): Rule => {
+      if (rule === own) return { ...rule, ...extentOf(owner), within };
+      if (rule.who === "people") return { ...rule, people: those[rule === people ? 0 : 1]!.ids };
+      return isOpen(rule) ? { ...rule, ...extentOf(extent) } : rule;
     });
+    const isWhole = (rule: Rule) => made.some((each) => codeOf(each) === codeOf({ ...rule, deed: "all" }));
+    return made.filter((rule) => rule.deed === "all" || !isWhole(rule));
   };
   // None where there are other policies than these choices make: nobody should replace those without meaning to.
   const codes = rules.map((rule) => rule && codeOf(rule));
   const [now] = useState(() =>
-    choices.findIndex(([, chosen]) => String(make(chosen).map(codeOf).sort()) === String([...codes].sort())),
+    answers[0]!
+      .flatMap((_, one) => answers[1]!.map((_, other) => [one, other]))
+      .reverse() // where nobody else has to read, nobody does
+      .find((both) => String(make(both).map(codeOf).sort()) === String([...codes].sort())),
   );
-  const [choice, choose] = useState(access.guarded && now >= 0 ? now : policies.length ? -1 : 0);
-  const chosen = choices[choice]?.[1] ?? [];
-  const shared = chosen.find(({ of }) => of);
-  const made = make(chosen);
+  const begun = policies.length ? [-1, -1] : [answers[0]!.length - 1, 0];
+  const [choice, choose] = useState((access.guarded && now) || begun);
+  const isChosen = !choice.includes(-1);
+  const made = make(choice);
   // What is as it should be stays.
   const gone = policies.filter((_, index) => !made.some((rule) => codeOf(rule) === codes[index]));
+  const replaces = isChosen && !now && gone.length > 0;
   const names = access.names.filter((name) => !gone.some((policy) => policy.name === name));
   const added = made.filter((rule) => !codes.includes(codeOf(rule)));
   const table = nameOf(place);
-  const sql = choices[choice] && [
+  const known = those.flatMap(({ users }) => users);
+  const sql = isChosen && [
     ...gone.map((policy) => `drop policy ${name(policy.name)} on ${table};`),
     ...(access.guarded ? [] : [`alter table ${table} enable row level security;`]),
-    ...sqlOf(place, added, { users: those.users, names }),
+    ...sqlOf(place, added, { users: known, names }),
+  ];
+  const [changers, readers] = answers.map((each, at) => each[choice[at]!]?.[1][0]);
+  const later = [changers, readers].map((rule) => rule && laterHint(rule)).find(Boolean);
+  const questions = [
+    `Who can ${listed(isTable ? [read, add, ...all, "delete"] : [read, ...all])} ${rows}?`,
+    `Who else can ${read} ${rows}?`,
   ];
   return (
     <SqlDialog
@@ -136,64 +161,69 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
       onDone={onDone}
       onClose={onClose}
     >
-      <fieldset>
-        <legend>Who can use the {rows} through the API?</legend>
-        {choices.map(([text, rules], index) => (
-          <label key={index} className="option">
-            <input
-              type="radio"
-              name="access"
-              required
-              checked={index === choice}
-              disabled={!access.users.length && rules.includes(people)}
-              onChange={() => choose(index)}
-            />
-            {text}
-          </label>
-        ))}
-        <p className="hint">
-          {isTable && "Who can change rows can also add and delete them. "}The service key can do everything.{" "}
-          <SignUp />.
-          {isTable && (
-            <>
-              {" "}
-              How a group shares rows stands in <code>guests/README.md</code>.
-            </>
-          )}
-          {!access.users.length && (
-            <>
-              {" "}
+      {questions.map((question, at) => (
+        <fieldset key={question}>
+          <legend>{question}</legend>
+          {answers[at]!.map(([text, rules], index) => (
+            <label key={index} className="option">
+              <input
+                type="radio"
+                name={question}
+                required
+                checked={index === choice[at]}
+                disabled={!access.users.length && rules[0]?.who === "people"}
+                onChange={() => choose(choice.map((before, each) => (each === at ? index : before)))}
+              />
+              {text}
+            </label>
+          ))}
+          {at === 0 && !access.users.length && (
+            <p className="hint">
               To choose people, <a href={link("users")}>create them</a> first.
-            </>
+            </p>
           )}
-        </p>
-      </fieldset>
-      {(isTable || extent.of) && !shared && chosen.some(({ deed }) => deed === "read") && (
+          {at === 0 && isTable && !sharedIn(place).some(({ of }) => of!.members) && (
+            <p className="hint">
+              How groups of users share rows stands in <code>guests/README.md</code>.
+            </p>
+          )}
+          {at === 0 && isTable && changers === own && (
+            <Which
+              label="Rows that are a user’s own"
+              place={place}
+              value={owner}
+              deed="all"
+              extents={owners}
+              onChange={setOwner}
+            />
+          )}
+          {[changers, readers][at]?.who === "people" && <People {...those[at]!} />}
+        </fieldset>
+      ))}
+      {(isTable || extent.of) && isOpen(readers) && (
         <Which
-          label={`${isTable ? "Rows" : "Files"} that ${chosen.includes(everyone) ? "everyone" : "all of them"} can ${read}`}
+          label={`${isTable ? "Rows" : "Files"} that ${readers === everyone ? "everyone" : "all of them"} can ${read}`}
           place={place}
           value={extent}
+          deed="read"
           extents={partsIn(place)}
           onChange={setExtent}
         />
       )}
-      {isTable && chosen.includes(own) && (
-        <Which
-          label="Rows that are a user’s own"
-          place={place}
-          value={owner}
-          extents={owners}
-          onChange={setOwner}
-        />
+      {later && <p className="hint">{later}</p>}
+      {made.some(({ who }) => who === "users") && (
+        <p className="hint">
+          <SignUp />.
+        </p>
       )}
-      {shared && <p className="hint">{laterHint(shared)}</p>}
-      {chosen.includes(people) && <People {...those} />}
-      <p className={now >= 0 || !gone.length ? "tools hint" : "tools warning"}>
+      <p className={replaces ? "tools warning" : "tools hint"}>
         <span>
-          {now >= 0 || !gone.length
-            ? `For finer rules, such as who can only ${add} ${rows}:`
-            : `This replaces ${gone.length === 1 ? "the policy" : "the policies"} ` +
-              `${listed(gone.map(({ name }) => `“${name}”`))}.`}
+          {!isChosen
+            ? "None of these says what holds now. To keep that, and add to it:"
+            : replaces
+              ? `This replaces ${gone.length === 1 ? "the policy" : "the policies"} ` +
+                `${listed(gone.map(({ name }) => `“${name}”`))}.`
+              : `For finer rules, such as who can only ${add} ${rows}:`}
         </span>
         <button type="button" onClick={onSingle}>
           Single policies…
@@ -249,7 +279,8 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
   if (failure && !access) return <Failure text={failure} />;
   if (!access || isBegun) return null;
   const sentence = sayAccess(place, access);
-  const { guarded, open, policies, users } = access;
+  const { guarded, open, policies, users, askers } = access;
+  const asked = { ...place, askers };
   const isTable = place.kind === "table";
   const isOpen = isTable && isUnguarded(access);
   const change = () => {
@@ -281,7 +312,7 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
           )}
           {onView && (guarded || !isTable) && (
             <select aria-label="Seen by" value={viewer} onChange={({ target }) => onView(target.value)}>
-              <option value="">Seen by you</option>
+              <option value="">Seen in the Studio</option>
               <option value={visitor}>Seen by visitors</option>
               {users.map(({ email, claims }) => (
                 <option key={email} value={claims}>
@@ -293,12 +324,12 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
         </p>
       )}
       <Failure text={trouble} />
-      {whole && <PolicyList place={place} access={access} onChange={change} />}
+      {whole && <PolicyList place={asked} access={access} onChange={change} />}
       {dialog === "access" && !isTable && <ViewDialog place={place} onDone={done} onClose={close} />}
       {dialog === "access" && isTable && (
         <AccessDialog
           key={JSON.stringify(policies)} // it begins with those that there are
-          place={place}
+          place={asked}
           access={access}
           onSingle={() => show("policies")}
           onDone={done}
@@ -307,7 +338,7 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
       )}
       {dialog === "policies" && (
         <Dialog title={`Policies of ${place.bucket ?? place.name}`} onClose={close}>
-          <PolicyList place={place} access={access} onChange={change} />
+          <PolicyList place={asked} access={access} onChange={change} />
           <footer>
             <button onClick={close}>Close</button>
           </footer>

@@ -17,6 +17,7 @@ import { nameOf } from "./rows";
 export type Place = Pick<Table, "schema" | "name" | "kind" | "columns" | "relationships"> & {
   bucket?: string;
   isPublic?: boolean; // anyone can open its files by their links
+  askers?: number[]; // tables whose policies ask these rows: if those here asked back, they would never end
 };
 
 export const isOfFiles = (place: Place) => nameOf(place) === "storage.objects";
@@ -44,6 +45,13 @@ export function ownerColumns(place: Pick<Place, "schema" | "name" | "columns" | 
     })
     .map((column) => ({ column, likely: likely(column) }))
     .sort((a, b) => b.likely - a.likely);
+}
+
+// Whether a row is a user's own by this column rather than by any other.
+function isTheOwner(table: Parameters<typeof ownerColumns>[0], name: string) {
+  const columns = ownerColumns(table);
+  const likely = columns.find(({ column }) => column.name === name)?.likely ?? 0;
+  return !columns.some((each) => each.column.name !== name && each.likely && each.likely >= likely);
 }
 
 // The columns that may say who is a member, where a table has members: those of its key first, and last who adds them.
@@ -165,9 +173,11 @@ function functionOf({ table, members }: Parent) {
 // As long as the database lets it be, with a number where another has it.
 function unusedName(whole: string, isUsed: (name: string) => boolean) {
   const shortened = (end: string) => {
+    const isTooLong = (text: string) => new TextEncoder().encode(text + end).length > 63;
+    if (!isTooLong(whole)) return whole + end;
     const letters = [...whole];
-    while (new TextEncoder().encode(letters.join("") + end).length > 63) letters.pop();
-    return letters.join("") + end;
+    while (isTooLong(letters.join("") + "…")) letters.pop();
+    return letters.join("").replace(/ \S*$/, "…") + end; // sentences end with a word
   };
   let unused = shortened("");
   for (let number = 2; isUsed(unused); number++) unused = shortened(` ${number}`);
@@ -191,7 +201,7 @@ function membersIn(text: string, place: Place): Condition | undefined {
   const [, mine, call] = asking.exec(text) ?? [];
   const members = call && functions[call];
   if (!members) return;
-  const there = tablesKnown().find(({ schema, name }) => schema === members.schema && name === members.table);
+  const there = tableOf(members);
   const key = there && referencesOf(there).find(({ source_columns }) => source_columns[0] === members.column);
   if (!key) return;
   const of = {
@@ -270,19 +280,26 @@ export const wordsOf = (place: Place) =>
     ? { rows: "files", read: "see", add: "upload", all: ["upload", "delete"] }
     : { rows: "rows", read: "read", add: "add", all: ["change"] };
 
-// "in members". Where that names several people, or several such rows, it says which are meant.
-function inMembers({ schema, table, column, person }: Members) {
-  const there = tablesKnown().find((each) => each.schema === schema && each.name === table);
-  const persons = there ? personsIn(there) : [];
-  const targets = (there ? referencesOf(there) : []).map((key): [column: string, target: string] => [
+const tableOf = ({ schema, table }: { schema: string; table: string }) =>
+  tablesKnown().find((each) => each.schema === schema && each.name === table);
+
+// Whether another column of the table refers to the same rows as this one.
+function isOneOfSome(table: Parameters<typeof referencesOf>[0], column: string) {
+  const targets = referencesOf(table).map((key): [column: string, target: string] => [
     key.source_columns[0]!,
     `${name(key.target_table_schema)}.${name(key.target_table_name)}`,
   ]);
   const target = targets.find(([each]) => each === column)?.[1];
-  const isOneOfSome = targets.some(([each, other]) => each !== column && other === target);
+  return targets.some(([each, other]) => each !== column && other === target);
+}
+
+// "in members". Where that names several people, or several such rows, it says which are meant.
+function inMembers({ column, person, ...members }: Members) {
+  const there = tableOf(members);
+  const persons = there ? personsIn(there) : [];
   return (
     (persons.some((each) => each !== person) ? `as ${person} ` : "") +
-    `in ${table}${isOneOfSome ? ` by ${column}` : ""}`
+    `in ${members.table}${there && isOneOfSome(there, column) ? ` by ${column}` : ""}`
   );
 }
 
@@ -293,8 +310,12 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
   const seers = ({ members }: Parent) =>
     members ? `that name them ${inMembers(members)}` : "that they can read";
   if (of?.members && of.table === place.name) return `${mine} ${seers(of)}`;
-  if (within)
-    return `${sayExtent(place, { rows, column }, isNew)} ${isNew ? "in" : "of"} ${within.table} ${seers(within)}`;
+  const belonging = ({ column }: Parent, usual: string) =>
+    isOneOfSome(place, column) ? `whose ${column} is among` : usual;
+  if (within) {
+    const theirs = sayExtent(place, { rows, column }, isNew);
+    return `${theirs} ${belonging(within, isNew ? "in" : "of")} ${within.table} ${seers(within)}`;
+  }
   const refersTo = (table: Parent) =>
     isOfFiles(place) || referencesOf(place).some((key) => key.source_columns.includes(table.column));
   if (of && !of.members && !refersTo(of))
@@ -304,14 +325,20 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
         ? `${mine} that name them in ${of.table}`
         : `${mine} with ${sayExtent(place, { rows, column }).replace(mine, of.table)}`;
   const things = of?.table ?? mine;
+  const owned = of ? tableOf(of) : place;
+  const isTheirs = !column || !owned || isTheOwner(owned, column);
   const words = {
     all: of ? `${things} ${seers(of)}` : isNew ? things : `all ${things}`,
-    own: isNew && !of ? `${things} of their own` : `their own ${things}`,
+    own: !isTheirs
+      ? `${things} with their ID in ${column}`
+      : isNew && !of
+        ? `${things} of their own`
+        : `their own ${things}`,
     named: `${things} that name them in ${column}`,
     marked: `${things} where ${column ?? added.marked} is true`,
     unmarked: `${things} where ${column} isn’t true`,
   };
-  return (of ? `${mine} ${isNew ? "to" : "of"} ` : "") + words[rows!];
+  return (of ? `${mine} ${belonging(of, isNew ? "to" : "of")} ` : "") + words[rows!];
 }
 
 // "read and change their own rows", "add rows"
@@ -351,10 +378,12 @@ export function sayRule(place: Place, rule: Rule, users: User[]) {
   return `${isPersonal(rule) ? "Users" : who} can ${can}`;
 }
 
-const typeOfKey = ({ schema, table, key }: Parent) =>
-  tablesKnown()
-    .find((each) => each.schema === schema && each.name === table)!
-    .columns.find(({ name }) => name === key)!.declared_type;
+// Whether rows have to belong to whoever adds them. Others may be named there, too, such as a message's recipient.
+export const ownsAdded = ({ deed, column, of, ...extent }: Rule) =>
+  isPersonal(extent) && !of && (!column || deed === "all" || deed === "add");
+
+const typeOfKey = (group: Parent) =>
+  tableOf(group)!.columns.find(({ name }) => name === group.key)!.declared_type;
 
 interface Known {
   users: User[];
@@ -388,7 +417,7 @@ function policyOf(place: Place, rule: Rule, { users, names }: Known) {
     marked: `add ${added.marked} boolean not null default false`,
   };
   const column = place.columns.find(({ name }) => name === rule.column);
-  const fills = isPersonal(rule) && !rule.of && column && !isOwner(column);
+  const fills = ownsAdded(rule) && column && !isOwner(column);
   const owner = rule.rows === "named" ? "array[auth.uid()]" : "auth.uid()";
   const change = rule.column
     ? fills && `alter ${name(rule.column)} set default ${owner}`
@@ -426,6 +455,7 @@ export interface Access {
   anon: Deed[]; // what the anonymous key may do, as far as policies agree
   authenticated: Deed[];
   users: (User & { claims: string })[]; // the latest, and those whom policies name
+  askers: number[]; // tables whose policies ask these rows
 }
 
 export async function readAccess(place: Place): Promise<Access | null> {
@@ -438,6 +468,13 @@ export async function readAccess(place: Place): Promise<Access | null> {
   const chosen =
     "select id[1]::uuid from pg_policy, regexp_matches(concat(pg_get_expr(polqual, polrelid), " +
     "pg_get_expr(polwithcheck, polrelid)), '''([0-9a-f-]{36})''::uuid', 'g') id where polrelid = c.oid";
+  // Who reads a table asks its policies for reading, and so on.
+  const asking =
+    "from pg_policy p join pg_depend d on classid = 'pg_policy'::regclass and objid = p.oid and " +
+    "refclassid = 'pg_class'::regclass and refobjid <> polrelid and polcmd in ('r', '*')";
+  const askers =
+    `with recursive askers as (select polrelid ${asking} where refobjid = c.oid ` +
+    `union select p.polrelid ${asking} join askers on refobjid = askers.polrelid) select polrelid::int8 from askers`;
   const { rows } = await look(
     `select ${literal(place.schema)} = any(regexp_split_to_array(coalesce(current_setting('pgrst.db_schemas', true), ` +
       "'public'), '\\s*,\\s*')) as exposed, relrowsecurity as guarded, relkind = 'm' or relkind = 'v' and not coalesce(" +
@@ -452,6 +489,7 @@ export async function readAccess(place: Place): Promise<Access | null> {
       "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
       "as claims from auth.users where email <> '' and id = any (array(select id from auth.users where email <> '' " +
       `order by created_at desc limit 20) || array(${chosen})) order by created_at desc) u) as users, ` +
+      `to_json(array(${askers})) as askers, ` +
       "(select coalesce(json_object_agg(f.oid::regprocedure::text, case when prosecdef then pg_get_function_sqlbody(f.oid) " +
       "end), '{}') from pg_proc f where pronamespace = to_regnamespace('public') and pronargs = 0) as functions " +
       `from pg_class c where oid = to_regclass(${literal(nameOf(place))})`,
@@ -473,9 +511,7 @@ export async function sqlBeforeDrop(table: Table) {
   const access = await readAccess(table);
   const asking = Object.entries(functions).filter(
     ([call, members]) =>
-      members?.schema === table.schema &&
-      members.table === table.name &&
-      call.includes(`_in_${table.name.replaceAll('"', '""')}`),
+      members?.schema === table.schema && members.table === table.name && call.includes("_in_"), // as these pages call them
   );
   if (!access || !asking.length) return "";
   const own = access.names.map((policy) => `drop policy ${name(policy)} on ${nameOf(table)};\n`);
@@ -524,6 +560,12 @@ export function sayPolicy(place: Place, policy: Policy, users: User[]) {
       : `Who has the role ${policy.roles.join(" or ")}`;
   const extent = `${policy.restrictive ? "only " : ""}${wordsOf(place).rows} that meet:`;
   return `${who} can ${phrase(place, deedsOf(policy.deed), () => extent)}`;
+}
+
+// Whether its name says the same, be it cut or with a bucket in front.
+export function isNamedSo({ name: title }: Policy, said: string) {
+  const begun = title.replace(/…( \d+)?$/, "");
+  return begun === title ? title.endsWith(said) : said.startsWith(begun.replace(/^.*?: /, ""));
 }
 
 // Whether anybody can change the rows.
@@ -631,15 +673,18 @@ export function sayAccess(place: Place, access: Access) {
           : `${old}, as far as they can read them`;
   }
   parts.sort((a, b) => Number(b.deeds.includes("read")) - Number(a.deeds.includes("read")));
-  const said = new Map<string, string[]>();
-  for (const { who, extent, deeds } of parts)
-    if (deeds.length) said.set(who, [...(said.get(who) ?? []), ...phrases(place, deeds, extent)]);
+  const said = new Map<string, Part[]>();
+  for (const part of parts) if (part.deeds.length) said.set(part.who, [...(said.get(part.who) ?? []), part]);
+  const weight = ({ deeds }: Part) => (deeds.includes("read") ? deeds.length : 0);
   const limits = policies
     .filter(({ restrictive }) => restrictive)
     .map(
       (policy) => `${sayPolicy(place, policy, users)} ${quoted(policy.using ?? policy.check ?? "", place)}.`,
     );
-  const sentences = [...said].map(([who, can]) => `${who} can ${listed(can)}.`);
+  const sentences = [...said].map(([who, can]) => {
+    can.sort((a, b) => weight(b) - weight(a));
+    return `${who} can ${listed(can.flatMap(({ deeds, extent }) => phrases(place, deeds, extent)))}.`;
+  });
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
   if (!said.size)
     sentences.push(`Only the service key can ${listed([read, ...change])} these ${rows} through the API.`);

@@ -5,6 +5,7 @@ import { literal, name, run } from "./database";
 import { DeleteDialog } from "./parts";
 import {
   filesOf,
+  isNamedSo,
   isOfFiles,
   isPersonal,
   ruleOf,
@@ -93,7 +94,14 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
         }
       />
       {who !== "people" && (
-        <Which label={`Which ${rows}`} place={place} value={which} extents={extents} onChange={setExtent} />
+        <Which
+          label={`Which ${rows}`}
+          place={place}
+          value={which}
+          deed={deed}
+          extents={extents}
+          onChange={setExtent}
+        />
       )}
     </SqlDialog>
   );
@@ -137,7 +145,7 @@ export function PolicyList({ place, access, onChange }: PolicyListProps) {
                     )}
                   </>
                 )}
-                {!policy.name.endsWith(said) && <p className="hint">“{policy.name}”</p>}
+                {!isNamedSo(policy, said) && <p className="hint">“{policy.name}”</p>}
               </div>
               <span className="tools">
                 <button aria-label={`Change “${policy.name}”`} onClick={() => edit(policy)}>

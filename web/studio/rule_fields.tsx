@@ -8,8 +8,10 @@ import { literal, look } from "./database";
 import {
   isPersonal,
   ownerColumns,
+  ownsAdded,
   personsIn,
   sayExtent,
+  type Deed,
   type Extent,
   type Parent,
   type Place,
@@ -36,21 +38,31 @@ const parentsOf = (place: Place) =>
     ];
   });
 
-// Rows that belong to a user each: by a column, or with the row that they refer to. The likeliest come first, and
-// there is always a new column.
-export function ownersIn(place: Place): Extent[] {
+const ownersBy = (place: Place, isLikely: boolean) =>
+  ownerColumns(place)
+    .filter(({ likely }) => Boolean(likely) === isLikely)
+    .map(({ column }) => ownedBy(column));
+
+// Rows that belong to a user each: by a column, or with the row that they refer to. The likeliest come first.
+export function likelyOwnersIn(place: Place): Extent[] {
   if (place.bucket !== undefined) return [{ rows: "own", column: "owner_id" }];
-  const columns = ownerColumns(place);
-  const parents = parentsOf(place).flatMap(({ table, of }) => {
+  const parents = askedBy(place).flatMap(({ table, of }) => {
     const owner = ownerColumns(table).find(({ column, likely }) => likely && !isText(column));
     return owner ? [{ ...ownedBy(owner.column), of }] : [];
   });
-  const all = (isLikely: boolean) =>
-    columns.filter(({ likely }) => Boolean(likely) === isLikely).map(({ column }) => ownedBy(column));
+  const mine = ownersBy(place, true);
   // Whose own row makes him a member of any group could let himself in.
-  const likely = admits(place) ? [...parents, ...all(true)] : [...all(true), ...parents];
-  return [...likely, { rows: "own" }, ...all(false)];
+  return admits(place) ? [...parents, ...mine] : [...mine, ...parents];
 }
+
+// These, and whatever else can say so: there is always a new column.
+export const ownersIn = (place: Place): Extent[] => [
+  ...likelyOwnersIn(place),
+  ...(place.bucket === undefined ? [{ rows: "own" } as const, ...ownersBy(place, false)] : []),
+];
+
+// Those of them that policies here can ask, as theirs don't ask these rows.
+const askedBy = (place: Place) => parentsOf(place).filter(({ table }) => !place.askers?.includes(table.id));
 
 // Rows of groups, whose members stand in a table of their own: that itself, the groups, and what refers to them.
 function groupsOf(place: Place): Parent[] {
@@ -78,12 +90,12 @@ const admits = (place: Place) => groupsOf(place).some(({ members }) => members!.
 
 // Rows that belong to others which people can read, and those of groups.
 export const sharedIn = (place: Place) =>
-  [...parentsOf(place).map(({ of }) => of), ...groupsOf(place)].map((of): Extent => ({ rows: "all", of }));
+  [...askedBy(place).map(({ of }) => of), ...groupsOf(place)].map((of): Extent => ({ rows: "all", of }));
 
 // What users can have to themselves: rows of their own, also only where they can read what those belong to.
 export const personalIn = (place: Place): Extent[] =>
   ownersIn(place).flatMap((owner) =>
-    owner.of
+    owner.of || !owner.column
       ? [owner]
       : [
           owner,
@@ -150,13 +162,14 @@ interface WhichProps {
   place: Place;
   label: string;
   value: Extent;
+  deed: Deed;
   extents: Extent[];
   onChange: (extent: Extent) => void;
 }
 
-export function Which({ place, label, value, extents, onChange }: WhichProps) {
+export function Which({ place, label, value, deed, extents, onChange }: WhichProps) {
   const all = extents.some((each) => isSame(each, value)) ? extents : [value, ...extents];
-  const adds = place.bucket === undefined && isPersonal(value) && !value.of;
+  const isAdders = place.bucket === undefined && ownsAdded({ who: "users", deed, ...value });
   return (
     <Choice
       label={label}
@@ -164,7 +177,7 @@ export function Which({ place, label, value, extents, onChange }: WhichProps) {
       options={all.map((each): [string, string] => [codeOf(each), labelOf(place, each)])}
       onChange={(code) => onChange(all.find((each) => codeOf(each) === code)!)}
       hint={
-        adds
+        isAdders
           ? (admits(place) ? "Anybody can add himself to any group then. " : "") +
             "Rows that a program adds belong to whoever is signed in there." +
             (value.column ? "" : " Existing rows belong to nobody yet.")

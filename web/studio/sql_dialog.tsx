@@ -9,7 +9,7 @@ import { begin } from "./queries";
 interface SqlDialogProps {
   title: string;
   deed: string; // on the button that runs it
-  sql: string;
+  sql: string; // empty while there is nothing to do
   children: ReactNode; // what there is to choose
   onDone: () => void;
   onClose: () => void;
@@ -39,7 +39,7 @@ export function SqlDialog({ title, deed, sql, children, onDone, onClose }: SqlDi
         </details>
         <Failure text={failure} />
         <footer>
-          <Button className="primary" busy={busy}>
+          <Button className="primary" busy={busy} disabled={!sql.trim()}>
             {deed}
           </Button>
           <button type="button" onClick={() => begin(sql)}>
