@@ -50,33 +50,34 @@ const peopleReading: Rule = { ...people, deed: "read" };
 const isOpen = (rule?: Rule) => rule === everyone || rule === users; // for all rows, or those that somebody chooses
 const isShared = ({ of, rows }: Rule) => of && rows === "all";
 
-type Choice = [text: string, rules: Rule[]];
+type Answer = [text: string, rule?: Rule];
+const idOf = (rule?: Rule) => (rule ? codeOf(rule) : "none");
 
 // Who can do all, and who else can read: what is chosen there adds up.
-function choicesFor(place: Place, owner: Extent): Choice[][] {
+function answersFor(place: Place, owner: Extent): Answer[][] {
   const { rows, read, all } = wordsOf(place);
   const both = listed([read, ...all]);
   const shared = sharedIn(place);
   const others = likelyOwnersIn(place).filter((each) => codeOf(each) !== codeOf(owner));
   const some = (can: string, rule: Rule, extents: Extent[]) =>
-    extents.map((extent): Choice => [
+    extents.map((extent): Answer => [
       `Signed-in users can ${can} ${sayExtent(place, extent)}`,
-      [{ ...rule, ...extent }],
+      { ...rule, ...extent },
     ]);
   return [
     [
-      [`Users can ${both} ${sayExtent(place, owner)}`, [own]],
-      ...some(both, allUsers, shared),
-      [`Signed-in users can ${both} all ${rows}`, [allUsers]],
-      [`People you choose can ${both} ${rows}`, [people]],
-      [`Only the service key can ${both} ${rows}`, []],
+      [`Users can ${both} ${sayExtent(place, owner)}`, own],
+      ...some(both, allUsers, place.bucket === undefined ? shared : []), // files are there before such rows
+      [`Signed-in users can ${both} all ${rows}`, allUsers],
+      [`People you choose can ${both} ${rows}`, people],
+      [`Only the service key can ${both} ${rows}`],
     ],
     [
-      [`Everyone can ${read} ${rows}`, [everyone]],
-      [`Signed-in users can ${read} ${rows}`, [users]],
+      [`Everyone can ${read} ${rows}`, everyone],
+      [`Signed-in users can ${read} ${rows}`, users],
       ...some(read, users, [...shared, ...others]),
-      [`People you choose can ${read} ${rows}`, [peopleReading]],
-      ["Nobody", []],
+      [`People you choose can ${read} ${rows}`, peopleReading],
+      ["Nobody"],
     ],
   ];
 }
@@ -99,22 +100,18 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
     ...extentOf(rules.find((rule) => rule?.deed === "all" && isPersonal(rule)) ?? owners[0]!),
     within: undefined,
   });
-  const [extent, setExtent] = useState<Extent>(
-    rules.find(
-      (rule) => rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of),
-    ) ?? {
-      rows: "all",
-    },
-  );
+  const isLimited = (rule: Rule | null) =>
+    rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of);
+  const [extent, setExtent] = useState<Extent>(rules.find(isLimited) ?? { rows: "all" });
   const idsFor = (deed: Deed) => rules.find((rule) => rule?.people && rule.deed === deed)?.people;
   const those = [usePeople(access.users, idsFor("all")), usePeople(access.users, idsFor("read"))];
-  const answers = choicesFor(place, owner);
-  const make = (choice: number[]) => {
-    const chosen = answers.flatMap((each, at) => each[choice[at]!]?.[1] ?? []);
+  const answers = answersFor(place, owner);
+  const make = (both: (Rule | undefined)[]) => {
+    const chosen = both.flatMap((rule) => rule ?? []);
     const readable = chosen.find(isShared) ?? (chosen.some(isOpen) ? extent : undefined);
     // Who reads only what belongs to some rows adds nothing to others.
     const of = readable?.rows === "all" && !owner.of ? readable.of : undefined;
-    const within = of?.table !== place.name ? of : undefined;
+    const within = isTable && of?.table !== place.name ? of : undefined;
     const made = chosen.map((rule): Rule => {
       if (rule === own) return { ...rule, ...extentOf(owner), within };
       if (rule.who === "people") return { ...rule, people: those[rule === people ? 0 : 1]!.ids };
@@ -127,14 +124,17 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const codes = rules.map((rule) => rule && codeOf(rule));
   const [now] = useState(() =>
     answers[0]!
-      .flatMap((_, one) => answers[1]!.map((_, other) => [one, other]))
+      .flatMap(([, one]) => answers[1]!.map(([, other]) => [one, other]))
       .reverse() // where nobody else has to read, nobody does
       .find((both) => String(make(both).map(codeOf).sort()) === String([...codes].sort())),
   );
-  const begun = policies.length ? [-1, -1] : [answers[0]!.length - 1, 0];
-  const [choice, choose] = useState((access.guarded && now) || begun);
-  const isChosen = !choice.includes(-1);
-  const made = make(choice);
+  const [choice, choose] = useState(() =>
+    access.guarded && now ? now.map(idOf) : policies.length ? [] : [undefined, everyone].map(idOf),
+  );
+  const chosen = answers.map((each, at) => each.find(([, rule]) => idOf(rule) === choice[at]));
+  const isChosen = chosen.every(Boolean);
+  const [changers, readers] = chosen.map((answer) => answer?.[1]);
+  const made = make([changers, readers]);
   // What is as it should be stays.
   const gone = policies.filter((_, index) => !made.some((rule) => codeOf(rule) === codes[index]));
   const replaces = isChosen && !now && gone.length > 0;
@@ -147,8 +147,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
     ...(access.guarded ? [] : [`alter table ${table} enable row level security;`]),
     ...sqlOf(place, added, { users: known, names }),
   ];
-  const [changers, readers] = answers.map((each, at) => each[choice[at]!]?.[1][0]);
-  const later = [changers, readers].map((rule) => rule && laterHint(rule)).find(Boolean);
+  const later = [changers, readers].map((rule) => rule && laterHint(place, rule)).find(Boolean);
   const questions = [
     `Who can ${listed(isTable ? [read, add, ...all, "delete"] : [read, ...all])} ${rows}?`,
     `Who else can ${read} ${rows}?`,
@@ -164,15 +163,17 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
       {questions.map((question, at) => (
         <fieldset key={question}>
           <legend>{question}</legend>
-          {answers[at]!.map(([text, rules], index) => (
-            <label key={index} className="option">
+          {answers[at]!.map(([text, rule]) => (
+            <label key={idOf(rule)} className="option">
               <input
                 type="radio"
                 name={question}
                 required
-                checked={index === choice[at]}
-                disabled={!access.users.length && rules[0]?.who === "people"}
-                onChange={() => choose(choice.map((before, each) => (each === at ? index : before)))}
+                checked={idOf(rule) === choice[at]}
+                disabled={!access.users.length && rule?.who === "people"}
+                onChange={() =>
+                  choose(questions.map((_, each) => (each === at ? idOf(rule) : choice[each]!)))
+                }
               />
               {text}
             </label>
@@ -200,7 +201,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           {[changers, readers][at]?.who === "people" && <People {...those[at]!} />}
         </fieldset>
       ))}
-      {(isTable || extent.of) && isOpen(readers) && (
+      {(partsIn(place).length > 1 || extent.of) && isOpen(readers) && (
         <Which
           label={`${isTable ? "Rows" : "Files"} that ${readers === everyone ? "everyone" : "all of them"} can ${read}`}
           place={place}

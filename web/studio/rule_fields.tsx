@@ -88,14 +88,27 @@ function groupsOf(place: Place): Parent[] {
 // Whether these rows say who belongs to which group.
 const admits = (place: Place) => groupsOf(place).some(({ members }) => members!.table === place.name);
 
-// Rows that belong to others which people can read, and those of groups.
+// Rows that keep the names of files.
+const namingFiles = ({ askers }: Place) =>
+  tablesKnown().flatMap(({ id, schema, name, kind, columns }): Parent[] => {
+    const key = columns.find(
+      (each) => isText(each) && /photo|picture|image|avatar|file|path/i.test(each.name),
+    );
+    const isAsked = key && kind === "table" && schema === "public" && !askers?.includes(id);
+    return isAsked ? [{ schema, table: name, key: key.name, column: "name" }] : [];
+  });
+
+// Rows and files that belong to others which people can read, and those of groups.
 export const sharedIn = (place: Place) =>
-  [...askedBy(place).map(({ of }) => of), ...groupsOf(place)].map((of): Extent => ({ rows: "all", of }));
+  (place.bucket === undefined
+    ? [...askedBy(place).map(({ of }) => of), ...groupsOf(place)]
+    : namingFiles(place)
+  ).map((of): Extent => ({ rows: "all", of }));
 
 // What users can have to themselves: rows of their own, also only where they can read what those belong to.
 export const personalIn = (place: Place): Extent[] =>
   ownersIn(place).flatMap((owner) =>
-    owner.of || !owner.column
+    owner.of || !owner.column || place.bucket !== undefined
       ? [owner]
       : [
           owner,
@@ -109,7 +122,7 @@ const everything: Extent = { rows: "all" };
 
 export const partsIn = (place: Place): Extent[] =>
   place.bucket !== undefined
-    ? [everything]
+    ? [everything, ...sharedIn(place)]
     : [
         everything,
         ...sharedIn(place),
@@ -152,11 +165,14 @@ export function codeOf({ who, deed, people, rows, column, of, within }: Partial<
 }
 const isSame = (one: Extent, other: Extent) => codeOf(extentOf(one)) === codeOf(extentOf(other));
 
-export const laterHint = ({ rows, of }: Extent) =>
+export const laterHint = (place: Place, { rows, of }: Extent) =>
   rows === "all" &&
   of &&
   !of.members &&
-  `If you let more people read ${of.table} later, they get these, too.`;
+  `If you let more people read ${of.table} later, they get these, too.` +
+    (place.bucket === undefined
+      ? ""
+      : ` Whoever adds ${of.table} sees the files that he names there, so give them names that nobody can guess.`);
 
 interface WhichProps {
   place: Place;
@@ -181,7 +197,7 @@ export function Which({ place, label, value, deed, extents, onChange }: WhichPro
           ? (admits(place) ? "Anybody can add himself to any group then. " : "") +
             "Rows that a program adds belong to whoever is signed in there." +
             (value.column ? "" : " Existing rows belong to nobody yet.")
-          : laterHint(value)
+          : laterHint(place, value)
       }
     />
   );
