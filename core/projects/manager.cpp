@@ -24,6 +24,7 @@
 #include "core/gateway/handler.h"
 #include "core/projects/connection.h"
 #include "core/records/rules.h"
+#include "core/supervision/priorities.h"
 
 namespace kivo::projects {
 namespace asio = boost::asio;
@@ -63,6 +64,7 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
       co_await Installation::open(options.data_directory, options.runtime, options.secrets);
   std::shared_ptr<Manager> manager(new Manager(installation));
   co_await manager->open_gateway(loops, options.api_port);
+  manager->background_.start(loops.next(), "sharing the processors", supervision::share_processors());
 
   const fs::path data = installation->registry.data_directory();
   manager->addon_ = co_await blocking([&] {
@@ -167,6 +169,7 @@ Task<> Manager::close(Duration limit) {
   co_await runtimes_.close();
   co_await installation_->clerks->stop();
   co_await patience.stop();
+  co_await background_.stop();
   if (const auto& failure = std::get<0>(failures)) throw *failure;
 }
 

@@ -202,6 +202,7 @@ class Manager {
   ReadWriteLock everything_;  // held with each turn, and by the end as a whole
   NamedLocks projects_;
   StopRequests stop_requests_;
+  Tasks background_;
 };
 
 }  // namespace kivo::projects

@@ -15,12 +15,6 @@ namespace {
 
 constexpr int most_ancestors = 31;
 
-struct Process {
-  char state = 0;
-  int parent = 0, group = 0;
-  std::uint64_t memory = 0, used = 0, started = 0;
-};
-
 std::optional<Process> read_process(const std::filesystem::path& folder) {
   std::string text;
   try {
@@ -34,8 +28,8 @@ std::optional<Process> read_process(const std::filesystem::path& folder) {
   Process process;
   std::string skipped;
   std::uint64_t user = 0, system = 0, pages = 0;
-  fields >> process.state >> process.parent >> process.group;  // 3, 4, 5
-  for (int i = 6; i < 14; ++i) fields >> skipped;
+  fields >> process.state >> process.parent >> process.group >> process.session;  // 3 to 6
+  for (int i = 7; i < 14; ++i) fields >> skipped;
   fields >> user >> system;  // 14, 15
   for (int i = 16; i < 22; ++i) fields >> skipped;
   fields >> process.started >> skipped >> pages;  // 22, 23, 24
@@ -45,18 +39,7 @@ std::optional<Process> read_process(const std::filesystem::path& folder) {
   return process;
 }
 
-std::map<int, Process> read_processes() {
-  std::map<int, Process> processes;
-  std::error_code error;
-  for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
-    const auto id = read_number<int>(entry.path().filename().native());
-    if (!id) continue;
-    if (auto process = read_process(entry.path())) processes.emplace(*id, *process);
-  }
-  return processes;
-}
-
-const std::string* nearest_label(int id, const std::map<int, Process>& processes,
+const std::string* nearest_label(int id, const Processes& processes,
                                  const std::map<int, std::string>& tracked) {
   for (int step = 0; step <= most_ancestors; ++step) {
     if (auto label = tracked.find(id); label != tracked.end()) return &label->second;
@@ -69,14 +52,29 @@ const std::string* nearest_label(int id, const std::map<int, Process>& processes
 
 }  // namespace
 
+Processes read_processes() {
+  Processes processes;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+    const auto id = read_number<int>(entry.path().filename().native());
+    if (!id) continue;
+    if (auto process = read_process(entry.path())) processes.emplace(*id, *process);
+  }
+  return processes;
+}
+
+bool is_below(int ancestor, int id, const Processes& processes) {
+  return id != ancestor && nearest_label(id, processes, {{ancestor, ""}});
+}
+
 bool stands_still(int group) {
   for (const auto& [id, process] : read_processes())
     if (process.group == group && process.state == 'T') return true;
   return false;
 }
 
-std::map<std::string, Usage> ProcessSampler::sample(const std::map<int, std::string>& tracked) {
-  const auto processes = read_processes();
+std::map<std::string, Usage> ProcessSampler::sample(const std::map<int, std::string>& tracked,
+                                                    const Processes& processes) {
   const auto now = std::chrono::steady_clock::now();
   const double ticks = std::chrono::duration<double>(now - sampled_).count() * double(::sysconf(_SC_CLK_TCK));
 

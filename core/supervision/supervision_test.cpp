@@ -4,6 +4,7 @@
 
 #include <ctime>
 #include <fstream>
+#include <thread>
 
 #include "common/async/loops.h"
 #include "common/async/signal.h"
@@ -11,9 +12,11 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/log_store.h"
+#include "common/process.h"
 #include "common/temporary.h"
 #include "core/installation/runtime_program.h"
 #include "core/supervision/failures.h"
+#include "core/supervision/priorities.h"
 #include "core/supervision/processes.h"
 #include "core/supervision/redaction.h"
 #include "core/supervision/runtime.h"
@@ -323,6 +326,27 @@ TEST(ProcessSampler, CountsDescendantsForTheNearestTrackedAncestor) {
   }
   EXPECT_GT(sampler.sample({{::getpid(), "manager"}})["manager"].cpu, 0);
   EXPECT_TRUE(sampler.sample({}).empty());
+}
+
+TEST(Sessions, GiveWayForAsLongAsTheyComputeMuch) {
+  const Child busy =
+      start({.program = "/bin/sh", .arguments = {"-c", "while :; do :; done"}, .session = true});
+  const Child calm = start({.program = "/bin/sleep", .arguments = {"60"}, .session = true});
+  const std::string file = "/proc/" + std::to_string(busy.id()) + "/autogroup";
+  if (!std::filesystem::exists(file)) GTEST_SKIP() << "this system shares its processors out in another way";
+  Sessions sessions;
+  const auto next_changes = [&] {
+    std::map<int, int> changes;
+    for (int i = 0; changes.empty() && i < 100; ++i) {
+      std::this_thread::sleep_for(100ms);
+      changes = sessions.changes();
+    }
+    return changes;
+  };
+  EXPECT_EQ(next_changes(), (std::map<int, int>{{busy.id(), 6}}));
+  std::ofstream(file) << 6;
+  busy.signal(SIGSTOP);
+  EXPECT_EQ(next_changes(), (std::map<int, int>{{busy.id(), 0}}));
 }
 
 }  // namespace
