@@ -172,7 +172,7 @@ export const laterHint = (place: Place, { rows, of }: Extent) =>
   `If you let more people read ${of.table} later, they get these, too.` +
     (place.bucket === undefined
       ? ""
-      : ` Whoever adds ${of.table} sees the files that he names there, so give them names that nobody can guess.`);
+      : ` Whoever adds ${of.table} sees the files that he names there, so give files names that nobody can guess.`);
 
 interface WhichProps {
   place: Place;
