@@ -14,6 +14,7 @@ import {
   ruleOf,
   sayAccess,
   sayExtent,
+  sayFuture,
   sqlOf,
   wordsOf,
   type Access,
@@ -30,12 +31,14 @@ import {
   Which,
   codeOf,
   extentOf,
-  laterHint,
+  hintOf,
   likelyOwnersIn,
+  otherOwnersIn,
   ownersIn,
   partsIn,
   sharedIn,
   usePeople,
+  withParent,
 } from "./rule_fields";
 import { SignUp } from "./sign_up";
 import { SqlDialog } from "./sql_dialog";
@@ -44,30 +47,29 @@ import { SqlDialog } from "./sql_dialog";
 const everyone: Rule = { who: "everyone", deed: "read", rows: "all" };
 const users: Rule = { who: "users", deed: "read", rows: "all" };
 const allUsers: Rule = { ...users, deed: "all" };
-const own: Rule = { who: "users", deed: "all", rows: "own" };
+const own: Rule = { who: "users", deed: "all", rows: "own" }; // by what a list says
 const people: Rule = { who: "people", deed: "all", rows: "all" };
 const peopleReading: Rule = { ...people, deed: "read" };
 const isOpen = (rule?: Rule) => rule === everyone || rule === users; // for all rows, or those that somebody chooses
-const isShared = ({ of, rows }: Rule) => of && rows === "all";
 
 type Answer = [text: string, rule?: Rule];
 const idOf = (rule?: Rule) => (rule ? codeOf(rule) : "none");
 
 // Who can do all, and who else can read: what is chosen there adds up.
-function answersFor(place: Place, owner: Extent): Answer[][] {
+function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] {
   const { rows, read, all } = wordsOf(place);
   const both = listed([read, ...all]);
   const shared = sharedIn(place);
-  const others = likelyOwnersIn(place).filter((each) => codeOf(each) !== codeOf(owner));
-  const some = (can: string, rule: Rule, extents: Extent[]) =>
+  const some = (who: string, can: string, rule: Rule, extents: Extent[]) =>
     extents.map((extent): Answer => [
-      `Signed-in users can ${can} ${sayExtent(place, extent)}`,
+      `${who} can ${can} ${sayExtent(place, extent)}`,
       { ...rule, ...extent },
     ]);
   return [
     [
-      [`Users can ${both} ${sayExtent(place, owner)}`, own],
-      ...some(both, allUsers, place.bucket === undefined ? shared : []), // files are there before such rows
+      ...some("Users", both, allUsers, owners),
+      ...(other ? [[`Users can ${both} ${sayExtent(place, other)}`, own] satisfies Answer] : []),
+      ...some("Signed-in users", both, allUsers, place.bucket === undefined ? shared : []), // files are there before such rows
       [`Signed-in users can ${both} all ${rows}`, allUsers],
       [`People you choose can ${both} ${rows}`, people],
       [`Only the service key can ${both} ${rows}`],
@@ -75,12 +77,21 @@ function answersFor(place: Place, owner: Extent): Answer[][] {
     [
       [`Everyone can ${read} ${rows}`, everyone],
       [`Signed-in users can ${read} ${rows}`, users],
-      ...some(read, users, [...shared, ...others]),
+      ...some("Signed-in users", read, users, [...shared, ...likelyOwnersIn(place)]),
       [`People you choose can ${read} ${rows}`, peopleReading],
       ["Nobody"],
     ],
   ];
 }
+
+// Whether who can change rows has no need of a rule to read them.
+const isCovered = (rule?: Rule, changers?: Rule) =>
+  rule && changers && codeOf(extentOf(rule)) === codeOf({ ...extentOf(changers), within: undefined });
+
+// SQL in it stands as such.
+const Sentence = ({ text }: { text: string }) => (
+  <span>{text.split(mark).map((part, index) => (index % 2 ? <code key={index}>{part}</code> : part))}</span>
+);
 
 interface AccessDialogProps {
   place: Place;
@@ -95,27 +106,27 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const isTable = place.bucket === undefined;
   const policies = access.policies.filter((policy) => isOnlyFor(place, policy));
   const rules = policies.map((policy) => ruleOf(place, policy));
-  const owners = ownersIn(place);
-  const [owner, setOwner] = useState<Extent>({
-    ...extentOf(rules.find((rule) => rule?.deed === "all" && isPersonal(rule)) ?? owners[0]!),
-    within: undefined,
-  });
+  const personal = rules.flatMap((rule) => (rule?.deed === "all" && isPersonal(rule) ? extentOf(rule) : []));
+  const likely = ownersIn(place).map((each) => withParent(place, each));
+  const owners = [
+    ...likely,
+    ...personal.filter((one) => !likely.some((each) => codeOf(each) === codeOf(one))),
+  ];
+  const isOwned = !isTable || owners.some(({ of }) => !of);
+  const others = isOwned ? [] : otherOwnersIn(place).map((each) => withParent(place, each));
+  const [owner, setOwner] = useState(others[0]);
   const isLimited = (rule: Rule | null) =>
     rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of);
   const [extent, setExtent] = useState<Extent>(rules.find(isLimited) ?? { rows: "all" });
   const idsFor = (deed: Deed) => rules.find((rule) => rule?.people && rule.deed === deed)?.people;
   const those = [usePeople(access.users, idsFor("all")), usePeople(access.users, idsFor("read"))];
-  const answers = answersFor(place, owner);
+  const answers = answersFor(place, owners, others.length ? owner : undefined);
   const make = (both: (Rule | undefined)[]) => {
-    const chosen = both.flatMap((rule) => rule ?? []);
-    const readable = chosen.find(isShared) ?? (chosen.some(isOpen) ? extent : undefined);
-    // Who reads only what belongs to some rows adds nothing to others.
-    const of = readable?.rows === "all" && !owner.of ? readable.of : undefined;
-    const within = isTable && of?.table !== place.name ? of : undefined;
-    const made = chosen.map((rule): Rule => {
-      if (rule === own) return { ...rule, ...extentOf(owner), within };
-      if (rule.who === "people") return { ...rule, people: those[rule === people ? 0 : 1]!.ids };
-      return isOpen(rule) ? { ...rule, ...extentOf(extent) } : rule;
+    const made = both.flatMap((rule): Rule[] => {
+      if (!rule) return [];
+      if (rule === own) return [{ ...rule, ...owner }];
+      if (rule.who === "people") return [{ ...rule, people: those[rule === people ? 0 : 1]!.ids }];
+      return [isOpen(rule) ? { ...rule, ...extentOf(extent) } : rule];
     });
     const isWhole = (rule: Rule) => made.some((each) => codeOf(each) === codeOf({ ...rule, deed: "all" }));
     return made.filter((rule) => rule.deed === "all" || !isWhole(rule));
@@ -147,7 +158,8 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
     ...(access.guarded ? [] : [`alter table ${table} enable row level security;`]),
     ...sqlOf(place, added, { users: known, names }),
   ];
-  const later = [changers, readers].map((rule) => rule && laterHint(place, rule)).find(Boolean);
+  const kept = access.policies.filter((policy) => !gone.includes(policy));
+  const hints = [changers, readers].map((rule) => rule && rule !== own && hintOf(place, rule));
   const questions = [
     `Who can ${listed(isTable ? [read, add, ...all, "delete"] : [read, ...all])} ${rows}?`,
     `Who else can ${read} ${rows}?`,
@@ -163,7 +175,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
       {questions.map((question, at) => (
         <fieldset key={question}>
           <legend>{question}</legend>
-          {answers[at]!.map(([text, rule]) => (
+          {answers[at]!.filter(([, rule]) => at === 0 || !isCovered(rule, changers)).map(([text, rule]) => (
             <label key={idOf(rule)} className="option">
               <input
                 type="radio"
@@ -188,17 +200,18 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
               How groups of users share rows stands in <code>guests/README.md</code>.
             </p>
           )}
-          {at === 0 && isTable && changers === own && (
+          {at === 0 && owner && changers === own && (
             <Which
               label="Rows that are a user’s own"
               place={place}
               value={owner}
               deed="all"
-              extents={owners}
+              extents={others}
               onChange={setOwner}
             />
           )}
           {[changers, readers][at]?.who === "people" && <People {...those[at]!} />}
+          {hints[at] && <p className="hint">{hints[at]}</p>}
         </fieldset>
       ))}
       {(partsIn(place).length > 1 || extent.of) && isOpen(readers) && (
@@ -211,7 +224,11 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           onChange={setExtent}
         />
       )}
-      {later && <p className="hint">{later}</p>}
+      {isChosen && (
+        <p>
+          Then: <Sentence text={sayFuture(place, { ...access, policies: kept, users: known }, added)} />
+        </p>
+      )}
       {made.some(({ who }) => who === "users") && (
         <p className="hint">
           <SignUp />.
@@ -234,18 +251,67 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   );
 }
 
-// A view shows all rows that its owner may see, unless it's told otherwise.
-const ViewDialog = ({ place, onDone, onClose }: Omit<AccessDialogProps, "access" | "onSingle">) => (
-  <SqlDialog
-    title={`Access to ${place.name}`}
-    deed="Apply"
-    sql={`alter view ${nameOf(place)} set (security_invoker = true);\n`}
-    onDone={onDone}
-    onClose={onClose}
-  >
-    <p>From now on, the view shows to each person only what the tables behind it would.</p>
-  </SqlDialog>
-);
+type Readers = "everyone" | "users" | "each" | "nobody";
+const roles = {
+  everyone: "anon, authenticated",
+  users: "authenticated",
+  each: "anon, authenticated",
+  nobody: "",
+};
+
+// What isn't a table has no policies. A view shows and changes what its owner may, unless it's told otherwise.
+function ViewDialog({ place, access, onDone, onClose }: Omit<AccessDialogProps, "onSingle">) {
+  const { guarded, anon, authenticated } = access;
+  const now: Readers = guarded
+    ? "each"
+    : anon.length
+      ? "everyone"
+      : authenticated.length
+        ? "users"
+        : "nobody";
+  const [readers, choose] = useState(now);
+  const view = nameOf(place);
+  const isSame = readers === now && !isUnguarded(access);
+  const isEach = readers === "each";
+  const sql = [
+    `revoke all on ${view} from public, anon, authenticated;`,
+    ...(roles[readers] ? [`grant ${isEach ? "all" : "select"} on ${view} to ${roles[readers]};`] : []),
+    ...(guarded === isEach ? [] : [`alter view ${view} set (security_invoker = ${isEach});`]),
+  ];
+  const answers: [Readers, string][] = [
+    ["everyone", "Everyone can read its rows"],
+    ["users", "Signed-in users can read its rows"],
+    ["each", "Each person can read and change what the tables behind it allow him"],
+    ["nobody", "Only the service key can read its rows"],
+  ];
+  return (
+    <SqlDialog
+      title={`Access to ${place.name}`}
+      deed="Apply"
+      sql={isSame ? "" : sql.join("\n") + "\n"}
+      onDone={onDone}
+      onClose={onClose}
+    >
+      <fieldset>
+        <legend>Who can use {place.name}?</legend>
+        {answers
+          .filter(([answer]) => answer !== "each" || place.kind === "view")
+          .map(([answer, text]) => (
+            <label key={answer} className="option">
+              <input
+                type="radio"
+                name="readers"
+                checked={answer === readers}
+                onChange={() => choose(answer)}
+              />
+              {text}
+            </label>
+          ))}
+      </fieldset>
+      {!isEach && <p className="hint">Only the service key can change rows through it then.</p>}
+    </SqlDialog>
+  );
+}
 
 const visitor = JSON.stringify({ role: "anon" });
 const user = JSON.stringify({ role: "authenticated", sub: "00000000-0000-0000-0000-000000000000" });
@@ -280,10 +346,10 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
   if (failure && !access) return <Failure text={failure} />;
   if (!access || isBegun) return null;
   const sentence = sayAccess(place, access);
-  const { guarded, open, policies, users, askers } = access;
+  const { guarded, policies, users, askers } = access;
   const asked = { ...place, askers };
   const isTable = place.kind === "table";
-  const isOpen = isTable && isUnguarded(access);
+  const isOpen = isUnguarded(access);
   const change = () => {
     reload();
     onChange?.();
@@ -298,19 +364,19 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
       {sentence && (
         <p className={isOpen ? "tools warning" : "tools hint"}>
           {isOpen && <Icon name="warning" />}
-          <span>
-            {sentence.split(mark).map((text, index) => (index % 2 ? <code key={index}>{text}</code> : text))}
-          </span>
-          {(isTable || (open && place.kind === "view")) && (
-            <button
-              onClick={() => {
-                reload(); // others may have changed the policies
-                show("access");
-              }}
-            >
-              {!guarded ? "Restrict access…" : policies.length ? "Change access…" : "Allow access…"}
-            </button>
-          )}
+          <Sentence text={sentence} />
+          <button
+            onClick={() => {
+              reload(); // others may have changed the policies
+              show("access");
+            }}
+          >
+            {(isTable ? !guarded : isOpen)
+              ? "Restrict access…"
+              : policies.length || !isTable
+                ? "Change access…"
+                : "Allow access…"}
+          </button>
           {onView && (guarded || !isTable) && (
             <select aria-label="Seen by" value={viewer} onChange={({ target }) => onView(target.value)}>
               <option value="">Seen in the Studio</option>
@@ -326,7 +392,9 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
       )}
       <Failure text={trouble} />
       {whole && <PolicyList place={asked} access={access} onChange={change} />}
-      {dialog === "access" && !isTable && <ViewDialog place={place} onDone={done} onClose={close} />}
+      {dialog === "access" && !isTable && (
+        <ViewDialog place={place} access={access} onDone={done} onClose={close} />
+      )}
       {dialog === "access" && isTable && (
         <AccessDialog
           key={JSON.stringify(policies)} // it begins with those that there are

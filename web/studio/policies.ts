@@ -231,10 +231,11 @@ function conditionIn(text: string, place: Place): Condition {
   const by = (pattern: RegExp) => pattern.exec(text)?.slice(1).find(Boolean);
   if (text === "true") return { rows: "all" };
   if (by(people)) return { rows: "all", who: "people", people: by(people)!.match(/[\w-]{36}/g)! };
-  const [, first, second] = /^\((\(.*?\)) AND (\((?:EXISTS|[^()]* IN) .*\))\)$/s.exec(text) ?? [];
+  const [, first, second] = /^\((\(.*?\)|\w+|".*?") AND (\((?:EXISTS|[^()]* IN) .*\))\)$/s.exec(text) ?? [];
   if (first) {
     const [mine, shared] = [conditionIn(first, place), membersIn(second!, place) ?? parentIn(second!, place)];
-    return mine.who === "users" && !mine.of && shared?.rows === "all" ? { ...mine, within: shared.of } : {};
+    const isSome = mine.rows && mine.rows !== "all" && !mine.of;
+    return isSome && shared?.rows === "all" ? { ...shared, ...mine, of: undefined, within: shared.of } : {};
   }
   for (const [rows, pattern] of extents) {
     const column = by(pattern);
@@ -314,7 +315,8 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
     isOneOfSome(place, column) ? `whose ${column} is among` : usual;
   if (within) {
     const theirs = sayExtent(place, { rows, column }, isNew);
-    return `${theirs} ${belonging(within, isNew ? "in" : "of")} ${within.table} ${seers(within)}`;
+    const which = isPersonal({ rows: rows! }) ? "" : ","; // "rows where seen is true, of films"
+    return `${theirs}${which} ${belonging(within, isNew ? "in" : "of")} ${within.table} ${seers(within)}`;
   }
   const refersTo = (table: Parent) =>
     isOfFiles(place) || referencesOf(place).some((key) => key.source_columns.includes(table.column));
@@ -444,27 +446,29 @@ export interface Policy {
   restrictive: boolean;
   using: string | null; // the condition for rows that there are
   check: string | null; // and for new ones, if that is another
+  meaning?: Condition; // where there is no SQL yet
 }
 
 export interface Access {
   exposed: boolean; // by the API, as its schema is
-  guarded: boolean; // by row-level security
-  open: boolean; // a view that shows what its owner may see
+  guarded: boolean; // by row-level security, which a view can ask of the tables behind it
   policies: Policy[];
   names: string[]; // of those for other buckets, too
   anon: Deed[]; // what the anonymous key may do, as far as policies agree
   authenticated: Deed[];
-  users: (User & { claims: string })[]; // the latest, and those whom policies name
+  users: (User & { claims?: string })[]; // the latest, and those whom policies name
   askers: number[]; // tables whose policies ask these rows
 }
 
 export async function readAccess(place: Place): Promise<Access | null> {
   const isFor = (role: string) =>
     `exists (select from unnest(polroles) r where r = 0 or pg_has_role('${role}', r, 'usage')) as ${role}`;
+  // Many views can be written through. The bits say whether this one can.
   const allowed = (role: string) =>
-    "(select coalesce(json_agg(deed), '[]') from (values ('read', 'select'), ('add', 'insert'), ('change', 'update'), " +
-    `('delete', 'delete')) _(deed, privilege) where has_schema_privilege('${role}', relnamespace, 'usage') ` +
-    `and has_table_privilege('${role}', c.oid, privilege)) as ${role}`;
+    "(select coalesce(json_agg(deed), '[]') from (values ('read', 'select', 0), ('add', 'insert', 8), " +
+    "('change', 'update', 4), ('delete', 'delete', 16)) _(deed, privilege, bit) " +
+    `where has_schema_privilege('${role}', relnamespace, 'usage') and has_table_privilege('${role}', c.oid, privilege) ` +
+    `and pg_relation_is_updatable(c.oid, true) & bit = bit) as ${role}`;
   const chosen =
     "select id[1]::uuid from pg_policy, regexp_matches(concat(pg_get_expr(polqual, polrelid), " +
     "pg_get_expr(polwithcheck, polrelid)), '''([0-9a-f-]{36})''::uuid', 'g') id where polrelid = c.oid";
@@ -477,9 +481,8 @@ export async function readAccess(place: Place): Promise<Access | null> {
     `union select p.polrelid ${asking} join askers on refobjid = askers.polrelid) select polrelid::int8 from askers`;
   const { rows } = await look(
     `select ${literal(place.schema)} = any(regexp_split_to_array(coalesce(current_setting('pgrst.db_schemas', true), ` +
-      "'public'), '\\s*,\\s*')) as exposed, relrowsecurity as guarded, relkind = 'm' or relkind = 'v' and not coalesce(" +
-      "(select option_value::bool from pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) " +
-      "as open, (select coalesce(json_agg(p order by name), '[]') from (select polname as name, case polcmd " +
+      "'public'), '\\s*,\\s*')) as exposed, relrowsecurity or relkind = 'v' and coalesce((select option_value::bool " +
+      "from pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) as guarded, (select coalesce(json_agg(p order by name), '[]') from (select polname as name, case polcmd " +
       "when 'r' then 'read' when 'a' then 'add' when 'w' then 'change' when 'd' then 'delete' else 'all' end as deed, " +
       "array(select coalesce(rolname, 'public') from unnest(polroles) r left join pg_roles on oid = r order by 1) as roles, " +
       `${isFor("anon")}, ${isFor("authenticated")}, not polpermissive as restrictive, ` +
@@ -568,9 +571,9 @@ export function isNamedSo({ name: title }: Policy, said: string) {
   return begun === title ? title.endsWith(said) : said.startsWith(begun.replace(/^.*?: /, ""));
 }
 
-// Whether anybody can change the rows.
-export const isUnguarded = ({ guarded, anon }: Access) =>
-  !guarded && changes.some((deed) => anon.includes(deed));
+// Whether strangers can change the rows.
+export const isUnguarded = ({ guarded, anon, authenticated }: Access) =>
+  !guarded && changes.some((deed) => [...anon, ...authenticated].includes(deed));
 
 // Stands around SQL within a sentence.
 export const mark = "\0";
@@ -580,8 +583,10 @@ function quoted(text: string, place: Place) {
   const [, , rest = text] = (isOfFiles(place) && inBucket.exec(text)) || [];
   const plain = rest
     .replace(/\s+/g, " ")
-    .replace(/\( SELECT (?:public\.)?([\w.]+\(\)) AS \w+\)/g, "(SELECT $1)")
-    .replace(/\(SELECT (auth\.\w+\(\))\)/g, "$1");
+    .replace(/('(?:[^']|'')*')::text|\bpublic\.(?=\w)/g, "$1")
+    .replace(/\( SELECT ([\w.]+\(\)) AS \w+\)/g, "(SELECT $1)")
+    .replace(/\(SELECT (auth\.\w+\(\))\)/g, "$1")
+    .replaceAll("( SELECT ", "(SELECT ");
   return mark + plain.replace(/^\((.*)\)$/, "$1") + mark;
 }
 
@@ -598,7 +603,7 @@ function partsOf(place: Place, { policies, anon, authenticated, users }: Access)
     for (const deed of deedsOf(policy.deed)) {
       const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
       if (text === null || text === "false") continue;
-      const condition = conditionIn(text, place);
+      const condition = policy.meaning ?? conditionIn(text, place);
       const isForUsers = policy.authenticated && authenticated.includes(deed);
       const isForVisitors = policy.anon && anon.includes(deed) && !condition.who;
       if (!isForUsers && !isForVisitors) continue;
@@ -622,18 +627,25 @@ function partsOf(place: Place, { policies, anon, authenticated, users }: Access)
 
 // "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
 export function sayAccess(place: Place, access: Access) {
-  const { exposed, guarded, open, policies, anon, users } = access;
+  const { exposed, guarded, policies, anon, authenticated, users } = access;
   const { rows, read, all: change } = wordsOf(place);
   if (!exposed && place.bucket === undefined) return "";
-  if (place.kind === "view" && !open)
-    return "The API shows to each person what the tables behind this view allow.";
+  const isView = place.kind.endsWith("view");
+  const nobody = `Only the service key can ${listed([read, ...(isView ? [] : change)])} these ${rows} through the API.`;
+  if (isView && guarded && authenticated.length)
+    return "The API lets each person read and change what the tables behind this view allow him.";
   if (!guarded) {
-    const can = anon.filter((deed) => deed === "read" || place.kind === "table");
-    return (
-      can.length > 0 &&
-      `Anyone with the anonymous key, which web pages contain, can ${phrase(place, can, () => `these ${rows}`)}` +
-        (open ? ", whatever the policies of the tables behind them say." : ".")
-    );
+    const past = isView ? ", whatever the policies of the tables behind them say." : ".";
+    const say = (who: string, deeds: Deed[]) =>
+      deeds.length ? [`${who} can ${phrase(place, deeds, () => `these ${rows}`)}${past}`] : [];
+    const said = [
+      ...say("Anyone with the anonymous key, which web pages contain,", anon),
+      ...say(
+        groups.users,
+        authenticated.filter((deed) => !anon.includes(deed)),
+      ),
+    ];
+    return said.join(" ") || nobody;
   }
 
   const parts = partsOf(place, access);
@@ -686,8 +698,22 @@ export function sayAccess(place: Place, access: Access) {
     return `${who} can ${listed(can.flatMap(({ deeds, extent }) => phrases(place, deeds, extent)))}.`;
   });
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
-  if (!said.size)
-    sentences.push(`Only the service key can ${listed([read, ...change])} these ${rows} through the API.`);
+  if (!said.size) sentences.push(nobody);
   else sentences.push(...limits);
   return sentences.join(" ");
 }
+
+// The same of what will be, once there are such policies, too.
+export const sayFuture = (place: Place, access: Access, rules: Rule[]) =>
+  sayAccess(place, {
+    ...access,
+    guarded: true,
+    policies: [
+      ...access.policies,
+      ...rules.map(({ who, deed, ...meaning }): Policy => {
+        const anon = who === "everyone";
+        const said = { name: "", roles: [], using: "", check: null };
+        return { ...said, deed, anon, authenticated: true, restrictive: false, meaning };
+      }),
+    ],
+  });

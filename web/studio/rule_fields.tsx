@@ -43,7 +43,7 @@ const ownersBy = (place: Place, isLikely: boolean) =>
     .filter(({ likely }) => Boolean(likely) === isLikely)
     .map(({ column }) => ownedBy(column));
 
-// Rows that belong to a user each: by a column, or with the row that they refer to. The likeliest come first.
+// Rows that likely belong to a user each: by a column, or with the row that they refer to. The likeliest come first.
 export function likelyOwnersIn(place: Place): Extent[] {
   if (place.bucket !== undefined) return [{ rows: "own", column: "owner_id" }];
   const parents = askedBy(place).flatMap(({ table, of }) => {
@@ -52,14 +52,25 @@ export function likelyOwnersIn(place: Place): Extent[] {
   });
   const mine = ownersBy(place, true);
   // Whose own row makes him a member of any group could let himself in.
-  return admits(place) ? [...parents, ...mine] : [...mine, ...parents];
+  return groupAdmitting(place) ? [...parents, ...mine] : [...mine, ...parents];
 }
 
-// These, and whatever else can say so: there is always a new column.
-export const ownersIn = (place: Place): Extent[] => [
-  ...likelyOwnersIn(place),
-  ...(place.bucket === undefined ? [{ rows: "own" } as const, ...ownersBy(place, false)] : []),
-];
+// But for others whom rows only name, such as a message's recipient.
+export function ownersIn(place: Place): Extent[] {
+  const columns = ownerColumns(place);
+  const isOnlyNamed = (name?: string) =>
+    columns.some(({ column, likely }) => column.name === name && likely < columns[0]!.likely);
+  return likelyOwnersIn(place).filter(({ of, column }) => of || !isOnlyNamed(column));
+}
+
+// What else can say so: a new column, and any that holds identifiers.
+export const otherOwnersIn = (place: Place): Extent[] => [{ rows: "own" }, ...ownersBy(place, false)];
+
+// Only where people can read what such rows refer to: else strangers could add theirs to anything.
+export function withParent(place: Place, owner: Extent): Extent {
+  const [parent] = place.bucket === undefined && !owner.of ? askedBy(place) : [];
+  return parent ? { ...owner, within: parent.of } : owner;
+}
 
 // Those of them that policies here can ask, as theirs don't ask these rows.
 const askedBy = (place: Place) => parentsOf(place).filter(({ table }) => !place.askers?.includes(table.id));
@@ -69,7 +80,8 @@ function groupsOf(place: Place): Parent[] {
   const parents = parentsOf(place).map(({ of }) => of);
   return tablesKnown().flatMap((table) => {
     const says = table.columns.some((column) => isText(column) && !/role|status/.test(column.name));
-    if (says || table.kind !== "table" || table.schema !== place.schema) return [];
+    const isOther = says || /vote|like|fav|rating|score|bookmark|reaction|request/i.test(table.name);
+    if (isOther || table.kind !== "table" || table.schema !== place.schema) return [];
     const groups = parentsOf(table);
     return personsIn(table).flatMap((person) =>
       groups.flatMap(({ table: group, of }) => {
@@ -85,8 +97,9 @@ function groupsOf(place: Place): Parent[] {
   });
 }
 
-// Whether these rows say who belongs to which group.
-const admits = (place: Place) => groupsOf(place).some(({ members }) => members!.table === place.name);
+// The table of the groups, if these rows say who belongs to which.
+const groupAdmitting = (place: Place) =>
+  groupsOf(place).find(({ members }) => members!.table === place.name)?.table;
 
 // Rows that keep the names of files.
 const namingFiles = ({ askers }: Place) =>
@@ -105,18 +118,21 @@ export const sharedIn = (place: Place) =>
     : namingFiles(place)
   ).map((of): Extent => ({ rows: "all", of }));
 
-// What users can have to themselves: rows of their own, also only where they can read what those belong to.
+// The same, and then only where they can read what the rows belong to.
+const alsoWithin = (place: Place, extent: Extent): Extent[] => [
+  extent,
+  ...sharedIn(place)
+    .filter(({ of }) => of!.table !== place.name)
+    .map(({ of }) => ({ ...extent, within: of })),
+];
+
+// What users can have to themselves.
 export const personalIn = (place: Place): Extent[] =>
-  ownersIn(place).flatMap((owner) =>
-    owner.of || !owner.column || place.bucket !== undefined
-      ? [owner]
-      : [
-          owner,
-          ...sharedIn(place)
-            .filter(({ of }) => of!.table !== place.name)
-            .map(({ of }) => ({ ...owner, within: of })),
-        ],
-  );
+  place.bucket !== undefined
+    ? likelyOwnersIn(place)
+    : [...likelyOwnersIn(place), ...otherOwnersIn(place)].flatMap((owner) =>
+        owner.of || !owner.column ? [owner] : alsoWithin(place, owner),
+      );
 
 const everything: Extent = { rows: "all" };
 
@@ -128,9 +144,9 @@ export const partsIn = (place: Place): Extent[] =>
         ...sharedIn(place),
         ...place.columns
           .filter(({ format }) => format === "bool")
-          .flatMap(({ name }): Extent[] => [
-            { rows: "marked", column: name },
-            { rows: "unmarked", column: name },
+          .flatMap(({ name }) => [
+            ...alsoWithin(place, { rows: "marked", column: name }),
+            { rows: "unmarked" as const, column: name },
           ]),
         { rows: "marked" },
       ];
@@ -165,14 +181,25 @@ export function codeOf({ who, deed, people, rows, column, of, within }: Partial<
 }
 const isSame = (one: Extent, other: Extent) => codeOf(extentOf(one)) === codeOf(extentOf(other));
 
-export const laterHint = (place: Place, { rows, of }: Extent) =>
-  rows === "all" &&
-  of &&
-  !of.members &&
-  `If you let more people read ${of.table} later, they get these, too.` +
-    (place.bucket === undefined
-      ? ""
-      : ` Whoever adds ${of.table} sees the files that he names there, so give files names that nobody can guess.`);
+// What else to know of it.
+export function hintOf(place: Place, rule: Rule) {
+  const { rows, column, of, within } = rule;
+  if (rows === "all" && of && !of.members)
+    return (
+      `If you let more people read ${of.table} later, they get these, too.` +
+      (place.bucket === undefined
+        ? ""
+        : ` Whoever adds ${of.table} sees the files that he names there, so give files names that nobody can guess.`)
+    );
+  if (place.bucket !== undefined || !ownsAdded(rule)) return "";
+  const group = groupAdmitting(place);
+  const which = within?.table === group ? `the ${group} that he can read` : `any of the ${group}`;
+  return (
+    (group && !within?.members ? `Anybody can add himself to ${which} then. ` : "") +
+    "Rows that a program adds belong to whoever is signed in there." +
+    (column ? "" : " Existing rows belong to nobody yet.")
+  );
+}
 
 interface WhichProps {
   place: Place;
@@ -185,20 +212,13 @@ interface WhichProps {
 
 export function Which({ place, label, value, deed, extents, onChange }: WhichProps) {
   const all = extents.some((each) => isSame(each, value)) ? extents : [value, ...extents];
-  const isAdders = place.bucket === undefined && ownsAdded({ who: "users", deed, ...value });
   return (
     <Choice
       label={label}
       value={codeOf(value)}
       options={all.map((each): [string, string] => [codeOf(each), labelOf(place, each)])}
       onChange={(code) => onChange(all.find((each) => codeOf(each) === code)!)}
-      hint={
-        isAdders
-          ? (admits(place) ? "Anybody can add himself to any group then. " : "") +
-            "Rows that a program adds belong to whoever is signed in there." +
-            (value.column ? "" : " Existing rows belong to nobody yet.")
-          : laterHint(place, value)
-      }
+      hint={hintOf(place, { who: "users", deed, ...value })}
     />
   );
 }
