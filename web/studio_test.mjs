@@ -19,6 +19,10 @@ const see = (text) =>
       throw new Error(`${message}\nThe page says:\n${await page.locator("body").innerText()}`);
     });
 const press = (name) => page.getByRole("button", { name, exact: true }).click();
+const apply = async () => {
+  await press("Apply");
+  await gone(page.getByRole("dialog")); // which says what will hold, too
+};
 const open = (name) => page.getByRole("link", { name, exact: true }).click();
 const field = (name) => page.getByRole("textbox", { name, exact: true });
 const cell = (text) => page.getByRole("gridcell", { name: text, exact: true });
@@ -77,7 +81,7 @@ test("a project's page leads to its first table", async () => {
   await press("Allow access…");
   await page.getByLabel("Users can read and change their own rows").check();
   await page.getByLabel("Everyone can read rows").check();
-  await press("Apply");
+  await apply();
   await see("Everyone can read all rows. Signed-in users can change their own rows.");
   await open("Structure");
   await press("Add column");
@@ -425,7 +429,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   assert.equal(await shown(), 2);
   await press("Change access…");
   await page.getByLabel("Rows that everyone can read").selectOption("Those where seen is true");
-  await press("Apply");
+  await apply();
   await see("Everyone can read rows where seen is true. Signed-in users can read and change their own rows.");
   assert.equal(await shown(), 1);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
@@ -449,16 +453,17 @@ test("who can use rows and files is chosen, and holds", async () => {
   await press("Restrict access…");
   await page.getByLabel("Users can read and change rows of their own films").check();
   await page.getByLabel("Nobody").check();
-  await press("Apply");
+  await apply();
   await see("Signed-in users can read and change rows of their own films.");
   assert.deepEqual(await (await visit("/rest/v1/shows")).json(), []);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
   await see("1 row");
   await open("SQL");
   await beginQuery();
-  await run(`create policy "All see all" on shows for select using (hall = 'blue')`, "Done");
+  const more = "; create view titles as select id, title from films";
+  await run(`create policy "All see all" on shows for select using (hall = 'blue')` + more, "Done");
   await open("Tables");
-  await see("Everyone can read the rows that your own rule hall = 'blue'::text allows.");
+  await see("Everyone can read the rows that your own rule hall = 'blue' allows.");
   await open("SQL");
   const policy = 'policy "All in a hall" on films';
   await run(`create ${policy} for select using (exists (select from shows where film = films.id))`, "Done");
@@ -472,13 +477,28 @@ test("who can use rows and files is chosen, and holds", async () => {
   await run(`drop ${policy}`, "Done");
   await open("Tables");
 
+  // Through a view, people change what its owner may, until somebody says who can use it.
+  const rename = async () => {
+    const headers = { apikey: anonKey, "content-type": "application/json" };
+    const body = JSON.stringify({ title: "Roma" });
+    return (await fetch(apiUrl + "/rest/v1/titles?title=eq.Roma", { method: "PATCH", headers, body })).status;
+  };
+  assert.equal(await rename(), 204);
+  await open("titles view");
+  await see("can read and change these rows, whatever the policies of the tables behind them say.");
+  await press("Restrict access…");
+  await page.getByLabel("Signed-in users can read its rows").check();
+  await apply();
+  await see("Signed-in users can read these rows, whatever");
+  assert.equal(await rename(), 401);
+
   await open("Files");
   await open("our files");
   assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 404);
   await press("Allow access…");
   await page.getByLabel("Users can see, upload and delete their own files").check();
   await page.getByLabel("Everyone can see files").check();
-  await press("Apply");
+  await apply();
   await see("Everyone can see all files. Signed-in users can upload and delete their own files.");
   assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 200);
 });
@@ -539,17 +559,22 @@ test("what the READMEs show works", async () => {
   await print(news, 1);
   await visitor.close();
 
-  // The Studio makes such groups, too.
+  // The Studio makes such policies, too.
+  const text = readFileSync(new URL("../guests/README.md", import.meta.url), "utf8");
+  const choices = [...text.matchAll(/^\| `(\w+)` \| (.* can read and change .*) \| (.*) \|$/gm)];
+  choices.push(["", "requests", ...text.match(/for `requests` "(.*?)" and "(.*?)"/).slice(1)]);
+  assert.equal(choices.length, 4);
   await open("Tables");
-  await open("lists");
-  await press("Change access…");
-  await page.getByLabel("Users can read and change their own rows").check();
-  await page.getByLabel("Signed-in users can read rows that name them in members").check();
-  await press("Apply");
-  await see("Signed-in users can read and change their own rows and read rows that name them in members.");
-  await press("Change access…");
-  assert.equal((await page.locator("dialog pre").textContent()).trim(), ""); // nothing that it would change
-  await press("Cancel");
+  for (const [, table, changers, readers] of choices) {
+    await open(table);
+    await press("Change access…");
+    await page.getByLabel(changers, { exact: true }).check();
+    await page.getByLabel(readers, { exact: true }).check();
+    await apply();
+    await press("Change access…");
+    assert.equal((await page.locator("dialog pre").textContent()).trim(), ""); // nothing that it would change
+    await press("Cancel");
+  }
   await open("SQL");
   await beginQuery();
   await run(

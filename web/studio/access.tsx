@@ -38,7 +38,7 @@ import {
   partsIn,
   sharedIn,
   usePeople,
-  withParent,
+  withParents,
 } from "./rule_fields";
 import { SignUp } from "./sign_up";
 import { SqlDialog } from "./sql_dialog";
@@ -107,13 +107,13 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const policies = access.policies.filter((policy) => isOnlyFor(place, policy));
   const rules = policies.map((policy) => ruleOf(place, policy));
   const personal = rules.flatMap((rule) => (rule?.deed === "all" && isPersonal(rule) ? extentOf(rule) : []));
-  const likely = ownersIn(place).map((each) => withParent(place, each));
+  const likely = ownersIn(place).map((each) => withParents(place, each));
   const owners = [
     ...likely,
     ...personal.filter((one) => !likely.some((each) => codeOf(each) === codeOf(one))),
   ];
   const isOwned = !isTable || owners.some(({ of }) => !of);
-  const others = isOwned ? [] : otherOwnersIn(place).map((each) => withParent(place, each));
+  const others = isOwned ? [] : otherOwnersIn(place).map((each) => withParents(place, each));
   const [owner, setOwner] = useState(others[0]);
   const isLimited = (rule: Rule | null) =>
     rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of);
@@ -346,7 +346,7 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
   if (failure && !access) return <Failure text={failure} />;
   if (!access || isBegun) return null;
   const sentence = sayAccess(place, access);
-  const { guarded, policies, users, askers } = access;
+  const { guarded, anon, policies, users, askers } = access;
   const asked = { ...place, askers };
   const isTable = place.kind === "table";
   const isOpen = isUnguarded(access);
@@ -371,7 +371,7 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
               show("access");
             }}
           >
-            {(isTable ? !guarded : isOpen)
+            {!guarded && anon.length > 0
               ? "Restrict access…"
               : policies.length || !isTable
                 ? "Change access…"

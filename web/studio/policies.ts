@@ -100,7 +100,7 @@ export interface Extent {
   rows: "all" | "own" | "named" | "marked" | "unmarked";
   column?: string; // none for a new one
   of?: Parent; // then it says so of that row, and counts for who can read it
-  within?: Parent; // whoever has it has to read that row, too
+  within?: Parent[]; // whoever has it has to read those rows, too
 }
 
 // What these pages can write, and understand where others have written it.
@@ -223,6 +223,10 @@ function membersIn(text: string, place: Place): Condition | undefined {
   return isOfGroup ? { rows: "all", who: "users", of } : undefined;
 }
 
+const isGroup = ({ members }: Parent) => Boolean(members);
+const further = new RegExp(String.raw` AND (?=\((?:EXISTS|${part} IN|\(${part} IS NULL\) OR) )`);
+const orNone = new RegExp(String.raw`^\(\(${part} IS NULL\) OR (.*)\)$`, "s");
+
 // What a condition means, as the database writes it.
 function conditionIn(text: string, place: Place): Condition {
   const [, some, rest = "true", whole] = (isOfFiles(place) && inBucket.exec(text)) || [];
@@ -231,11 +235,17 @@ function conditionIn(text: string, place: Place): Condition {
   const by = (pattern: RegExp) => pattern.exec(text)?.slice(1).find(Boolean);
   if (text === "true") return { rows: "all" };
   if (by(people)) return { rows: "all", who: "people", people: by(people)!.match(/[\w-]{36}/g)! };
-  const [, first, second] = /^\((\(.*?\)|\w+|".*?") AND (\((?:EXISTS|[^()]* IN) .*\))\)$/s.exec(text) ?? [];
+  const [, first, others] = /^\((\(.*?\)|\w+|".*?") AND (.*)\)$/s.exec(text) ?? [];
   if (first) {
-    const [mine, shared] = [conditionIn(first, place), membersIn(second!, place) ?? parentIn(second!, place)];
-    const isSome = mine.rows && mine.rows !== "all" && !mine.of;
-    return isSome && shared?.rows === "all" ? { ...shared, ...mine, of: undefined, within: shared.of } : {};
+    const mine = conditionIn(first, place);
+    const shared = others!.split(further).map((each) => {
+      const asked = orNone.exec(each)?.[1] ?? each;
+      return membersIn(asked, place) ?? parentIn(asked, place);
+    });
+    const within = shared.flatMap((each) => (each?.rows === "all" && each.of ? [each.of] : []));
+    const isKnown = within.length === shared.length && (within.length === 1 || !within.some(isGroup));
+    if (!isKnown || !mine.rows || mine.rows === "all" || mine.of) return {};
+    return { ...(within.some(isGroup) && { who: "users" }), ...mine, within };
   }
   for (const [rows, pattern] of extents) {
     const column = by(pattern);
@@ -266,9 +276,13 @@ function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, col
       : `exists (select from ${name(schema)}.${name(table)} where ` +
         `${all(`${name(table)}.${name(key)} = ${name(mine)}.${name(column)}`, more)})`;
   const condition = of ? seen(of, conditions[rows]) : conditions[rows];
-  return (
-    all(bucket !== undefined && `bucket_id = ${literal(bucket)}`, condition, within && seen(within)) || "true"
+  // People can also have rows that belong to nothing.
+  const isOptional = (parent: Parent) =>
+    isPersonal({ rows }) && columns.some((each) => each.name === parent.column && each.is_nullable);
+  const parents = (within ?? []).map((parent) =>
+    isOptional(parent) ? `(${name(parent.column)} is null or ${seen(parent)})` : seen(parent),
   );
+  return all(bucket !== undefined && `bucket_id = ${literal(bucket)}`, condition, ...parents) || "true";
 }
 
 // ------------------------------------------------------------------------------------------- Words
@@ -285,7 +299,7 @@ const tableOf = ({ schema, table }: { schema: string; table: string }) =>
   tablesKnown().find((each) => each.schema === schema && each.name === table);
 
 // Whether another column of the table refers to the same rows as this one.
-function isOneOfSome(table: Parameters<typeof referencesOf>[0], column: string) {
+export function isOneOfSome(table: Parameters<typeof referencesOf>[0], column: string) {
   const targets = referencesOf(table).map((key): [column: string, target: string] => [
     key.source_columns[0]!,
     `${name(key.target_table_schema)}.${name(key.target_table_name)}`,
@@ -304,19 +318,30 @@ function inMembers({ column, person, ...members }: Members) {
   );
 }
 
+const seers = ({ members }: Parent) =>
+  members ? `that name them ${inMembers(members)}` : "that they can read";
+const belonging = (place: Place, { column }: Parent, usual: string) =>
+  isOneOfSome(place, column) ? `whose ${column} is among` : usual;
+
+// "of films and halls that they can read"
+export function sayWithin(place: Place, parents: Parent[], isNew = false) {
+  const usual = isNew ? "in" : "of";
+  const those = parents.map((each, index) => {
+    const words = belonging(place, each, usual);
+    return index && words === usual ? each.table : `${words} ${each.table}`;
+  });
+  return `${listed(those)} ${seers(parents[0]!)}`;
+}
+
 // "all rows", "rows where seen is true", "rows of their own lists"
 export function sayExtent(place: Place, condition: Condition, isNew = false): string {
   const { rows, column, of, within } = condition;
   const mine = wordsOf(place).rows;
-  const seers = ({ members }: Parent) =>
-    members ? `that name them ${inMembers(members)}` : "that they can read";
   if (of?.members && of.table === place.name) return `${mine} ${seers(of)}`;
-  const belonging = ({ column }: Parent, usual: string) =>
-    isOneOfSome(place, column) ? `whose ${column} is among` : usual;
   if (within) {
     const theirs = sayExtent(place, { rows, column }, isNew);
     const which = isPersonal({ rows: rows! }) ? "" : ","; // "rows where seen is true, of films"
-    return `${theirs}${which} ${belonging(within, isNew ? "in" : "of")} ${within.table} ${seers(within)}`;
+    return `${theirs}${which} ${sayWithin(place, within, isNew)}`;
   }
   const refersTo = (table: Parent) =>
     isOfFiles(place) || referencesOf(place).some((key) => key.source_columns.includes(table.column));
@@ -340,7 +365,7 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
     marked: `${things} where ${column ?? added.marked} is true`,
     unmarked: `${things} where ${column} isn’t true`,
   };
-  return (of ? `${mine} ${belonging(of, isNew ? "to" : "of")} ` : "") + words[rows!];
+  return (of ? `${mine} ${belonging(place, of, isNew ? "to" : "of")} ` : "") + words[rows!];
 }
 
 // "read and change their own rows", "add rows"
@@ -394,7 +419,7 @@ interface Known {
 
 // The function that a rule about members takes, where there is none yet. It follows when columns get other names.
 function functionFor({ of, within }: Rule) {
-  const group = [of, within].find((each) => each?.members);
+  const group = [of, ...(within ?? [])].find((each) => each?.members);
   const { call, isNew } = group ? functionOf(group) : {};
   if (!group || !isNew) return [];
   const { schema, table, column, person } = group.members!;
@@ -675,14 +700,15 @@ export function sayAccess(place: Place, access: Access) {
   // Nor does anybody change more than he sees.
   for (const part of parts) {
     const { extent } = part;
-    const old = extent(false);
-    if (seen.get(part)!.some((each) => each === all || each === old)) continue;
-    part.extent = (isNew) =>
-      isNew
-        ? extent(isNew)
-        : old === all
-          ? `${all} that they can read`
-          : `${old}, as far as they can read them`;
+    const [old, known] = [extent(false), seen.get(part)!];
+    const isAmong = known.some((each) => old === `their own ${each}`);
+    if (!isAmong && known.some((each) => each === all || each === old)) continue;
+    const words = isAmong
+      ? "their own ones"
+      : old === all
+        ? `${all} that they can read`
+        : `${old}, as far as they can read them`;
+    part.extent = (isNew) => (isNew ? extent(isNew) : words);
   }
   parts.sort((a, b) => Number(b.deeds.includes("read")) - Number(a.deeds.includes("read")));
   const said = new Map<string, Part[]>();
@@ -695,7 +721,9 @@ export function sayAccess(place: Place, access: Access) {
     );
   const sentences = [...said].map(([who, can]) => {
     can.sort((a, b) => weight(b) - weight(a));
-    return `${who} can ${listed(can.flatMap(({ deeds, extent }) => phrases(place, deeds, extent)))}.`;
+    const said = can.flatMap(({ deeds, extent }) => phrases(place, deeds, extent));
+    // "rows of films that they can read and change" would be others.
+    return `${who} can ${said.length === 2 && / that /.test(said[0]!) ? said.join(", and ") : listed(said)}.`;
   });
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
   if (!said.size) sentences.push(nobody);

@@ -6,11 +6,13 @@ import { referencesOf, refersToUsers, tablesKnown, targetOf, type Column, type T
 import { isText } from "./column_types";
 import { literal, look } from "./database";
 import {
+  isOneOfSome,
   isPersonal,
   ownerColumns,
   ownsAdded,
   personsIn,
   sayExtent,
+  sayWithin,
   type Deed,
   type Extent,
   type Parent,
@@ -67,9 +69,9 @@ export function ownersIn(place: Place): Extent[] {
 export const otherOwnersIn = (place: Place): Extent[] => [{ rows: "own" }, ...ownersBy(place, false)];
 
 // Only where people can read what such rows refer to: else strangers could add theirs to anything.
-export function withParent(place: Place, owner: Extent): Extent {
-  const [parent] = place.bucket === undefined && !owner.of ? askedBy(place) : [];
-  return parent ? { ...owner, within: parent.of } : owner;
+export function withParents(place: Place, owner: Extent): Extent {
+  const within = place.bucket === undefined && !owner.of ? askedBy(place).map(({ of }) => of) : [];
+  return within.length ? { ...owner, within } : owner;
 }
 
 // Those of them that policies here can ask, as theirs don't ask these rows.
@@ -82,7 +84,7 @@ function groupsOf(place: Place): Parent[] {
     const says = table.columns.some((column) => isText(column) && !/role|status/.test(column.name));
     const isOther = says || /vote|like|fav|rating|score|bookmark|reaction|request/i.test(table.name);
     if (isOther || table.kind !== "table" || table.schema !== place.schema) return [];
-    const groups = parentsOf(table);
+    const groups = parentsOf(table).filter(({ of }) => !isOneOfSome(table, of.column)); // as matches name two teams
     return personsIn(table).flatMap((person) =>
       groups.flatMap(({ table: group, of }) => {
         const members = { schema: table.schema, table: table.name, column: of.column, person };
@@ -121,9 +123,14 @@ export const sharedIn = (place: Place) =>
 // The same, and then only where they can read what the rows belong to.
 const alsoWithin = (place: Place, extent: Extent): Extent[] => [
   extent,
-  ...sharedIn(place)
-    .filter(({ of }) => of!.table !== place.name)
-    .map(({ of }) => ({ ...extent, within: of })),
+  ...[
+    askedBy(place).map(({ of }) => of),
+    ...groupsOf(place)
+      .filter(({ table }) => table !== place.name)
+      .map((group) => [group]),
+  ]
+    .filter(({ length }) => length)
+    .map((within) => ({ ...extent, within })),
 ];
 
 // What users can have to themselves.
@@ -158,7 +165,7 @@ function labelOf(place: Place, extent: Extent) {
       (rows === "named"
         ? `Those that name them in ${column}`
         : `Those with their ID in ${column ?? "a new column, user_id"}`) +
-      (within ? `, ${sayExtent(place, { rows: "all", of: within }).replace(/^\w+ /, "")}` : "")
+      (within ? `, ${sayWithin(place, within)}` : "")
     );
   if (rows === "marked" && !column) return "Those where a new column, published, is true";
   const words = sayExtent(place, extent);
@@ -173,11 +180,11 @@ export const extentOf = ({ rows, column, of, within }: Extent): Extent => ({ row
 
 // Tells apart what isn't the same.
 export function codeOf({ who, deed, people, rows, column, of, within }: Partial<Rule> & Extent) {
-  const parents = [of, within].map((one) => {
-    const { schema, table, column, person } = one?.members ?? {};
-    return one && [one.schema, one.table, one.key, one.column, schema, table, column, person];
-  });
-  return JSON.stringify([who, deed, people, rows, column, ...parents]);
+  const partsOf = (one: Parent) => {
+    const { schema, table, column, person } = one.members ?? {};
+    return [one.schema, one.table, one.key, one.column, schema, table, column, person];
+  };
+  return JSON.stringify([who, deed, people, rows, column, of && partsOf(of), within?.map(partsOf).sort()]);
 }
 const isSame = (one: Extent, other: Extent) => codeOf(extentOf(one)) === codeOf(extentOf(other));
 
@@ -193,9 +200,11 @@ export function hintOf(place: Place, rule: Rule) {
     );
   if (place.bucket !== undefined || !ownsAdded(rule)) return "";
   const group = groupAdmitting(place);
-  const which = within?.table === group ? `the ${group} that he can read` : `any of the ${group}`;
+  const which = within?.some(({ table }) => table === group)
+    ? `the ${group} that he can read`
+    : `any of the ${group}`;
   return (
-    (group && !within?.members ? `Anybody can add himself to ${which} then. ` : "") +
+    (group && !within?.some(({ members }) => members) ? `Anybody can add himself to ${which} then. ` : "") +
     "Rows that a program adds belong to whoever is signed in there." +
     (column ? "" : " Existing rows belong to nobody yet.")
   );
