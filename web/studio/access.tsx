@@ -142,7 +142,10 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const [choice, choose] = useState(() =>
     access.guarded && now ? now.map(idOf) : policies.length ? [] : [undefined, everyone].map(idOf),
   );
-  const chosen = answers.map((each, at) => each.find(([, rule]) => idOf(rule) === choice[at]));
+  const chosenIn = (some: Answer[], at: number) => some.find(([, rule]) => idOf(rule) === choice[at]);
+  const changing = chosenIn(answers[0]!, 0)?.[1];
+  const shown = [answers[0]!, answers[1]!.filter(([, rule]) => !isCovered(rule, changing))];
+  const chosen = shown.map(chosenIn);
   const isChosen = chosen.every(Boolean);
   const [changers, readers] = chosen.map((answer) => answer?.[1]);
   const made = make([changers, readers]);
@@ -175,7 +178,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
       {questions.map((question, at) => (
         <fieldset key={question}>
           <legend>{question}</legend>
-          {answers[at]!.filter(([, rule]) => at === 0 || !isCovered(rule, changers)).map(([text, rule]) => (
+          {shown[at]!.map(([text, rule]) => (
             <label key={idOf(rule)} className="option">
               <input
                 type="radio"
