@@ -239,7 +239,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
       )}
       <p className={replaces ? "tools warning" : "tools hint"}>
         <span>
-          {!isChosen
+          {!isChosen && !now
             ? "None of these says what holds now. To keep that, and add to it:"
             : replaces
               ? `This replaces ${gone.length === 1 ? "the policy" : "the policies"} ` +
@@ -265,13 +265,8 @@ const roles = {
 // What isn't a table has no policies. A view shows and changes what its owner may, unless it's told otherwise.
 function ViewDialog({ place, access, onDone, onClose }: Omit<AccessDialogProps, "onSingle">) {
   const { guarded, anon, authenticated } = access;
-  const now: Readers = guarded
-    ? "each"
-    : anon.length
-      ? "everyone"
-      : authenticated.length
-        ? "users"
-        : "nobody";
+  const most = anon.length ? "everyone" : authenticated.length ? "users" : "nobody";
+  const now: Readers = guarded && most !== "nobody" ? "each" : most;
   const [readers, choose] = useState(now);
   const view = nameOf(place);
   const isSame = readers === now && !isUnguarded(access);

@@ -239,7 +239,7 @@ function conditionIn(text: string, place: Place): Condition {
   if (first) {
     const mine = conditionIn(first, place);
     const shared = others!.split(further).map((each) => {
-      const asked = orNone.exec(each)?.[1] ?? each;
+      const asked = (mine.who && orNone.exec(each)?.[1]) ?? each; // nobody else has those of nothing
       return membersIn(asked, place) ?? parentIn(asked, place);
     });
     const within = shared.flatMap((each) => (each?.rows === "all" && each.of ? [each.of] : []));
@@ -507,7 +507,8 @@ export async function readAccess(place: Place): Promise<Access | null> {
   const { rows } = await look(
     `select ${literal(place.schema)} = any(regexp_split_to_array(coalesce(current_setting('pgrst.db_schemas', true), ` +
       "'public'), '\\s*,\\s*')) as exposed, relrowsecurity or relkind = 'v' and coalesce((select option_value::bool " +
-      "from pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) as guarded, (select coalesce(json_agg(p order by name), '[]') from (select polname as name, case polcmd " +
+      "from pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) as guarded, " +
+      "(select coalesce(json_agg(p order by name), '[]') from (select polname as name, case polcmd " +
       "when 'r' then 'read' when 'a' then 'add' when 'w' then 'change' when 'd' then 'delete' else 'all' end as deed, " +
       "array(select coalesce(rolname, 'public') from unnest(polroles) r left join pg_roles on oid = r order by 1) as roles, " +
       `${isFor("anon")}, ${isFor("authenticated")}, not polpermissive as restrictive, ` +
