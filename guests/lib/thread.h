@@ -3,4 +3,4 @@
 #pragma once
 
 // Runs `body(argument)` on a new thread and returns its number, or a negated error number.
-int start_thread(void (*body)(void *argument), void *argument);
+int start_thread(void (*body)(void* argument), void* argument);
