@@ -1,4 +1,5 @@
-// The ports where people and their programs reach the embedded database.
+// The ports where people and their programs reach the embedded database. Which a project has, says
+// `database_ports` in core/records/project.h.
 #pragma once
 
 #include <filesystem>
