@@ -129,8 +129,8 @@ TEST_F(GuestDatabase, ServesEachCallerInASessionAsNew) {
     for (const char* end : {"select 1", "select 1/0"}) {
       Batch litter(caller);
       for (const char* sql :
-           {"select set_config('app.tenant', 'A', false), set_config('search_path', 'pg_temp', false),"
-            " set_config('timezone', 'Asia/Tokyo', false), pg_advisory_lock(42)",
+           {R"(select set_config('app.tenant', 'A', false), set_config('search_path', 'pg_temp', false),
+               set_config('timezone', 'Asia/Tokyo', false), pg_advisory_lock(42))",
             "create temp table litter ()", "declare litter cursor with hold for select 1", "listen litter",
             "prepare litter as select 1", end})
         litter.add(sql);
