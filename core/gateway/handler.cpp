@@ -189,8 +189,8 @@ class Gateway {
 
   std::shared_ptr<Routes> routes_;
   std::shared_ptr<installation::Telemetry> telemetry_;
-  http::Client client_;  // keeps connections to the runtimes
-  clerks::Clerks painters_{"kivo-painter"};
+  http::Client client_;                      // keeps connections to the runtimes
+  clerks::Clerks painters_{"kivo-painter"};  // they end with this: no database has to learn of it first
   const std::uint16_t port_;
 };
 
