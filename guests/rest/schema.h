@@ -14,7 +14,7 @@ using Names = std::vector<std::string>;
 
 struct Table {
   std::string schema, name;
-  bool operator==(const Table&) const = default;
+  auto operator<=>(const Table&) const = default;
 };
 
 struct ForeignKey {

@@ -1,6 +1,8 @@
 #include "guests/rest/statement.h"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
 #include <utility>
 
 #include "guests/lib/operators.h"
@@ -320,23 +322,26 @@ std::optional<Statement::Relation> Statement::relation(const Embedded& embedded,
       return Relation{false, {sql_name(key.to), key.to}, key.columns, key.others, ""};
   std::vector<Relation> direct, joining;
   const bool itself = parent.table == target.table;
+  std::multimap<Table, const ForeignKey*> further;  // to the other table, by where they come from
+  for (const ForeignKey& key : schema_.foreign_keys)
+    if (key.to == target.table) further.emplace(key.from, &key);
   for (const ForeignKey& key : schema_.foreign_keys) {
     const bool by_name = embedded.hint.empty() || embedded.hint == key.name,
                by_column =
                    embedded.hint.empty() || (key.columns.size() == 1 && embedded.hint == key.columns[0]);
-    const std::string text = sql_name(key.from) + '.' + key.name;
+    const auto text = [&] { return sql_name(key.from) + '.' + key.name; };
     // Of a table that refers to itself, the column leads to the one and the key's name to the many.
     if (key.from == parent.table && key.to == target.table && (by_column || (by_name && !itself)))
       direct.push_back({false, target, key.columns, key.others,
-                        itself ? sql_name(key.from) + '.' + key.columns[0] : text});
+                        itself ? sql_name(key.from) + '.' + key.columns[0] : text()});
     if (key.to == parent.table && key.from == target.table && (by_name || (by_column && !itself)))
-      direct.push_back({!key.unique, target, key.others, key.columns, text});
+      direct.push_back({!key.unique, target, key.others, key.columns, text()});
     if (key.to != parent.table) continue;
-    for (const ForeignKey& second : schema_.foreign_keys) {
-      if (&second == &key || second.from != key.from || second.to != target.table) continue;
-      if (!by_name && !by_column && embedded.hint != key.from.name) continue;
-      joining.push_back({true, target, key.others, key.columns, sql_name(key.from),
-                         Relation::Joining{key.from, second.columns, second.others}});
+    const auto [begin, end] = further.equal_range(key.from);
+    for (const auto& [from, second] : std::ranges::subrange(begin, end)) {
+      if (second == &key || (!by_name && !by_column && embedded.hint != from.name)) continue;
+      joining.push_back({true, target, key.others, key.columns, sql_name(from),
+                         Relation::Joining{from, second->columns, second->others}});
     }
   }
   const std::vector<Relation>& found = direct.empty() ? joining : direct;
