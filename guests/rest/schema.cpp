@@ -1,5 +1,7 @@
 #include "guests/rest/schema.h"
 
+#include <map>
+
 #include "guests/lib/text.h"
 
 namespace kivo::guests {
@@ -92,22 +94,32 @@ void add_views(const Rows& rows, std::vector<ForeignKey>& keys) {
         if (base == column) names.push_back(name);
     return names;
   };
-  for (size_t i = 0; i < rows.count(); ++i) {
+  std::map<Table, std::vector<size_t>> places;  // of the keys that a table has, at either end
+  auto note = [&](size_t place) {
+    const ForeignKey& key = keys[place];
+    places[key.from].push_back(place);
+    if (key.to != key.from) places[key.to].push_back(place);
+  };
+  for (size_t k = 0; k < keys.size(); ++k) note(k);
+  auto add = [&](ForeignKey key) {
+    keys.push_back(std::move(key));
+    note(keys.size() - 1);
+  };
+  for (size_t i = 0; i < rows.count() && keys.size() < 10'000; ++i) {
     View view{{rows.text(i, 0), rows.text(i, 1)}, {rows.text(i, 2), rows.text(i, 3)}, {}};
     const std::string text = rows.text(i, 4);
     if (const auto columns = Json::read(text))
       for (const auto& [name, value] : columns->members())
         view.columns.emplace_back(name, value.text().value_or(""));
-    for (size_t k = 0, all = keys.size(); k < all && all < 10'000; ++k) {
-      if (keys[k].from != view.base && keys[k].to != view.base) continue;
+    for (const size_t k : std::vector(places[view.base])) {
       ForeignKey from = keys[k], to = keys[k];
       if (from.from == view.base && (from.columns = shown(view, from.columns)).size() == from.others.size()) {
         from.from = view.table;
-        keys.push_back(std::move(from));
+        add(std::move(from));
       }
       if (to.to == view.base && (to.others = shown(view, to.others)).size() == to.columns.size()) {
         to.to = view.table;
-        keys.push_back(std::move(to));
+        add(std::move(to));
       }
     }
   }
