@@ -249,6 +249,29 @@ test("rows are found by filters and sorted", async () => {
   await page.getByRole("heading", { name: "shows" }).waitFor();
 });
 
+test("where there are many tables, nobody waits for all of their columns to see the rows of one", async () => {
+  await open("SQL");
+  await run(
+    "create schema many; do $$ begin for n in 1..200 loop execute format('create table many.t%s ()', n); end loop; " +
+      "end $$; select 'all made' as t",
+    "all made",
+  );
+  await open("Tables");
+  await open("films");
+  let end;
+  const held = new Promise((done) => (end = done));
+  const columns = /tables\?without_size=true&include_columns=true$/;
+  await page.route(columns, (route) => held.then(() => route.continue()), { times: 1 });
+  await page.reload();
+  await cell("Film 1").waitFor();
+  const access = page.getByText("Everyone can read all rows.");
+  assert.equal(await access.count(), 0); // other tables may say what it means
+  end();
+  await access.waitFor();
+  await open("SQL");
+  await run("drop schema many cascade; select 'all gone' as t", "all gone");
+});
+
 test("SQL tells its faults in their place, and its results stay quick", async () => {
   await open("SQL");
   await run("select '😀';\nselect nowhere from films", "does not exist");

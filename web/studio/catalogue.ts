@@ -122,7 +122,8 @@ export function useWhole(table: Table | undefined) {
 
 // For pages that show what is known meanwhile.
 export function renewCatalogue() {
-  if (known.get().tables) void readCatalogue();
+  const { tables, isBegun } = known.get();
+  if (tables && !isBegun) void readCatalogue();
 }
 
 type Keyed = Pick<Table, "schema" | "name" | "relationships">;
