@@ -170,16 +170,17 @@ bool lies_in(const Json& entry, const char* member, const std::string& folder) {
   return text_of(entry, member) == folder;
 }
 
-// One folder's snippets, or with a name to search for those of all folders. With `folders` the snippets come
-// without their texts, beside the folders that lie in this one.
+// One folder's snippets, or with a name to search for, or `everywhere`, those of all folders. With `folders`
+// the snippets come without their texts, beside the folders that lie in this one.
 Json list(const Document& document, const Content& request, bool folders) {
   const std::string wanted = searched_name(request);
   std::vector<const Json*> found = search(document, wanted);
   const std::string folder = request.path.size() > 1 ? request.path[1] : "";
   if (request.path.size() > 1) existing(document.folders, folder);
+  const bool everywhere = !wanted.empty() || parameter(request, "everywhere") == "true";
   const auto visibility = parameter(request, "visibility");
   std::erase_if(found, [&](const Json* snippet) {
-    return (wanted.empty() && !lies_in(*snippet, "folder_id", folder)) ||
+    return (!everywhere && !lies_in(*snippet, "folder_id", folder)) ||
            (visibility && text_of(*snippet, "visibility") != *visibility);
   });
   sort(found, request);

@@ -58,6 +58,7 @@ TEST_F(ContentTest, KeepsSnippetsInFolders) {
   EXPECT_EQ(names({{"sort_by", "name"}, {"sort_order", "asc"}, {"limit", "2"}, {"cursor", id(3)}}), "C ");
   EXPECT_EQ(names({{"name", " INS "}}), "inside ");
   EXPECT_EQ(names({}, {"folders", reports["id"]}), "inside ");
+  EXPECT_EQ(names({{"sort_by", "name"}, {"everywhere", "true"}}, {"folders"}), "inside C b a ");
 
   const Json changed = save({{"id", id(1)}, {"favorite", true}});
   EXPECT_EQ(changed["name"], "C");

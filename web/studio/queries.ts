@@ -29,32 +29,28 @@ export interface Library {
 const library = shared<{ saved: Library | null; failure: string }>({ saved: null, failure: "" });
 export const useLibrary = library.use;
 
-async function readFolder(path: string): Promise<Library> {
-  const found: Library = { folders: [], snippets: [] };
-  let cursor: string | null = "";
-  do {
-    const parameters = new URLSearchParams({ sort_by: "name", sort_order: "asc", limit: "1000" });
-    if (cursor) parameters.set("cursor", cursor);
-    const page: { cursor: string | null; data: { folders: Folder[]; contents: Snippet[] } } = await ask(
-      "GET",
-      `${content}/folders${path}?${parameters}`,
-    );
-    found.folders = page.data.folders;
-    found.snippets.push(...page.data.contents);
-    cursor = page.cursor;
-  } while (cursor);
-  return found;
-}
-
 let latest = 0; // reading: an older one that comes late says nothing new
 
 export async function readLibrary() {
   const mine = ++latest;
+  const saved: Library = { folders: [], snippets: [] };
   try {
-    const { folders, snippets } = await readFolder("");
-    folders.sort((a, b) => a.name.localeCompare(b.name));
-    const inside = await Promise.all(folders.map(({ id }) => readFolder("/" + id)));
-    const saved = { folders, snippets: [...snippets, ...inside.flatMap((folder) => folder.snippets)] };
+    let cursor: string | null = "";
+    do {
+      const parameters = new URLSearchParams({
+        everywhere: "true",
+        sort_by: "name",
+        sort_order: "asc",
+        limit: "1000",
+      });
+      if (cursor) parameters.set("cursor", cursor);
+      const page: { cursor: string | null; data: { folders: Folder[]; contents: Library["snippets"] } } =
+        await ask("GET", `${content}/folders?${parameters}`);
+      saved.folders = page.data.folders;
+      saved.snippets.push(...page.data.contents);
+      cursor = page.cursor;
+    } while (cursor);
+    saved.folders.sort((a, b) => a.name.localeCompare(b.name));
     if (mine === latest) library.set({ saved, failure: "" });
   } catch (error) {
     if (mine === latest) library.set({ ...library.get(), failure: (error as Error).message });
