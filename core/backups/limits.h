@@ -1,5 +1,6 @@
-// What a backup can be and hold at most. Whoever writes or reads one goes by this. What is thrown here is
-// shown to people as it stands, but for what `named_error` has words for.
+// What a backup can be and hold at most. Whoever writes or reads one goes by this: after a limit has become
+// lower, larger backups that people have can't be restored. What is thrown here is shown to people as it
+// stands, but for what `named_error` has words for.
 #pragma once
 
 #include <cstddef>
