@@ -586,9 +586,12 @@ test("what the READMEs show works", async () => {
   const text = readFileSync(new URL("../guests/README.md", import.meta.url), "utf8");
   const choices = [...text.matchAll(/^\| `(\w+)` \| (.* can read and change .*) \| (.*) \|$/gm)];
   choices.push(["", "requests", ...text.match(/for `requests` "(.*?)" and "(.*?)"/).slice(1)]);
-  assert.equal(choices.length, 4);
+  choices.push(["", "photos", "Users can see, upload and delete their own files"]);
+  choices.at(-1).push(text.match(/for the bucket "(.*?)"/)[1]);
+  assert.equal(choices.length, 5);
   await open("Tables");
   for (const [, table, changers, readers] of choices) {
+    if (table === "photos") await open("Files");
     await open(table);
     await press("Change access…");
     await page.getByLabel(changers, { exact: true }).check();

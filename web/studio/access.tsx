@@ -77,7 +77,11 @@ function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] 
     [
       [`Everyone can ${read} ${rows}`, everyone],
       [`Signed-in users can ${read} ${rows}`, users],
-      ...some("Signed-in users", read, users, [...shared, ...likelyOwnersIn(place)]),
+      // Who can read the rows that name files, is said there.
+      ...(place.bucket === undefined
+        ? some("Signed-in users", read, users, shared)
+        : some("Everyone", read, everyone, shared)),
+      ...some("Signed-in users", read, users, likelyOwnersIn(place)),
       [`People you choose can ${read} ${rows}`, peopleReading],
       ["Nobody"],
     ],
@@ -116,7 +120,7 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const others = isOwned ? [] : otherOwnersIn(place).map((each) => withParents(place, each));
   const [owner, setOwner] = useState(others[0]);
   const isLimited = (rule: Rule | null) =>
-    rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of);
+    isTable && rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of);
   const [extent, setExtent] = useState<Extent>(rules.find(isLimited) ?? { rows: "all" });
   const idsFor = (deed: Deed) => rules.find((rule) => rule?.people && rule.deed === deed)?.people;
   const those = [usePeople(access.users, idsFor("all")), usePeople(access.users, idsFor("read"))];
@@ -217,9 +221,9 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           {hints[at] && <p className="hint">{hints[at]}</p>}
         </fieldset>
       ))}
-      {(partsIn(place).length > 1 || extent.of) && isOpen(readers) && (
+      {isTable && (partsIn(place).length > 1 || extent.of) && isOpen(readers) && (
         <Which
-          label={`${isTable ? "Rows" : "Files"} that ${readers === everyone ? "everyone" : "all of them"} can ${read}`}
+          label={`Rows that ${readers === everyone ? "everyone" : "all of them"} can read`}
           place={place}
           value={extent}
           deed="read"

@@ -295,7 +295,7 @@ export const wordsOf = (place: Place) =>
     ? { rows: "files", read: "see", add: "upload", all: ["upload", "delete"] }
     : { rows: "rows", read: "read", add: "add", all: ["change"] };
 
-const tableOf = ({ schema, table }: { schema: string; table: string }) =>
+export const tableOf = ({ schema, table }: { schema: string; table: string }) =>
   tablesKnown().find((each) => each.schema === schema && each.name === table);
 
 // Whether another column of the table refers to the same rows as this one.
@@ -705,7 +705,7 @@ export function sayAccess(place: Place, access: Access) {
     const isAmong = known.some((each) => old === `their own ${each}`);
     if (!isAmong && known.some((each) => each === all || each === old)) continue;
     const words = isAmong
-      ? "their own ones"
+      ? "their own among these"
       : old === all
         ? `${all} that they can read`
         : `${old}, as far as they can read them`;

@@ -4,7 +4,7 @@ import { Choice } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
 import { referencesOf, refersToUsers, tablesKnown, targetOf, type Column, type Table } from "./catalogue";
 import { isText } from "./column_types";
-import { literal, look } from "./database";
+import { literal, look, name } from "./database";
 import {
   isOneOfSome,
   isPersonal,
@@ -13,6 +13,7 @@ import {
   personsIn,
   sayExtent,
   sayWithin,
+  tableOf,
   type Deed,
   type Extent,
   type Parent,
@@ -109,7 +110,7 @@ const namingFiles = ({ askers }: Place) =>
     const key = columns.find(
       (each) => isText(each) && /photo|picture|image|avatar|file|path/i.test(each.name),
     );
-    const isAsked = key && kind === "table" && schema === "public" && !askers?.includes(id);
+    const isAsked = key && kind !== "foreign table" && schema === "public" && !askers?.includes(id);
     return isAsked ? [{ schema, table: name, key: key.name, column: "name" }] : [];
   });
 
@@ -188,16 +189,22 @@ export function codeOf({ who, deed, people, rows, column, of, within }: Partial<
 }
 const isSame = (one: Extent, other: Extent) => codeOf(extentOf(one)) === codeOf(extentOf(other));
 
+// A row shows the file that it names, whoever has added it.
+function hintOfNames({ bucket }: Place, { schema, table, key }: Parent) {
+  const there = tableOf({ schema, table });
+  if (bucket === undefined || there?.columns.find(({ name }) => name === key)?.is_unique) return "";
+  return there?.kind === "table"
+    ? ` Whoever adds ${table} sees the files that he names there. So that nobody names another’s, make them ` +
+        `unique in SQL: alter table ${name(table)} add unique (${name(key)})`
+    : ` Where people add the rows behind ${table} themselves, ${key} should be unique there, or they can name, and ` +
+        "so see, others’ files.";
+}
+
 // What else to know of it.
 export function hintOf(place: Place, rule: Rule) {
   const { rows, column, of, within } = rule;
   if (rows === "all" && of && !of.members)
-    return (
-      `If you let more people read ${of.table} later, they get these, too.` +
-      (place.bucket === undefined
-        ? ""
-        : ` Whoever adds ${of.table} sees the files that he names there, so give files names that nobody can guess.`)
-    );
+    return `If you let more people read ${of.table} later, they get these, too.` + hintOfNames(place, of);
   if (place.bucket !== undefined || !ownsAdded(rule)) return "";
   const group = groupAdmitting(place);
   const which = within?.some(({ table }) => table === group)
