@@ -15,6 +15,7 @@ import {
   sayAccess,
   sayExtent,
   sayFuture,
+  sayWithin,
   sqlOf,
   wordsOf,
   type Access,
@@ -60,15 +61,14 @@ function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] 
   const { rows, read, all } = wordsOf(place);
   const both = listed([read, ...all]);
   const shared = sharedIn(place);
+  const say = ({ within, ...extent }: Extent) =>
+    sayExtent(place, extent) + (within ? ` (${sayWithin(place, within)})` : "");
   const some = (who: string, can: string, rule: Rule, extents: Extent[]) =>
-    extents.map((extent): Answer => [
-      `${who} can ${can} ${sayExtent(place, extent)}`,
-      { ...rule, ...extent },
-    ]);
+    extents.map((extent): Answer => [`${who} can ${can} ${say(extent)}`, { ...rule, ...extent }]);
   return [
     [
       ...some("Users", both, allUsers, owners),
-      ...(other ? [[`Users can ${both} ${sayExtent(place, other)}`, own] satisfies Answer] : []),
+      ...(other ? [[`Users can ${both} ${say(other)}`, own] satisfies Answer] : []),
       ...some("Signed-in users", both, allUsers, place.bucket === undefined ? shared : []), // files are there before such rows
       [`Signed-in users can ${both} all ${rows}`, allUsers],
       [`People you choose can ${both} ${rows}`, people],

@@ -8,6 +8,7 @@ import { literal, look, name } from "./database";
 import {
   isOneOfSome,
   isPersonal,
+  listed,
   ownerColumns,
   ownsAdded,
   personsIn,
@@ -86,8 +87,14 @@ function groupsOf(place: Place): Parent[] {
     const isOther = says || /vote|like|fav|rating|score|bookmark|reaction|request/i.test(table.name);
     if (isOther || table.kind !== "table" || table.schema !== place.schema) return [];
     const groups = parentsOf(table).filter(({ of }) => !isOneOfSome(table, of.column)); // as matches name two teams
+    const isNamedSo =
+      /member|participa|guest|collab|help|editor|view|reader|friend|player|student|pupil|shar|enrol|invit/i.test(
+        table.name,
+      );
+    const inKey = (one: string) => table.primary_keys.some(({ name }) => name === one);
     return personsIn(table).flatMap((person) =>
       groups.flatMap(({ table: group, of }) => {
+        if (!isNamedSo && !(inKey(person) && inKey(of.column))) return [];
         const members = { schema: table.schema, table: table.name, column: of.column, person };
         const { schema, name } = group;
         if (name === place.name && schema === place.schema)
@@ -205,6 +212,7 @@ export function hintOf(place: Place, rule: Rule) {
   const { rows, column, of, within } = rule;
   if (rows === "all" && of && !of.members)
     return `If you let more people read ${of.table} later, they get these, too.` + hintOfNames(place, of);
+  if (rows === "all" && of) return `Whoever can add rows to ${of.members!.table} decides who is named there.`;
   if (place.bucket !== undefined || !ownsAdded(rule)) return "";
   const group = groupAdmitting(place);
   const which = within?.some(({ table }) => table === group)
@@ -213,6 +221,7 @@ export function hintOf(place: Place, rule: Rule) {
   return (
     (group && !within?.some(({ members }) => members) ? `Anybody can add himself to ${which} then. ` : "") +
     "Rows that a program adds belong to whoever is signed in there." +
+    (within ? ` People can also move their own to other ${listed(within.map(({ table }) => table))}.` : "") +
     (column ? "" : " Existing rows belong to nobody yet.")
   );
 }
