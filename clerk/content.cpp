@@ -69,9 +69,12 @@ std::optional<Mark> mark_of(const std::filesystem::path& file) {
   return Mark(now.st_dev, now.st_ino, now.st_size, now.st_ctim.tv_sec, now.st_ctim.tv_nsec);
 }
 
+using Texts = std::map<std::string, std::string>;
+
 struct Known {
   Document document;
   std::optional<Mark> mark;  // of the file that holds just this
+  Texts snippets, folders;   // as they were written last
 };
 
 // The same as long as nobody else changes the file: pages ask for one folder after the other.
@@ -89,21 +92,26 @@ Known& known(const std::filesystem::path& file, std::uint64_t project_number) {
   return known;
 }
 
-std::string text_of(const std::map<std::string, Json>& entries) {
-  std::string text = "{";
-  for (const auto& [id, entry] : entries)
-    text += (text.size() > 1 ? "," : "") + json::to_text(id) + ":" + json::to_text(entry);
-  return text + "}";
+// Makes new texts only of what has changed.
+std::string text_of(const std::map<std::string, Json>& entries, Texts& texts, const std::string& changed) {
+  std::string all = "{";
+  for (const auto& [id, entry] : entries) {
+    std::string& text = texts[id];
+    if (text.empty() || id == changed) text = json::to_text(id) + ":" + json::to_text(entry);
+    all.append(all.size() > 1 ? "," : "").append(text);
+  }
+  return all + "}";
 }
 
-void save(const std::filesystem::path& file, const Document& document) {
-  if (document.snippets.size() + document.folders.size() > most_entries) refuse("Content limit reached");
-  // As record::to_text() writes it, but without a copy of all.
-  const std::string text =
-      "{\"snippets\":" + text_of(document.snippets) + ",\"folders\":" + text_of(document.folders) + "}";
+void save(const std::filesystem::path& file, Known& known, const std::string& changed) {
+  auto& [snippets, folders] = known.document;
+  if (snippets.size() + folders.size() > most_entries) refuse("Content limit reached");
+  const std::string text = "{\"snippets\":" + text_of(snippets, known.snippets, changed) +
+                           ",\"folders\":" + text_of(folders, known.folders, changed) + "}";
   if (text.size() > largest_file) refuse("Content store exceeds 32 MiB");
   files::private_dir(file.parent_path());
   files::atomic_write(file, text);
+  known.mark = mark_of(file);
 }
 
 // ------------------------------------------------------------------------------------------- Checks
@@ -344,8 +352,7 @@ Reply<Content> serve_content(const Content& question, const std::string& text) {
     } else {
       refuse("Unsupported content method", 405);
     }
-    save(file, document);
-    kept.mark = mark_of(file);
+    save(file, kept, text_of(changed, "id"));
     return answer(changed, status);
   } catch (const Refusal& refusal) {
     return answer({{"error", refusal.message}}, refusal.status);

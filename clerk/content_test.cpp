@@ -71,6 +71,7 @@ TEST_F(ContentTest, KeepsSnippetsInFolders) {
   std::string text = files::read(folder / "studio/content.json", 1 << 20);
   files::atomic_write(folder / "studio/content.json", text.replace(text.find("inside"), 6, "others"));
   EXPECT_EQ(names({}, {"folders", reports["id"]}), "others ");
+  EXPECT_EQ(ask({.method = "GET", .path = {"count"}})["favorites"], 1);  // as it was changed before
 
   ask({.method = "DELETE", .path = {"folders"}, .query = {{"ids", reports["id"]}}});
   EXPECT_EQ(names({{"name", "others"}}), "");
