@@ -253,7 +253,7 @@ test("where there are many tables, nobody waits for all of their columns to see 
   await open("SQL");
   await run(
     "create schema many; do $$ begin for n in 1..200 loop execute format('create table many.t%s ()', n); end loop; " +
-      "end $$; select 'all made' as t",
+      "end $$; select 'all ' || 'made' as t",
     "all made",
   );
   await open("Tables");
@@ -269,7 +269,7 @@ test("where there are many tables, nobody waits for all of their columns to see 
   end();
   await access.waitFor();
   await open("SQL");
-  await run("drop schema many cascade; select 'all gone' as t", "all gone");
+  await run("drop schema many cascade; select 'all ' || 'gone' as t", "all gone");
 });
 
 test("SQL tells its faults in their place, and its results stay quick", async () => {
