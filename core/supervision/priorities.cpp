@@ -2,6 +2,9 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
 #include <fstream>
 #include <optional>
 #include <thread>
@@ -14,6 +17,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
+const double processors = std::thread::hardware_concurrency();
+const double much = std::min(0.4, processors / 20);  // of these
+
 std::string priority_file(int leader) { return "/proc/" + std::to_string(leader) + "/autogroup"; }
 
 std::optional<int> priority(int leader) {
@@ -23,15 +29,12 @@ std::optional<int> priority(int leader) {
   return std::nullopt;
 }
 
-// A share becomes a quarter with six steps of nice(1).
-int priority_for(double processors) { return processors < 0.4 ? 0 : processors < 0.8 ? 6 : 12; }
-
 // Whether more threads want to run than there are processors.
 bool is_machine_busy() {
   double load;
   unsigned running = 0;
   std::ifstream("/proc/loadavg") >> load >> load >> load >> running;
-  return running > std::thread::hardware_concurrency();
+  return running > processors;
 }
 
 }  // namespace
@@ -43,14 +46,20 @@ std::map<int, int> Sessions::changes() {
     if (process.session == id && is_below(::getpid(), id, processes)) leaders[id] = std::to_string(id);
   const auto usages = sampler_.sample(leaders, processes);
 
-  std::map<int, int> changes;
   std::map<std::string, double> used;
+  std::size_t busy = 0;
   for (const auto& [id, name] : leaders) {
     used[name] = 0.6 * used_[name] + 0.4 * usages.at(name).cpu;
-    const int wanted = priority_for(used[name]);
-    if (priority(id).value_or(wanted) != wanted) changes[id] = wanted;
+    busy += used[name] >= much;
   }
   used_ = std::move(used);
+
+  std::map<int, int> changes;
+  for (const auto& [id, name] : leaders) {
+    // Three steps of nice(1) halve a share. One more or less isn't worth a change.
+    const int wanted = used_[name] < much ? 0 : int(std::lround(3 * std::log2(busy)));
+    if (std::abs(priority(id).value_or(wanted) - wanted) > 1) changes[id] = wanted;
+  }
   return changes;
 }
 

@@ -13,8 +13,8 @@
 
 namespace kivo::supervision {
 
-// The sessions below this process. One that has kept half a processor busy for the last seconds gets a
-// quarter of its share, and one with a whole processor a sixteenth.
+// The sessions below this process. All those that have computed much in the last seconds get together what is
+// one's share otherwise.
 class Sessions {
  public:
   // Who leads those whose priority should change, with the new one as in nice(1). Reads the whole process

@@ -328,25 +328,26 @@ TEST(ProcessSampler, CountsDescendantsForTheNearestTrackedAncestor) {
   EXPECT_TRUE(sampler.sample({}).empty());
 }
 
-TEST(Sessions, GiveWayForAsLongAsTheyComputeMuch) {
-  const Child busy =
-      start({.program = "/bin/sh", .arguments = {"-c", "while :; do :; done"}, .session = true});
+TEST(Sessions, ShareOnePartWhileTheyComputeMuch) {
+  const Command work = {.program = "/bin/sh", .arguments = {"-c", "while :; do :; done"}, .session = true};
+  const Child one = start(work), other = start(work);
   const Child calm = start({.program = "/bin/sleep", .arguments = {"60"}, .session = true});
-  const std::string file = "/proc/" + std::to_string(busy.id()) + "/autogroup";
-  if (!std::filesystem::exists(file)) GTEST_SKIP() << "this system shares its processors out in another way";
+  const auto file = [](const Child& leader) { return "/proc/" + std::to_string(leader.id()) + "/autogroup"; };
+  if (!std::filesystem::exists(file(calm)))
+    GTEST_SKIP() << "this system shares its processors out in another way";
   Sessions sessions;
-  const auto next_changes = [&] {
+  const auto reach = [&](const std::map<int, int>& wanted) {
     std::map<int, int> changes;
-    for (int i = 0; changes.empty() && i < 100; ++i) {
+    for (int i = 0; changes != wanted && i < 100; ++i) {
       std::this_thread::sleep_for(100ms);
       changes = sessions.changes();
     }
-    return changes;
+    EXPECT_EQ(changes, wanted);
   };
-  EXPECT_EQ(next_changes(), (std::map<int, int>{{busy.id(), 6}}));
-  std::ofstream(file) << 6;
-  busy.signal(SIGSTOP);
-  EXPECT_EQ(next_changes(), (std::map<int, int>{{busy.id(), 0}}));
+  reach({{one.id(), 3}, {other.id(), 3}});
+  for (const Child* each : {&one, &other}) std::ofstream(file(*each)) << 3;
+  one.signal(SIGSTOP);
+  reach({{one.id(), 0}, {other.id(), 0}});
 }
 
 }  // namespace
