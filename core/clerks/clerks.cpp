@@ -46,7 +46,6 @@ Process begin(const std::string& name) {
                  .arguments = {},
                  .environment = {},
                  .descriptors = {{2, 2}, {clerk::socket_number, theirs.get()}},
-                 .session = true,
                  .ignores_stop_signals = true,
                  .dies_with_us = true}),
           std::move(ours)};

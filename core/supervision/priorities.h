@@ -1,7 +1,7 @@
 // Lets whoever has computed for long give way to those who have little to do.
 //
-// Linux shares its processors out among sessions, and each runtime, edge function, clerk and tool has one of
-// its own. So projects that keep all processors busy would leave but a small part to another one's short
+// Linux shares its processors out among sessions, and each runtime, edge function and tool has one of its
+// own. So projects that keep all processors busy would leave but a small part to another one's short
 // question.
 #pragma once
 
