@@ -62,7 +62,12 @@ function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] 
   const both = listed([read, ...all]);
   const shared = sharedIn(place);
   const say = ({ within, ...extent }: Extent) =>
-    sayExtent(place, extent) + (within ? ` (${sayWithin(place, within)})` : "");
+    sayExtent(place, extent) +
+    (extent.rows === "own" && !extent.column
+      ? ", by a new column"
+      : within
+        ? ` (${sayWithin(place, within)})`
+        : "");
   const some = (who: string, can: string, rule: Rule, extents: Extent[]) =>
     extents.map((extent): Answer => [`${who} can ${can} ${say(extent)}`, { ...rule, ...extent }]);
   return [
@@ -310,7 +315,10 @@ function ViewDialog({ place, access, onDone, onClose }: Omit<AccessDialogProps, 
             </label>
           ))}
       </fieldset>
-      {!isEach && <p className="hint">Only the service key can change rows through it then.</p>}
+      {isSame && <p className="hint">So it is now.</p>}
+      {!isEach && isUnguarded(access) && (
+        <p className="hint">Only the service key can change rows through it then.</p>
+      )}
     </SqlDialog>
   );
 }
