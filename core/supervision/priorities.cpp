@@ -10,7 +10,6 @@
 #include <thread>
 
 #include "common/async/blocking.h"
-#include "common/async/signal.h"
 
 namespace kivo::supervision {
 namespace {
@@ -39,7 +38,7 @@ bool is_machine_busy() {
 
 }  // namespace
 
-std::map<int, int> Sessions::changes() {
+std::map<int, int> Sessions::changes(bool all_alike) {
   const Processes processes = read_processes();
   std::map<int, std::string> leaders;
   for (const auto& [id, process] : processes)
@@ -57,16 +56,17 @@ std::map<int, int> Sessions::changes() {
   std::map<int, int> changes;
   for (const auto& [id, name] : leaders) {
     // Three steps of nice(1) halve a share. One more or less isn't worth a change.
-    const int wanted = used_[name] < much ? 0 : int(std::lround(3 * std::log2(busy)));
+    const int wanted = all_alike || used_[name] < much ? 0 : int(std::lround(3 * std::log2(busy)));
     if (std::abs(priority(id).value_or(wanted) - wanted) > 1) changes[id] = wanted;
   }
   return changes;
 }
 
-Task<> share_processors() {
+Task<> share_processors(Signal closing) {
   for (Sessions sessions;; co_await sleep_for(500ms)) {
     if (!is_machine_busy()) continue;
-    for (const auto [leader, priority] : co_await blocking([&] { return sessions.changes(); })) {
+    for (const auto [leader, priority] :
+         co_await blocking([&] { return sessions.changes(closing.raised()); })) {
       co_await blocking([&] { std::ofstream(priority_file(leader)) << priority; });
       co_await sleep_for(100ms);  // Linux takes ten such changes a second from an ordinary user
     }

@@ -8,6 +8,7 @@
 #include <map>
 #include <string>
 
+#include "common/async/signal.h"
 #include "common/async/task.h"
 #include "core/supervision/processes.h"
 
@@ -19,15 +20,16 @@ class Sessions {
  public:
   // Who leads those whose priority should change, with the new one as in nice(1). Reads the whole process
   // table: call it on the blocking pool, twice a second.
-  std::map<int, int> changes();
+  std::map<int, int> changes(bool all_alike = false);
 
  private:
   ProcessSampler sampler_;
   std::map<std::string, double> used_;  // processors, by the leader's number
 };
 
-// Sees to that until it's aborted, while more wants to run than there are processors. It takes no rights, and
-// has no effect on a system that shares its processors out in another way.
-Task<> share_processors();
+// Sees to that until it's aborted, while more wants to run than there are processors. Once all is closing,
+// everybody gets the same again, as ending is work, too. It takes no rights, and has no effect on a system
+// that shares its processors out in another way.
+Task<> share_processors(Signal closing);
 
 }  // namespace kivo::supervision
