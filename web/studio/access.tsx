@@ -82,10 +82,13 @@ function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] 
     [
       [`Everyone can ${read} ${rows}`, everyone],
       [`Signed-in users can ${read} ${rows}`, users],
-      // Who can read the rows that name files, is said there.
-      ...(place.bucket === undefined
-        ? some("Signed-in users", read, users, shared)
-        : some("Everyone", read, everyone, shared)),
+      ...some(
+        "Everyone",
+        read,
+        everyone,
+        shared.filter(({ of }) => !of!.members),
+      ),
+      ...some("Signed-in users", read, users, place.bucket === undefined ? shared : []), // there, others decide that
       ...some("Signed-in users", read, users, likelyOwnersIn(place)),
       [`People you choose can ${read} ${rows}`, peopleReading],
       ["Nobody"],
@@ -124,8 +127,8 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const isOwned = !isTable || owners.some(({ of }) => !of);
   const others = isOwned ? [] : otherOwnersIn(place).map((each) => withParents(place, each));
   const [owner, setOwner] = useState(others[0]);
-  const isLimited = (rule: Rule | null) =>
-    isTable && rule?.deed === "read" && !isPersonal(rule) && (rule.who === "everyone" || !rule.of);
+  const isLimited = (rule: Rule | null) => isTable && rule?.deed === "read" && !isPersonal(rule) && !rule.of;
+  const parts = isTable ? partsIn(place).filter(({ of }) => !of) : []; // those stand among the answers
   const [extent, setExtent] = useState<Extent>(rules.find(isLimited) ?? { rows: "all" });
   const idsFor = (deed: Deed) => rules.find((rule) => rule?.people && rule.deed === deed)?.people;
   const those = [usePeople(access.users, idsFor("all")), usePeople(access.users, idsFor("read"))];
@@ -226,13 +229,13 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           {hints[at] && <p className="hint">{hints[at]}</p>}
         </fieldset>
       ))}
-      {isTable && (partsIn(place).length > 1 || extent.of) && isOpen(readers) && (
+      {parts.length > 1 && isOpen(readers) && (
         <Which
           label={`Rows that ${readers === everyone ? "everyone" : "all of them"} can read`}
           place={place}
           value={extent}
           deed="read"
-          extents={partsIn(place)}
+          extents={parts}
           onChange={setExtent}
         />
       )}

@@ -720,7 +720,9 @@ export function sayAccess(place: Place, access: Access) {
     .map(
       (policy) => `${sayPolicy(place, policy, users)} ${quoted(policy.using ?? policy.check ?? "", place)}.`,
     );
-  const sentences = [...said].map(([who, can]) => {
+  const isFirst = ([who]: [string, Part[]]) => Number(who === groups.everyone); // others go on from there
+  const inOrder = [...said].sort((a, b) => isFirst(b) - isFirst(a));
+  const sentences = inOrder.map(([who, can]) => {
     can.sort((a, b) => weight(b) - weight(a));
     const said = can.flatMap(({ deeds, extent }) => phrases(place, deeds, extent));
     // "rows of films that they can read and change" would be others.

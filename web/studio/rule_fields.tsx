@@ -163,7 +163,7 @@ export const partsIn = (place: Place): Extent[] =>
             ...alsoWithin(place, { rows: "marked", column: name }),
             { rows: "unmarked" as const, column: name },
           ]),
-        { rows: "marked" },
+        ...(place.columns.some(({ format }) => format === "bool") ? [] : [{ rows: "marked" as const }]),
       ];
 
 function labelOf(place: Place, extent: Extent) {

@@ -42,7 +42,7 @@ export function SqlDialog({ title, deed, sql, children, onDone, onClose }: SqlDi
           <Button className="primary" busy={busy} disabled={!sql.trim()}>
             {deed}
           </Button>
-          <button type="button" onClick={() => begin(sql)}>
+          <button type="button" onClick={() => begin(sql)} disabled={!sql.trim()}>
             Edit as SQL
           </button>
           <button type="button" onClick={onClose}>
