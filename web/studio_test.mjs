@@ -451,7 +451,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   }
   assert.equal(await shown(), 2);
   await press("Change access…");
-  await page.getByLabel("Rows that everyone can read").selectOption("Those where seen is true");
+  await page.getByLabel("Everyone can read rows where seen is true").check();
   await apply();
   await see("Everyone can read rows where seen is true. Signed-in users can read and change their own rows.");
   assert.equal(await shown(), 1);

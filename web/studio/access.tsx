@@ -36,7 +36,7 @@ import {
   likelyOwnersIn,
   otherOwnersIn,
   ownersIn,
-  partsIn,
+  markedIn,
   sharedIn,
   usePeople,
   withParents,
@@ -51,13 +51,12 @@ const allUsers: Rule = { ...users, deed: "all" };
 const own: Rule = { who: "users", deed: "all", rows: "own" }; // by what a list says
 const people: Rule = { who: "people", deed: "all", rows: "all" };
 const peopleReading: Rule = { ...people, deed: "read" };
-const isOpen = (rule?: Rule) => rule === everyone || rule === users; // for all rows, or those that somebody chooses
 
 type Answer = [text: string, rule?: Rule];
 const idOf = (rule?: Rule) => (rule ? codeOf(rule) : "none");
 
 // Who can do all, and who else can read: what is chosen there adds up.
-function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] {
+function answersFor(place: Place, owners: Extent[], marked: Extent[], other?: Extent): Answer[][] {
   const { rows, read, all } = wordsOf(place);
   const both = listed([read, ...all]);
   const shared = sharedIn(place);
@@ -81,13 +80,9 @@ function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] 
     ],
     [
       [`Everyone can ${read} ${rows}`, everyone],
+      ...some("Everyone", read, everyone, [...marked, ...shared.filter(({ of }) => !of!.members)]),
       [`Signed-in users can ${read} ${rows}`, users],
-      ...some(
-        "Everyone",
-        read,
-        everyone,
-        shared.filter(({ of }) => !of!.members),
-      ),
+      ...some("Signed-in users", read, users, marked),
       ...some("Signed-in users", read, users, place.bucket === undefined ? shared : []), // there, others decide that
       ...some("Signed-in users", read, users, likelyOwnersIn(place)),
       [`People you choose can ${read} ${rows}`, peopleReading],
@@ -95,6 +90,11 @@ function answersFor(place: Place, owners: Extent[], other?: Extent): Answer[][] 
     ],
   ];
 }
+
+const withFound = (offered: Extent[], found: Extent[]) => [
+  ...offered,
+  ...found.filter((one) => !offered.some((each) => codeOf(each) === codeOf(one))),
+];
 
 // Whether who can change rows has no need of a rule to read them.
 const isCovered = (rule?: Rule, changers?: Rule) =>
@@ -118,27 +118,28 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
   const isTable = place.bucket === undefined;
   const policies = access.policies.filter((policy) => isOnlyFor(place, policy));
   const rules = policies.map((policy) => ruleOf(place, policy));
-  const personal = rules.flatMap((rule) => (rule?.deed === "all" && isPersonal(rule) ? extentOf(rule) : []));
-  const likely = ownersIn(place).map((each) => withParents(place, each));
-  const owners = [
-    ...likely,
-    ...personal.filter((one) => !likely.some((each) => codeOf(each) === codeOf(one))),
-  ];
+  const extentsOf = (deed: Deed, isIt: (extent: Extent) => boolean) =>
+    rules.flatMap((rule) => (rule?.deed === deed && isIt(rule) ? extentOf(rule) : []));
+  const owners = withFound(
+    ownersIn(place).map((each) => withParents(place, each)),
+    extentsOf("all", isPersonal),
+  );
+  const marked = withFound(
+    markedIn(place),
+    extentsOf("read", ({ rows }) => /marked/.test(rows)),
+  );
   const isOwned = !isTable || owners.some(({ of }) => !of);
   const others = isOwned ? [] : otherOwnersIn(place).map((each) => withParents(place, each));
   const [owner, setOwner] = useState(others[0]);
-  const isLimited = (rule: Rule | null) => isTable && rule?.deed === "read" && !isPersonal(rule) && !rule.of;
-  const parts = isTable ? partsIn(place).filter(({ of }) => !of) : []; // those stand among the answers
-  const [extent, setExtent] = useState<Extent>(rules.find(isLimited) ?? { rows: "all" });
   const idsFor = (deed: Deed) => rules.find((rule) => rule?.people && rule.deed === deed)?.people;
   const those = [usePeople(access.users, idsFor("all")), usePeople(access.users, idsFor("read"))];
-  const answers = answersFor(place, owners, others.length ? owner : undefined);
+  const answers = answersFor(place, owners, marked, others.length ? owner : undefined);
   const make = (both: (Rule | undefined)[]) => {
     const made = both.flatMap((rule): Rule[] => {
       if (!rule) return [];
       if (rule === own) return [{ ...rule, ...owner }];
       if (rule.who === "people") return [{ ...rule, people: those[rule === people ? 0 : 1]!.ids }];
-      return [isOpen(rule) ? { ...rule, ...extentOf(extent) } : rule];
+      return [rule];
     });
     const isWhole = (rule: Rule) => made.some((each) => codeOf(each) === codeOf({ ...rule, deed: "all" }));
     return made.filter((rule) => rule.deed === "all" || !isWhole(rule));
@@ -229,16 +230,6 @@ function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialog
           {hints[at] && <p className="hint">{hints[at]}</p>}
         </fieldset>
       ))}
-      {parts.length > 1 && isOpen(readers) && (
-        <Which
-          label={`Rows that ${readers === everyone ? "everyone" : "all of them"} can read`}
-          place={place}
-          value={extent}
-          deed="read"
-          extents={parts}
-          onChange={setExtent}
-        />
-      )}
       {isChosen && (
         <p>
           Then: <Sentence text={sayFuture(place, { ...access, policies: kept, users: known }, added)} />

@@ -84,7 +84,7 @@ function groupsOf(place: Place): Parent[] {
   const parents = parentsOf(place).map(({ of }) => of);
   return tablesKnown().flatMap((table) => {
     const says = table.columns.some((column) => isText(column) && !/role|status/.test(column.name));
-    const isOther = says || /vote|like|fav|rating|score|bookmark|reaction|request/i.test(table.name);
+    const isOther = says || /vote|like|cheer|fav|rating|score|bookmark|reaction|request/i.test(table.name);
     if (isOther || table.kind !== "table" || table.schema !== place.schema) return [];
     const groups = parentsOf(table).filter(({ of }) => !isOneOfSome(table, of.column)); // as matches name two teams
     const isNamedSo =
@@ -148,6 +148,15 @@ export const personalIn = (place: Place): Extent[] =>
     : [...likelyOwnersIn(place), ...otherOwnersIn(place)].flatMap((owner) =>
         owner.of || !owner.column ? [owner] : alsoWithin(place, owner),
       );
+
+// By columns that say so, or the contrary.
+export const markedIn = ({ columns }: Place) =>
+  columns
+    .filter(({ format }) => format === "bool")
+    .map(({ name }): Extent => ({
+      rows: /draft|hidden|private|secret|deleted|archived/i.test(name) ? "unmarked" : "marked",
+      column: name,
+    }));
 
 const everything: Extent = { rows: "all" };
 
