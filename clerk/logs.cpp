@@ -12,28 +12,33 @@ namespace {
 
 using namespace nlohmann::literals;
 
-std::vector<std::string> read(const LogWindow& window, const std::optional<std::string>& service = {}) {
-  return log_store::read(window.store, window.project, window.from, window.to, service);
+// Newest first, until `take` wants no more.
+void visit(const LogWindow& window, const std::optional<std::string>& service,
+           const std::function<bool(std::string)>& take) {
+  log_store::visit(window.store, window.project, window.from, window.to, service, take);
 }
 
-// What functions have printed, newest first, until `take` wants no more.
-void visit(const LogWindow& window, const std::function<bool(std::string)>& take) {
-  log_store::visit(window.store, window.project, window.from, window.to, "functions", take);
+// The line that a function has printed, if it continues the one before it, as those of a stack do. Else
+// nothing.
+std::string_view continuation(const Json& record) {
+  if (!record.value("/metadata/function"_json_pointer, Json()).is_string()) return "";
+  std::string_view line = record.at("event_message").get_ref<const std::string&>();
+  line.remove_prefix(std::min(line.size(), line.find("]: ") + 3));
+  return line.starts_with(' ') ? line : "";
 }
 
-// The documents as records, oldest first, with the lines that belong together joined.
-std::vector<Json> join_lines(const std::vector<std::string>& newest_first) {
+// Oldest first, with the lines that belong together joined.
+std::vector<Json> join_lines(std::vector<Json> newest_first) {
   constexpr size_t longest_message = 8192;
   std::vector<Json> records;
   std::map<std::string, size_t> last;  // by function
-  for (auto document = newest_first.rbegin(); document != newest_first.rend(); ++document) {
-    Json record = json::parse(*document);
+  for (; !newest_first.empty(); newest_first.pop_back()) {
+    Json& record = newest_first.back();
     const Json function = record.value("/metadata/function"_json_pointer, Json());
     if (function.is_string()) {
       const auto [before, is_first] = last.emplace(function, records.size());
-      std::string_view line = record["event_message"].get_ref<const std::string&>();
-      line.remove_prefix(std::min(line.size(), line.find("]: ") + 3));
-      if (!is_first && line.starts_with(' ')) {
+      const std::string_view line = continuation(record);
+      if (!is_first && !line.empty()) {
         auto& message = records[before->second]["event_message"].get_ref<std::string&>();
         if (message.size() + line.size() < longest_message) {
           message.append("\n").append(line);
@@ -50,12 +55,20 @@ std::vector<Json> join_lines(const std::vector<std::string>& newest_first) {
 }  // namespace
 
 Reply<LogQuery> query_logs(const LogQuery& question, const std::string& sql) {
-  LogRows rows = query_log_documents(sql, read(question.window), question.most);
+  const auto& [store, project, from, to] = question.window;
+  LogRows rows = query_log_documents(sql, log_store::read(store, project, from, to), question.most);
   return {{.total = rows.total, .shown = rows.shown}, std::move(rows.list)};
 }
 
 Reply<LogList> list_logs(const LogList& question, const std::string&) {
-  const std::vector<Json> records = join_lines(read(question.window, question.service));
+  std::vector<Json> newest;
+  size_t size = 0;  // of what can't be joined: once that is too much, nobody needs what is older
+  visit(question.window, question.service, [&](const std::string& document) {
+    newest.push_back(json::parse(document));
+    if (continuation(newest.back()).empty()) size += document.size();
+    return size <= question.most && newest.size() < 10'000;
+  });
+  const std::vector<Json> records = join_lines(std::move(newest));
   Reply<LogList> reply = {.text = "["};
   for (auto record = records.rbegin(); record != records.rend(); ++record) {
     const std::string text = json::to_text(*record);
@@ -84,7 +97,7 @@ Reply<FunctionLog> function_log(const FunctionLog& question, const std::string&)
     last = time;
     return true;
   };
-  visit(question.window, add);
+  visit(question.window, "functions", add);
   const Json next = records.empty() ? Json() : Json(last - 1);
   return {{}, json::to_text({{"records", std::move(records)}, {"nextBefore", next}})};
 }
@@ -92,7 +105,7 @@ Reply<FunctionLog> function_log(const FunctionLog& question, const std::string&)
 Reply<LastWords> last_words(const LastWords& question, const std::string&) {
   constexpr size_t most_lines = 12;
   std::vector<std::string> lines;
-  visit(question.window, [&](const std::string& document) {
+  visit(question.window, "functions", [&](const std::string& document) {
     const Json entry = json::parse(document);
     if (entry.value("/metadata/function"_json_pointer, "") == question.function)
       lines.push_back(entry.value("event_message", ""));
