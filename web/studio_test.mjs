@@ -598,7 +598,9 @@ test("what the READMEs show works", async () => {
     await page.getByLabel(readers, { exact: true }).check();
     await apply();
     await press("Change access…");
-    assert.equal((await page.locator("dialog pre").textContent()).trim(), ""); // nothing that it would change
+    const sql = async () => (await page.locator("dialog pre").textContent()).trim();
+    for (let i = 0; i < 100 && (await sql()); i++) await page.waitForTimeout(100); // it reads the new policies
+    assert.equal(await sql(), ""); // nothing that it would change
     await press("Cancel");
   }
   await open("SQL");
