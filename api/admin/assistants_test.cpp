@@ -168,16 +168,27 @@ TEST_F(AssistantsTest, MovesWithItsSettings) {
   EXPECT_EQ(request(token, "ping")["result"], Json::object());
 }
 
-TEST_F(AssistantsTest, KeepsItsSettingsWhereItCannotStart) {
+TEST_F(AssistantsTest, ComesLikeMetricsOnceItsPortIsFree) {
+  const std::string token = issue(installation()), settings = "/api/admin/v1/settings";
+  const Json metrics = {{"enabled", true}, {"port", http::lasting_port()}};
+  EXPECT_EQ(ask("PATCH", settings, json::to_text({{"metrics", metrics}})).status, 200);
   const Json kept = ask("GET", api_path).json()["settings"];
   loop.run(server->stop());
   loop.run(server->finish());
-  http::Listener taken({"127.0.0.1", port});
+  http::Listener taken({"127.0.0.1", port}), other({"127.0.0.1", metrics["port"]});
   open();
   sign_in();
-  const Json shown = ask("GET", api_path).json();
-  EXPECT_EQ(shown["error"], "Cannot bind MCP port");
-  EXPECT_EQ(shown["settings"], kept);
+  const auto errors = [&] {
+    return Json{ask("GET", api_path).json()["error"], ask("GET", settings).json()["metrics"]["error"]};
+  };
+  EXPECT_EQ(errors(), Json({"Cannot bind MCP port", "Cannot bind metrics port"}));
+  EXPECT_EQ(ask("GET", api_path).json()["settings"], kept);
+  EXPECT_EQ(ask("GET", settings).json()["metrics"]["enabled"], true);
+  taken.release().reset();
+  other.release().reset();
+  for (int i = 0; i < 100 && errors() != Json({nullptr, nullptr}); ++i) std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(errors(), Json({nullptr, nullptr}));
+  EXPECT_EQ(request(token, "ping")["result"], Json::object());
 }
 
 TEST_F(AssistantsTest, LetsNoWebPageIn) {

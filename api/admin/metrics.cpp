@@ -2,8 +2,11 @@
 
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "api/admin/metrics_text.h"
 #include "common/async/blocking.h"
+#include "common/async/outcome.h"
 #include "common/async/signal.h"
 #include "common/failures.h"
 #include "common/print.h"
@@ -74,22 +77,33 @@ Metrics::~Metrics() = default;
 
 Task<> Metrics::start() {
   const auto kept = manager_->installation()->registry.setting(setting);
-  MetricsSettings settings;
   try {
-    if (kept) settings = record::from_text<MetricsSettings>(*kept);
+    if (kept) status_.settings = record::from_text<MetricsSettings>(*kept);
   } catch (const Error& error) {
     print_line("Metrics are off, since their settings can't be read: " + std::string(error.what()));
   }
-  co_await follow(settings, false);
+  if (!co_await retry())
+    print_line("Another program is using port " + std::to_string(status_.settings.port) +
+               ", so metrics can't be read until it's free");
 }
 
-Task<> Metrics::apply(MetricsSettings settings) { co_await follow(settings, true); }
+Task<bool> Metrics::retry() {
+  const auto guard = co_await lock_.write();
+  if (stopped_ || listener_ || !status_.settings.enabled) co_return true;
+  const auto failure = co_await outcome(follow(status_.settings, false));
+  if (failure) status_.error = failure->message();
+  co_return !failure || failure->number() != EADDRINUSE;
+}
+
+Task<> Metrics::apply(MetricsSettings settings) {
+  const auto guard = co_await lock_.write();
+  co_await follow(settings, true);
+}
 
 Task<> Metrics::follow(MetricsSettings settings, bool keep) {
   if (settings.port == 0) throw Error("Metrics port must be between 1 and 65535");
-  auto guard = co_await lock_.write();
   if (stopped_) throw named_error("shutting_down");
-  const bool runs_already = listener_ && settings_.port == settings.port;
+  const bool runs_already = listener_ && status_.settings.port == settings.port;
   std::optional<http::Listener> socket;
   if (settings.enabled && !runs_already)
     within(sentence_of("metrics_port_in_use"), [&] {
@@ -116,16 +130,16 @@ Task<> Metrics::follow(MetricsSettings settings, bool keep) {
           }
         }(manager_, samples_));
   }
-  settings_ = settings;
+  status_ = {settings, {}};
   if (before) {
     co_await before->server.stop(0s);
     co_await before->sampler.stop();
   }
 }
 
-Task<MetricsSettings> Metrics::settings() {
-  auto guard = co_await lock_.read();
-  co_return settings_;
+Task<Metrics::Status> Metrics::status() {
+  const auto guard = co_await lock_.read();
+  co_return status_;
 }
 
 Task<> Metrics::stop() {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "api/operations/operations.h"
@@ -29,12 +30,20 @@ class Metrics {
           std::shared_ptr<operations::Operations> operations, std::shared_ptr<const studio::Bundle> bundle);
   ~Metrics();
 
-  // Begins with the settings that were kept last.
+  // Begins with the settings that were kept last. What hinders it is told by status().
   Task<> start();
+
+  // Serves if that failed and is still wanted. False as long as another program has the port.
+  Task<bool> retry();
 
   // Keeps the settings and follows them. After a failure everything is as before.
   Task<> apply(MetricsSettings settings);
-  Task<MetricsSettings> settings();
+
+  struct Status {
+    MetricsSettings settings;
+    std::optional<std::string> error;  // why it didn't start with the application
+  };
+  Task<Status> status();
 
   Task<> stop();
 
@@ -43,7 +52,7 @@ class Metrics {
 
  private:
   struct Listener;
-  Task<> follow(MetricsSettings settings, bool keep);
+  Task<> follow(MetricsSettings settings, bool keep);  // by who has the lock
 
   Loops& loops_;
   std::shared_ptr<projects::Manager> manager_;
@@ -52,7 +61,7 @@ class Metrics {
 
   ReadWriteLock lock_;    // over all that follows
   bool stopped_ = false;  // for good
-  MetricsSettings settings_;
+  Status status_;
   std::unique_ptr<Listener> listener_;
 
   struct Samples {

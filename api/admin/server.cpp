@@ -1,6 +1,7 @@
 #include "api/admin/server.h"
 
 #include "common/async/blocking.h"
+#include "common/async/signal.h"
 #include "common/failures.h"
 #include "common/http/lent_port.h"
 #include "common/http/owner.h"
@@ -93,11 +94,21 @@ Task<std::unique_ptr<AdminServer>> AdminServer::start(Loops& loops, AdminOptions
     print_line(std::string("Cannot tidy up after the last connection or move to the hosted platform: ") +
                error.what());
   }
-  if (const auto failure = co_await outcome(server->metrics_.start()))
-    print_line("Metrics are off: " + std::string(failure->what()));
+  co_await server->metrics_.start();
   co_await server->assistants_.start();
   server->server_.serve(std::move(*socket));  // last: clients wait until all else stands
+  server->waiting_.start(loops.next(), "ports of metrics and assistants", server->open_taken_ports());
   co_return server;
+}
+
+// Another program may have one of them. What needs it comes by itself once it's free, and nobody waits for
+// that.
+Task<> AdminServer::open_taken_ports() {
+  for (bool are_open = false; !are_open;) {
+    co_await sleep_for(2s);
+    const bool metrics = co_await metrics_.retry(), assistants = co_await assistants_.retry();
+    are_open = metrics && assistants;
+  }
 }
 
 http::Handler AdminServer::handler() {
@@ -128,6 +139,7 @@ std::string AdminServer::launch_address(const std::string& selection) {
 }
 
 Task<> AdminServer::stop(Deadline requests) {
+  co_await waiting_.stop();
   co_await queries_.stop();
   co_await assistants_.stop(requests);
   co_await metrics_.stop();

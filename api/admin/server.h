@@ -46,6 +46,7 @@ class AdminServer {
  private:
   AdminServer(Loops& loops, const AdminOptions& options, Origin origin, const http::ServerOptions& server);
   http::Handler handler();
+  Task<> open_taken_ports();
 
   Auth auth_;
   std::shared_ptr<operations::Operations> operations_;
@@ -58,6 +59,7 @@ class AdminServer {
   mcp::Server assistants_;
   App app_;
   http::Server server_;
+  Tasks waiting_;  // for other programs' ports
 };
 
 }  // namespace kivo::admin

@@ -11,8 +11,10 @@ using http::Request, http::Response;
 Task<Json> settings(App& app) {
   bool at_login = false;
   if (app.launch_at_login) at_login = co_await blocking([&] { return app.launch_at_login({}); });
-  Json metrics = record::to_json(co_await app.metrics.settings());
+  const Metrics::Status status = co_await app.metrics.status();
+  Json metrics = record::to_json(status.settings);
   metrics["managedByConfig"] = false;
+  metrics["error"] = status.error ? Json(*status.error) : Json();
   co_return Json{{"launchAtLogin", at_login}, {"metrics", metrics}};
 }
 
@@ -23,7 +25,8 @@ Task<> set_launch_at_login(App& app, Json value) {
 }
 
 Task<> set_metrics(App& app, Json value) {
-  if (value.is_object()) value.erase("managedByConfig");  // settings may come back as they were shown
+  if (value.is_object())  // settings may come back as they were shown
+    for (const char* shown : {"managedByConfig", "error"}) value.erase(shown);
   const auto settings = within(sentence_of("metrics_settings") + " enabled (boolean) and port (1–65535)",
                                [&] { return record::from_json<MetricsSettings>(value); });
   co_await app.metrics.apply(settings);

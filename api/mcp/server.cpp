@@ -2,6 +2,8 @@
 
 #include <sys/mman.h>
 
+#include <cerrno>
+
 #include "api/oauth/profiles.h"
 #include "common/async/blocking.h"
 #include "common/async/outcome.h"
@@ -100,6 +102,7 @@ Task<> Server::start() {
       Lock lock(mutex_);
       status_.settings = settings;  // whatever hinders them: a change builds on them
     }
+    const auto guard = co_await lock_.write();
     co_await follow(settings, false);
   } catch (const std::exception&) {
     Lock lock(mutex_);
@@ -107,11 +110,21 @@ Task<> Server::start() {
   }
 }
 
-Task<> Server::apply(Settings settings) { co_await follow(std::move(settings), true); }
+Task<bool> Server::retry() {
+  const auto guard = co_await lock_.write();
+  const Settings settings = status().settings;
+  if (stopped_ || listener_ || !settings.enabled) co_return true;
+  const auto failure = co_await outcome(follow(settings, false));
+  co_return !failure || failure->number() != EADDRINUSE;
+}
+
+Task<> Server::apply(Settings settings) {
+  const auto guard = co_await lock_.write();
+  co_await follow(std::move(settings), true);
+}
 
 Task<> Server::follow(Settings settings, bool keep) {
   validate(settings, *services_.manager);
-  const auto guard = co_await lock_.write();
   if (stopped_) throw named_error("shutting_down");
   const std::string origin = local_origin(settings.port);
   const bool runs_already = listener_ && status().url == origin + "/mcp";

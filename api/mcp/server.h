@@ -31,6 +31,9 @@ class Server {
   // Begins with the settings that were kept last. What hinders it is told by status().
   Task<> start();
 
+  // Serves if that failed and is still wanted. False as long as another program has the port.
+  Task<bool> retry();
+
   // Keeps the settings and follows them, without a moment in which nobody answers. After a failure everything
   // is as before.
   Task<> apply(Settings settings);
@@ -56,7 +59,7 @@ class Server {
     int count = 0;
   };
 
-  Task<> follow(Settings settings, bool keep);
+  Task<> follow(Settings settings, bool keep);  // by who has the lock
   http::Handler handler(std::string origin);
   http::ServerOptions server_options(const http::Address& address);
   int refusal(const http::Request& request, const std::string& origin);

@@ -23,7 +23,8 @@ function MetricsForm({ stored, save }: { stored: Metrics; save: (metrics: Metric
         checked={stored.enabled}
         onChange={(enabled) => save({ enabled, port: enabled ? Number(port) : stored.port })}
       />
-      {stored.enabled && (
+      <Failure text={stored.error} />
+      {stored.enabled && !stored.error && (
         <p className="value">
           <code>{address}</code>
           <Copy what="metrics address" text={() => address} />
@@ -46,6 +47,12 @@ export function Application() {
     setFailure("");
     if (!trouble) backend.settings().then(setSettings, fail);
   }, [trouble]);
+  const waits = Boolean(settings?.metrics?.error); // until another program leaves the port
+  useEffect(() => {
+    if (!waits) return;
+    const timer = setInterval(() => backend.settings().then(setSettings, () => {}), 2000);
+    return () => clearInterval(timer);
+  }, [waits]);
   // Switches move at once, and back again if the application refuses.
   const change = (changes: Partial<Settings>, shown: Partial<Settings>) => {
     setFailure("");

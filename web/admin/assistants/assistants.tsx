@@ -145,6 +145,12 @@ export function Assistants({ projects }: { projects: Project[] }) {
     const timer = setInterval(refresh, 2000);
     return () => clearInterval(timer);
   }, [refresh, adding]);
+  const waits = Boolean(server?.error); // until another program leaves the port
+  useEffect(() => {
+    if (!waits) return;
+    const timer = setInterval(() => api.server().then(setServer, () => {}), 2000);
+    return () => clearInterval(timer);
+  }, [waits]);
   const close = () => setAdding("no");
   const isAdded = ({ url, key }: Setup) =>
     known?.some(({ id, resource, lastUsedAt }) => (key ? id === key.id && lastUsedAt : resource === url));

@@ -111,6 +111,7 @@ export interface UpdateProject {
 export interface Metrics {
   enabled: boolean;
   port: number;
+  error?: string | null; // why they can't be read though they are on
 }
 
 export interface Settings {

@@ -125,8 +125,9 @@ const words: Record<string, Meaning> = {
   administration_port_in_use:
     "Another program is using the port that these pages need in a browser. Everything works in this window, too.",
   metrics_settings: "Choose a port between 1 and 65535.",
-  metrics_port_in_use: "Another program is using this port. Choose a different one.",
-  mcp_port_in_use: "Another program is using the port for assistants. Choose a different one below.",
+  metrics_port_in_use: "Another program is using this port. Close that program, or choose a different port.",
+  mcp_port_in_use:
+    "Another program is using the port for assistants. Close that program, or choose a different port below.",
   mcp_port_is_ours: "Kivo Desktop itself is using this port. Choose a different one.",
   mcp_origin:
     "The public URL must begin with https:// and have nothing after the host name, such as https://kivo.example.com.",
