@@ -32,8 +32,10 @@ Task<Listener> listen(Address address) {
         throw;
     }
     if (!told)
-      print_line("Another program's connection has " + address.text() +
-                 ". Waiting until it's free, a minute at most");
+      print_line(
+          "Another program is using port " + std::to_string(address.port) +
+          " for a moment. You needn't do anything: the start goes on by itself once the port is free, or "
+          "says within a minute that it can't");
     co_await sleep_for(500ms);
   }
 }
