@@ -133,7 +133,7 @@ Task<> App::start_projects() {
     const auto manager = current_manager();
     Permits places(3);
     for (const auto& project : co_await blocking([&] { return manager->list(); })) {
-      if (!project.auto_start || quitting_.raised()) continue;
+      if (!project.auto_start || project.state == records::State::deleting || quitting_.raised()) continue;
       std::optional<Permits::Permit> place;
       co_await outcome(at_most(10s, store(places.take(), place)));
       starts.start(loops_.next(), "start of project " + project.id,

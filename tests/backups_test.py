@@ -174,6 +174,7 @@ class Backups(unittest.TestCase):
                 while application.ask("GET", "operations/" + operation)["phase"] != "verifying_services": time.sleep(0.01)
                 application.end(signal.SIGKILL)
                 application.start()
+                while len(application.ask("GET", "projects")) > len(projects): time.sleep(0.01)  # it goes beside the start
             self.assertEqual([one["id"] for one in application.ask("GET", "projects")], [one["id"] for one in projects])
             self.assertEqual(len(os.listdir(home + "data/cache/backup-transfers")), 0 if kill else 3)  # with the exports
         self.assertEqual(len(os.listdir(home + "data/projects")), 3)

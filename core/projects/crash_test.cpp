@@ -133,6 +133,8 @@ void check_projects(Application& application) {
 
 void check_order(const fs::path& folder) {
   Application application(folder);
+  for (const ProjectView& project : application.manager->list_all())
+    application.run(application.manager->turn(project.id));  // once what was to go has gone
   const auto projects = application.manager->list();
   for (const ProjectView& project : projects)
     check(project.state == State::stopped, "a project isn't stopped");

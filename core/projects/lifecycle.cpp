@@ -39,13 +39,13 @@ void require_database(const Project& project, const fs::path& directory) {
                 "; connect its disk or put its folder back, then start the project again");
 }
 
-void remove_project_directory(const fs::path& directory) {
+void remove_project_directory(const fs::path& directory, const std::function<bool()>& is_wanted) {
   Fd lock;
   if (fs::is_directory(fs::symlink_status(directory))) {
     lock = files::private_file(directory / "postgres.lock");
     if (!files::try_lock(lock)) throw named_error("delete_too_early");
   }
-  beneath::remove(directory);
+  beneath::remove(directory, is_wanted);
   files::flush_directory(directory.parent_path());
 }
 
@@ -281,11 +281,16 @@ Task<> Manager::remove(std::string project) {
 
 Task<> Manager::remove(const Turn& turn) {
   const std::string& id = turn.project();
-  const Project project = registry_.get(id);
-  co_await registry_.set_state(id, State::deleting);
+  Project project = registry_.get(id);
+  project.state = State::deleting;
+  project.last_error.reset();  // from here on, it says why the project is still there
+  co_await registry_.save(project);
   co_await outcome(stop(turn));  // it has ended, and what it left behind goes now
   const fs::path directory = registry_.project_directory(id);
-  if (const auto failure = co_await outcome(blocking([&] { remove_project_directory(directory); }))) {
+  const auto is_wanted = [this] { return !closing(); };
+  if (const auto failure =
+          co_await outcome(blocking([&] { remove_project_directory(directory, is_wanted); }))) {
+    if (closing()) throw shutting_down();  // the rest goes after the next start
     co_await registry_.set_state(id, State::deleting, failure->message());
     throw *failure;
   }

@@ -72,7 +72,12 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
     return std::make_unique<functions::Addon>(functions::Addon::Options{
         data, options.function_runtime, installation->runtime.path, installation->telemetry});
   });
-  for (const Project& project : manager->registry_.list()) co_await manager->recover(project);
+  for (const Project& project : manager->registry_.list())
+    if (project.state == State::deleting || project.temporary)
+      manager->background_.start(loops.next(), "removal of project " + project.id,
+                                 finish_removal(manager, co_await manager->turn(project.id)));
+    else
+      co_await manager->recover(project);
   co_await manager->collect_retired();
   co_await blocking([data] {
     std::error_code next_time;
@@ -115,14 +120,19 @@ Task<> Manager::open_gateway(Loops& loops, std::optional<std::uint16_t> wanted) 
 // A project that can't be brought in order keeps its trouble to itself.
 Task<> Manager::recover(Project project) {
   const auto turn = co_await this->turn(project.id);
-  const bool unwanted = project.state == State::deleting || project.temporary;
+  if (const auto trouble = co_await outcome(settle(project)))
+    co_await installation_->note_state(project.id, State::error, trouble->message());
+}
+
+// Takes a while where there are very many files. What isn't gone when the application ends goes after its
+// next start.
+Task<> Manager::finish_removal(std::shared_ptr<Manager> manager, Turn turn) {
+  const std::string& id = turn.project();
   // Its runtime may still be there. It ends at once, as nobody wants what it would write.
-  if (unwanted)
-    co_await outcome(supervision::wait_for_earlier_runtime(registry_.project_directory(project.id), 0s));
-  const auto trouble = co_await outcome(unwanted ? remove(turn) : settle(project));
-  if (trouble)
-    co_await installation_->note_state(project.id, unwanted ? State::deleting : State::error,
-                                       trouble->message());
+  co_await outcome(supervision::wait_for_earlier_runtime(manager->registry_.project_directory(id), 0s));
+  const auto trouble = co_await outcome(manager->remove(turn));
+  if (trouble && !manager->closing())
+    co_await manager->installation_->note_state(id, State::deleting, trouble->message());
 }
 
 Task<> Manager::settle(Project project) {

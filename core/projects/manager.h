@@ -50,7 +50,8 @@ struct ManagerOptions {
 class Manager {
  public:
   // Makes consistent whatever an earlier run left behind: afterwards every project is stopped, and says so if
-  // that was not in order. The gateway is served by `loops`, which must outlast the manager.
+  // that was not in order. One that nobody wants any more goes beside all else, and has its turn for as long.
+  // The gateway is served by `loops`, which must outlast the manager.
   static Task<std::shared_ptr<Manager>> open(Loops& loops, ManagerOptions options);
 
   // Refuses new work, waits for what is under way, and stops all projects and the gateway. Throws at the end
@@ -153,6 +154,7 @@ class Manager {
   Task<> open_gateway(Loops& loops, std::optional<std::uint16_t> port);
   Task<Turn> add(const CreateProject& request, bool temporary);
   Task<> recover(Project project);
+  static Task<> finish_removal(std::shared_ptr<Manager> manager, Turn turn);
   Task<> settle(Project project);
   Task<bool> take_pending_settings(std::string project);
   Turn turn(std::string project, ReadWriteLock::Guard everything, ReadWriteLock::Guard own);

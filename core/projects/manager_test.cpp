@@ -11,6 +11,7 @@
 #include "common/crypto.h"
 #include "common/error.h"
 #include "common/files.h"
+#include "common/process.h"
 #include "common/sqlite.h"
 #include "common/temporary.h"
 #include "core/projects/password_check.h"
@@ -264,12 +265,30 @@ TEST_F(Managed, OpeningKeepsTroubleToTheProjectThatHasIt) {
   EXPECT_EQ(manager->get(good).state, State::stopped);
   EXPECT_EQ(manager->get(good).last_error,
             "The previous session ended unexpectedly; PostgreSQL will recover on start");
+  loop.run(manager->turn(held));
   EXPECT_EQ(manager->get(held).state, State::deleting);
   EXPECT_EQ(manager->get(held).last_error, "Cannot delete: a runtime still owns this project's database");
   EXPECT_EQ(refusal(manager->start(held)), "Project deletion is pending; retry deleting the project");
   database.reset();
   loop.run(manager->remove(held));
   EXPECT_THAT(manager->list(), SizeIs(1));
+}
+
+// It may have a million files, or a runtime that doesn't end at once.
+TEST_F(Managed, OpeningWaitsForNoProjectThatGoes) {
+  const std::string id = create(false).id;
+  const fs::path lock = fs::path(manager->get(id).data_directory) / "postgres.lock";
+  loop.run(manager->installation()->registry.set_state(id, State::deleting));
+  manager.reset();
+
+  const Child runtime = start({.program = "/bin/sleep", .arguments = {"100"}, .session = true});
+  files::atomic_write(lock, std::to_string(runtime.id()));
+  Fd database = files::private_file(lock);
+  ASSERT_TRUE(files::try_lock(database));
+  open();
+  database.reset();
+  loop.run(manager->turn(id));
+  EXPECT_THAT(manager->list(), IsEmpty());
 }
 
 TEST_F(Managed, NoTwoProjectsHaveOneDatabasePort) {
