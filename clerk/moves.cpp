@@ -46,11 +46,13 @@ Reply<Look> look(const Look& question, const std::string& select) {
     }
     if (select.empty()) return {};
     // Measured over there, so that nothing larger is sent.
+    constexpr const char* too_large = "too large";  // which no answer is, as they are JSON
     const std::string text =
-        "WITH answer(value) AS MATERIALIZED (" + select +
-        ") SELECT CASE WHEN octet_length(value::text) <= " + std::to_string(largest_answer) +
-        " THEN value::text ELSE '' END FROM answer";
-    return {{}, wait_for(at_most(time, ask(*session, question.database, text)))};
+        "WITH answer(value) AS MATERIALIZED (" + select + ") SELECT CASE WHEN octet_length(value::text) > " +
+        std::to_string(largest_answer) + " THEN '" + too_large + "' ELSE value::text END FROM answer";
+    std::string answer = wait_for(at_most(time, ask(*session, question.database, text)));
+    if (answer == too_large) throw Error("The database's answer is too large", "too_large");
+    return {{}, std::move(answer)};
   } catch (...) {
     session.reset();
     throw;

@@ -184,6 +184,7 @@ inline constexpr Failure failures[] = {
     // What the databases on both sides of a move refuse
     {"own_database_failed", "Migration database operation failed on this computer"},
     {"hosted_database_gone", "Migration database connection or tool operation failed"},
+    {"hosted_database_unclear", "Invalid migration inventory response from the hosted project"},
     {"hosted_database_refused", "Migration database operation failed (SQLSTATE "},
     {"hosted_disk_full", "Migration database operation failed (SQLSTATE 53100)"},
     {"hosted_database_busy", "Migration database operation failed (SQLSTATE 53"},

@@ -86,6 +86,12 @@ TEST(HostedDatabases, ProveWhoTheyAre) {
   const Reader patient = loop.run(Reader::open(database));
   loop.run(sleep_for(std::chrono::milliseconds(300)));
   EXPECT_EQ(loop.run(patient.ask("SELECT to_json(5)")), 5);
+  try {
+    loop.run(patient.ask("SELECT to_json(5) WHERE false"));
+    ADD_FAILURE() << "the error got lost";
+  } catch (const Error& error) {
+    EXPECT_EQ(error.code(), "hosted_database_unclear");
+  }
 
   // And however it answers, we neither drown nor wait for ever.
   const auto refusal = [&](const std::string& statements) -> std::string {
@@ -323,6 +329,18 @@ TEST_F(Reviews, SayWhatStandsInTheWay) {
   EXPECT_THAT(objects, SizeIs(1001));
   EXPECT_THAT(objects.back(), MatchesRegex("and 1[0-9][0-9] more"));
   EXPECT_NE(blocked.review_hash, clean.review_hash);
+
+  // Where the other side answers with something else than was asked for
+  app->write(other,
+             "create function keep(json, json) returns json language sql as 'select $1'; "
+             "create aggregate pg_catalog.json_agg(json) (sfunc = keep, stype = json, initcond = '[5]')");
+  try {
+    review();
+    ADD_FAILURE() << "the error got lost";
+  } catch (const Error& error) {
+    EXPECT_EQ(error.message(), "Invalid migration inventory response");
+  }
+  app->write(other, "drop function keep cascade");
 
   const std::string all = "/api/admin/v1/migrations";
   EXPECT_EQ(json::parse(app->ask("GET", "/api/admin/v1/projects/" + app->id + "/migrations").second).size(),

@@ -1,7 +1,7 @@
 #include "core/moves/inspection/accounts.h"
 
 #include <algorithm>
-#include <map>
+#include <vector>
 
 #include "common/error.h"
 #include "common/record.h"
@@ -10,30 +10,24 @@
 namespace kivo::moves {
 namespace {
 
-// PostgreSQL writes an empty text where a column has no such thing.
-bool has(const Json& column, const char* member) {
-  return !column.at(member).get_ref<const std::string&>().empty();
-}
+struct Column {
+  std::string name, type, generated, identity;  // PostgreSQL's letters, empty where it has no such thing
+  bool required = false, has_default = false;
+};
+BOOST_DESCRIBE_STRUCT(Column, (), (name, type, generated, identity, required, has_default))
+
+using Columns = std::vector<Column>;
 
 Error another_form(const std::string& column) {
   return Error("The hosted project keeps users in another form: it differs in the column " + column +
                ". So they can’t be moved.");
 }
 
-using Columns = std::map<std::string, Json>;
-
-Columns by_name(const Json& list) {
-  Columns columns;
-  for (const Json& column : list) columns[column.at("name")] = column;
-  return columns;
-}
-
 // What becomes of an account's column on the way.
-std::string moved_account_column(const Json& column, const Columns& destination, bool of_users) {
-  const std::string name = column.at("name");
-  const auto same = destination.find(name);
-  if (same == destination.end() || same->second.at("type") != column.at("type") ||
-      has(same->second, "generated"))
+std::string moved_account_column(const Column& column, const Columns& destination, bool of_users) {
+  const std::string& name = column.name;
+  const auto same = std::ranges::find(destination, name, &Column::name);
+  if (same == destination.end() || same->type != column.type || !same->generated.empty())
     throw another_form(name);
   const std::string quoted = identifier(name);
   if (!of_users) return quoted;
@@ -48,20 +42,21 @@ std::string moved_account_column(const Json& column, const Columns& destination,
   if (std::ranges::count(texts, name)) return "''";
   if (name == "email_change_confirm_status") return "0";
   if (std::ranges::count(times, name)) {
-    if (column.at("required") != false) throw another_form(name);
+    if (column.required) throw another_form(name);
     return "NULL";
   }
   if (name.find("token") != name.npos) throw another_form(name);
   return quoted;
 }
 
-Task<Json> read_account_columns(const Reader& reader, std::string table) {
-  co_return co_await reader.ask(R"(
+Task<Columns> read_account_columns(const Reader& reader, std::string table) {
+  const Json found = co_await reader.ask(R"(
       SELECT json_agg(json_build_object('name', attname, 'type', format_type(atttypid, atttypmod),
         'generated', attgenerated, 'required', attnotnull, 'hasDefault', atthasdef, 'identity', attidentity)
         ORDER BY attnum)
       FROM pg_attribute WHERE attnum > 0 AND NOT attisdropped AND attrelid = 'auth.)" +
-                                table + "'::regclass");
+                                         table + "'::regclass");
+  co_return record::from_json<Columns>(found);
 }
 
 }  // namespace
@@ -76,23 +71,22 @@ Task<std::uint64_t> count_unsupported_factors(const Reader& reader) {
 }
 
 Task<AccountColumns> match_account_table(const Reader& source, const Reader& destination, std::string table) {
-  const Json ours = co_await read_account_columns(source, table),
-             theirs = co_await read_account_columns(destination, table);
-  const Columns our_names = by_name(ours), their_names = by_name(theirs);
+  const Columns ours = co_await read_account_columns(source, table),
+                theirs = co_await destination.understood(read_account_columns(destination, table));
   bool has_key = false;
   AccountColumns result;
-  for (const Json& column : ours) {
-    if (has(column, "generated")) continue;  // made anew over there
+  for (const Column& column : ours) {
+    if (!column.generated.empty()) continue;  // made anew over there
     const std::string comma = result.names.empty() ? "" : ",";
-    result.values += comma + moved_account_column(column, their_names, table == "users");
-    result.names += comma + identifier(column.at("name").get<std::string>());
-    has_key = has_key || column.at("name") == "id";
+    result.values += comma + moved_account_column(column, theirs, table == "users");
+    result.names += comma + identifier(column.name);
+    has_key = has_key || column.name == "id";
   }
   if (!has_key) throw another_form("id");
-  for (const Json& column : theirs) {
-    const bool filled = column.at("required") != true || column.at("hasDefault") == true ||
-                        has(column, "generated") || has(column, "identity");
-    if (!filled && !our_names.contains(column.at("name"))) throw another_form(column.at("name"));
+  for (const Column& column : theirs) {
+    const bool filled =
+        !column.required || column.has_default || !column.generated.empty() || !column.identity.empty();
+    if (!filled && !std::ranges::count(ours, column.name, &Column::name)) throw another_form(column.name);
   }
   co_return result;
 }

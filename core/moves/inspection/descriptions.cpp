@@ -109,7 +109,7 @@ Task<std::vector<std::string>> read_customizations(const Reader& reader) {
 
 Task<Json> digest_managed_schemas(const Reader& reader) {
   const Json digests = co_await reader.ask(in_schemas(is_application(), managed_sql));
-  if (!digests.is_object()) throw Error("Invalid managed schema inventory");
+  if (!digests.is_object()) throw Error("Invalid managed schema inventory", "invalid_record");
   co_return digests;
 }
 

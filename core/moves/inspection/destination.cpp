@@ -63,7 +63,7 @@ Task<HostedSettings> read_settings(const Destination& destination, const Selecti
 
 Task<Target> inspect(const Destination& destination, const HostedSettings& settings) {
   const Reader reader = co_await Reader::open(destination.database);
-  const Inventory inventory = co_await take_inventory(reader);
+  const Inventory inventory = co_await reader.understood(take_inventory(reader));
   const bool empty = co_await is_empty(reader) && settings.functions == Json::array();
   const Json all = Json::array({inventory.fingerprint, settings.auth, settings.functions});
   const hosted::Connection& connection = destination.connection;

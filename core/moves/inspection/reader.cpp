@@ -129,23 +129,35 @@ Task<Json> Reader::ask(std::string select, std::chrono::seconds patience) const 
   constexpr std::size_t largest = 8 << 20, most_values = 200'000;
   http::Body answer =
       co_await kivo::moves::ask<clerk::Look>(*clerk_, database_, std::move(select), patience, 3);
-  if (answer.size().value_or(0) == 0 || answer.size() > largest) throw Error(too_long);
+  if (answer.size().value_or(0) > largest) throw Error(too_long);
   const std::string text = co_await answer.text();
-  co_return co_await blocking([&] {
-    return within("Invalid migration inventory response", [&] { return json::parse(text, most_values); });
-  });
+  co_return co_await blocking([&] { return parse(text, most_values); });
+}
+
+Json Reader::parse(std::string_view text, std::size_t most_values) const {
+  try {
+    return json::parse(text, most_values);
+  } catch (const Error& error) {
+    throw unclear(error.what());
+  }
+}
+
+Error Reader::unclear(std::string_view reason) const {
+  print_reason(database_, "The database's answer can't be understood: " + std::string(reason));
+  return database_.root_certificate.empty() ? Error("Invalid migration inventory response")
+                                            : named_error("hosted_database_unclear");
 }
 
 Task<> Reader::ask_lines(std::string select, std::function<void(const Json&)> take) const {
   constexpr std::size_t longest_line = 64 << 10, most_values = 1000;
   http::Body answer = co_await kivo::moves::ask<clerk::Look>(*clerk_, database_, std::move(select), usual, 3);
-  if (answer.size().value_or(0) == 0) throw Error(too_long);
+  if (answer.size().value_or(0) == 0) throw unclear("it is empty");
   std::string rest;
   for (std::string_view piece; !(piece = co_await answer.read()).empty();) {
     rest += piece;
     std::size_t begin = 0;
     for (std::size_t end; (end = rest.find('\n', begin)) != rest.npos; begin = end + 1)
-      if (end > begin) take(json::parse(std::string_view(rest).substr(begin, end - begin), most_values));
+      if (end > begin) take(parse(std::string_view(rest).substr(begin, end - begin), most_values));
     rest.erase(0, begin);
     if (rest.size() > longest_line) throw Error(too_long);
   }

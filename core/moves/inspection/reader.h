@@ -65,10 +65,27 @@ class Reader {
   // in each line, of which `take` gets one after another.
   Task<> ask_lines(std::string select, std::function<void(const Json&)> take) const;
 
+  // Awaits what reads answers of this database alone. Where it can make nothing of them, the error says whose
+  // they are.
+  template <class T>
+  Task<T> understood(Task<T> reading) const {
+    try {
+      co_return co_await std::move(reading);
+    } catch (const Json::exception& error) {
+      throw unclear(error.what());
+    } catch (const Error& error) {
+      if (error.code() != "invalid_record") throw;
+      throw unclear(error.what());
+    }
+  }
+
  private:
   static constexpr std::chrono::seconds usual = std::chrono::seconds(70);
   Reader(Database database, std::shared_ptr<clerks::Clerk> clerk)
       : database_(std::move(database)), clerk_(std::move(clerk)) {}
+
+  Json parse(std::string_view text, std::size_t most_values) const;
+  Error unclear(std::string_view reason) const;  // which only the log holds
 
   Database database_;
   std::shared_ptr<clerks::Clerk> clerk_;  // has the session

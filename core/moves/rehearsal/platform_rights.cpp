@@ -59,7 +59,7 @@ Task<PlatformRights> find_platform_rights(const Reader& source, const Reader& un
                                           const Reader& destination) {
   const Permissions ours(co_await read_platform_permissions(source)),
       usual(co_await read_platform_permissions(untouched));
-  const std::set<std::string> own = co_await find_own_objects(destination);
+  const std::set<std::string> own = co_await destination.understood(find_own_objects(destination));
   PlatformRights rights;
   const auto compare = [&](const Permissions& from, const Permissions& others, const char* what,
                            std::vector<std::string>& changes) {

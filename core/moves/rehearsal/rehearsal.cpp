@@ -28,9 +28,8 @@ struct Surroundings {
 BOOST_DESCRIBE_STRUCT(Surroundings, (), (is_superuser, attributes, memberships, settings, locale))
 
 // Sorting by a language of the server's system is done by the same language here.
-Task<Surroundings> look_around(Database destination) {
-  const Reader reader = co_await Reader::open(std::move(destination));
-  const Json found = co_await reader.ask(
+Task<Surroundings> look_around(const Reader& destination) {
+  const Json found = co_await destination.ask(
       "SELECT json_build_object('isSuperuser',r.rolsuper,'attributes',json_build_array(CASE WHEN rolcreatedb "
       "THEN 'CREATEDB' ELSE '' END,CASE WHEN rolcreaterole THEN 'CREATEROLE' ELSE '' END,CASE WHEN "
       "rolreplication THEN 'REPLICATION' ELSE '' END,CASE WHEN rolbypassrls THEN 'BYPASSRLS' ELSE '' "
@@ -100,7 +99,12 @@ std::string demote_owner(const Surroundings& there, const std::string& password)
   return statements;
 }
 
-Task<Stage> set_stage(projects::Manager& manager, const Import& import, Surroundings there) {
+Task<Stage> set_stage(projects::Manager& manager, const Import& import, Database destination) {
+  Surroundings there;
+  {
+    const Reader theirs = co_await Reader::open(std::move(destination));
+    there = co_await theirs.understood(look_around(theirs));
+  }
   const std::string password = crypto::to_base64url(crypto::random_bytes(32));
   Stage stage;
   stage.project = (co_await manager.create({.name = "Rehearsal", .database_password = password})).id;
@@ -197,7 +201,7 @@ std::vector<std::string> compare_definitions(const Json& ours, const Json& their
 Task<Rehearsal> rehearse(std::shared_ptr<projects::Manager> manager, Import import, Selection selection,
                          Database destination) {
   const Reader source = co_await Reader::open(import.source);
-  const Stage stage = co_await set_stage(*manager, import, co_await look_around(destination));
+  const Stage stage = co_await set_stage(*manager, import, destination);
   Rehearsal result;
   {
     const Reader theirs = co_await Reader::open(destination), untouched = co_await Reader::open(stage.above);

@@ -178,6 +178,8 @@ const words: Record<string, Meaning> = {
     "This project’s database, or its copy on this computer, didn’t answer or refused a step. The details name PostgreSQL’s code for the reason, if it gave one.",
   hosted_database_gone:
     "The hosted project’s database can’t be reached, or doesn’t accept the password any more.",
+  hosted_database_unclear:
+    "The hosted project’s database answered with something that can’t be understood. Check on Voveraze that the project works, then try again.",
   hosted_database_refused:
     "The hosted project’s database refused a step of the move. The details name PostgreSQL’s code for the reason.",
   hosted_disk_full: "The hosted project’s disk is full. Give it a larger one.",
