@@ -34,7 +34,15 @@ void App::start(bool background) {
 Task<> App::initialise(bool background, bool desktop) {
   try {
     const Settings settings = read_settings();
+    co_await blocking([&] { installation::take_data_directory(settings.data_directory); });
+    const std::string launches = settings.data_directory / "locks" / "launches";
+    if (const auto answer = co_await blocking([&] { return platform::ask(launches, ""); }))
+      co_return platform::post([this, text = answer->text] {
+        std::cout << text << std::endl;
+        request_shutdown();
+      });
     co_await open_core(settings);
+    platform::post([launches] { platform::answer_at(launches); });
     co_await serve_administration(settings, desktop);
   } catch (const std::exception&) {
     if (quitting_.raised()) co_return;
@@ -65,7 +73,6 @@ Task<> App::initialise(bool background, bool desktop) {
 }
 
 Task<> App::open_core(Settings settings) {
-  co_await blocking([&] { installation::take_data_directory(settings.data_directory); });
   const auto secrets =
       co_await blocking([&] { return secrets::open_application_store(settings.data_directory, quitting_); });
   auto manager = co_await Manager::open(visitors_, {.data_directory = settings.data_directory,

@@ -324,6 +324,9 @@ class Desktop(unittest.TestCase):
         self.assertEqual(app.operation(operation)["status"], "interrupted")
         until(lambda: app.call("GET", "projects/" + project)["state"] == "running", "no automatic start")
         self.assertNotEqual(app.ask(), app.ask())  # a fresh address each time
+        elsewhere = Application("elsewhere", DISPLAY="", **no_bus, KIVO_DESKTOP_DATA_DIR=app.data)
+        elsewhere.ends()
+        self.assertRegex(elsewhere.said(), r"^http://\S+/#launch=[\w-]{43}\n$")  # though in another session
         app.process.terminate()
         app.ends()
 
@@ -389,7 +392,6 @@ class Desktop(unittest.TestCase):
         taken = first.says(r"127.0.0.1:(\d+)/#launch=")[1]
         for setting, value, reason in (
             ("API_PORT", "0", "KIVO_DESKTOP_API_PORT must be a number from 1 to 65535"),
-            ("DATA_DIR", first.data, "Another Kivo Desktop instance owns this data directory"),
             ("ADMIN_PORT", taken, f"Administration could not start: Cannot bind administration port: "
              f"Cannot listen on 127.0.0.1:{taken}: Address already in use\n"
              "KIVO_DESKTOP_API_PORT and KIVO_DESKTOP_ADMIN_PORT choose other ports, see --help")):

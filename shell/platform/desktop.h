@@ -41,6 +41,13 @@ struct Application {
 
 // If the application runs already, hands that process the text, and returns its answer.
 std::optional<Answer> start(Application application, const std::string& text);
+
+// The same by a socket that it has at a path of its own, for those who start it in another session of the
+// user's and don't find it there: it may be a service, or the session is over. The folder has to be closed to
+// others.
+std::optional<Answer> ask(const std::string& path, const std::string& text);  // any thread
+void answer_at(const std::string& path);
+
 void run();                               // until stop()
 void stop();                              // any thread
 void post(std::function<void()> action);  // any thread: runs it on the main thread, in order

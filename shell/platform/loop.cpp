@@ -54,6 +54,13 @@ void open_display() {
 
 constexpr size_t largest_packet = 65536;
 
+sockaddr_un address_of(const std::string& path) {
+  sockaddr_un address = {AF_UNIX, {}};
+  if (path.size() >= sizeof address.sun_path) throw Error("Path too long for a socket: " + path);
+  path.copy(address.sun_path, path.size());
+  return address;
+}
+
 std::optional<Answer> ask_first(const sockaddr_un& address, const std::string& text) {
   const Fd first(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
   const std::string packet = "+" + text;
@@ -80,6 +87,16 @@ gboolean take_launch(int listener, GIOCondition, void*) {
   return G_SOURCE_CONTINUE;
 }
 
+void take_launches(const sockaddr_un& address) {
+  ::unlink(address.sun_path);
+  Fd listener(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
+  ::fchmod(listener.get(), 0600);  // which the socket's file takes over
+  if (::bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      ::listen(listener.get(), 16) != 0)
+    throw Error::system("Cannot listen at " + std::string(address.sun_path));
+  g_unix_fd_add(listener.release(), G_IO_IN, take_launch, nullptr);
+}
+
 }  // namespace
 
 void check(bool done, GError* error) {
@@ -92,9 +109,7 @@ void check(bool done, GError* error) {
 std::optional<Answer> start(Application given, const std::string& text) {
   application = std::move(given);
   const std::string path = std::string(g_get_user_runtime_dir()) + "/" + application.id;
-  sockaddr_un address = {AF_UNIX, {}};
-  if (path.size() >= sizeof address.sun_path) throw Error("Path too long for a socket: " + path);
-  path.copy(address.sun_path, path.size());
+  const sockaddr_un address = address_of(path);
 
   // Who holds the lock is first. It goes with its process, however that ends.
   g_mkdir_with_parents(g_get_user_runtime_dir(), 0700);
@@ -102,13 +117,7 @@ std::optional<Answer> start(Application given, const std::string& text) {
   if (lock < 0) throw Error::system("Cannot open " + path + ".lock");
   for (; ::flock(lock, LOCK_EX | LOCK_NB) != 0; ::usleep(50000))
     if (auto answer = ask_first(address, text)) return answer;
-  ::unlink(address.sun_path);
-  const int listener = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
-  ::fchmod(listener, 0600);  // which the socket's file takes over
-  if (::bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-      ::listen(listener, 16) != 0)
-    throw Error::system("Cannot listen at " + path);
-  g_unix_fd_add(listener, G_IO_IN, take_launch, nullptr);
+  take_launches(address);
 
   auto quit = [](void*) -> gboolean { return application.quit(), G_SOURCE_CONTINUE; };
   for (int number : {SIGTERM, SIGINT, SIGHUP}) {
@@ -118,6 +127,17 @@ std::optional<Answer> start(Application given, const std::string& text) {
   }
   open_display();
   return std::nullopt;
+}
+
+std::optional<Answer> ask(const std::string& path, const std::string& text) try {
+  return ask_first(address_of(path), text);
+} catch (const Error&) {  // there can be none
+  return std::nullopt;
+}
+
+void answer_at(const std::string& path) try {
+  take_launches(address_of(path));
+} catch (const Error&) {  // so it's only found in its own session
 }
 
 void run() {
