@@ -417,6 +417,15 @@ class Live(unittest.TestCase):
         end = time.monotonic() + 30
         while self.sql("select count(*) from pg_replication_slots") != "0" and time.monotonic() < end: time.sleep(0.5)
         self.assertEqual(self.sql("select count(*) from pg_replication_slots"), "0")
+        # Who wakes it hears all that is written once he has joined, even if it can't be followed before others are done.
+        self.sql("create table slow (id int)")
+        with ThreadPoolExecutor() as pool:
+            pool.submit(self.sql, "begin; insert into slow values (1); select pg_sleep(2); commit")
+            time.sleep(0.5)
+            client = Socket(self.project.port, service)
+            client.join("x")
+            self.sql("select realtime.send('{}', 'e', 'x', false)")
+            self.assertIsNotNone(client.hear("broadcast", 5))
 
 
 if __name__ == "__main__": unittest.main(warnings="ignore")

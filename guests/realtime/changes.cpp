@@ -166,7 +166,10 @@ Task<> Follower::stay_in_touch(std::shared_ptr<Session> session, std::shared_ptr
   while (true) {
     co_await sleep_until(now() + 5 * second);
     if (*over) co_return;
-    if (hub_.empty()) co_return session->hang_up();
+    if (!wanted()) {
+      ready_ = false;  // for whoever comes from now on
+      co_return session->hang_up();
+    }
     Writer out;
     out.add("r");
     for (int copy = 0; copy < 3; ++copy) {
@@ -178,19 +181,19 @@ Task<> Follower::stay_in_touch(std::shared_ptr<Session> session, std::shared_ptr
   }
 }
 
-Task<> Follower::follow(std::shared_ptr<Session> session) {
+Task<bool> Follower::follow(std::shared_ptr<Session> session) {
   const std::string slot = "kivo_realtime_" + random_name().substr(0, 12);
   const Rows made = co_await session->run("CREATE_REPLICATION_SLOT " + slot +
                                           " TEMPORARY LOGICAL pgoutput NOEXPORT_SNAPSHOT");
   if (made.failed())
-    co_return std::fprintf(stderr, "changes can't be followed: %s\n", made.message.c_str()), void();
+    co_return std::fprintf(stderr, "changes can't be followed: %s\n", made.message.c_str()), false;
   if (!co_await session->start_copy("START_REPLICATION SLOT " + slot +
                                     " LOGICAL 0/0 (proto_version '1', publication_names"
                                     " 'voveraze_realtime,voveraze_realtime_messages_publication')"))
-    co_return std::fprintf(stderr, "changes can't be followed: %s\n", session->failure().c_str()), void();
+    co_return std::fprintf(stderr, "changes can't be followed: %s\n", session->failure().c_str()), false;
   position_ = 0;
   ready_ = true;
-  became_ready.raise();
+  tried.raise();
   if (std::exchange(lost_, false)) tell_all("ok", "Changes are told again");
   const auto over = std::make_shared<bool>(false);
   start(stay_in_touch(session, over));
@@ -206,23 +209,35 @@ Task<> Follower::follow(std::shared_ptr<Session> session) {
   }
   for (const auto& [table, lane] : lanes) lane->clear();
   *over = true;
+  co_return true;
+}
+
+Task<> Follower::begin() {
+  constexpr Time patience = 5 * second;  // clients have no more than ten
+  ++awaited_;
+  hub_.changed.raise();
+  for (const Time until = now() + patience; !ready_ && soon_;)
+    if (!co_await tried.wait(until)) soon_ = false;  // others needn't wait as long
+  --awaited_;
 }
 
 Task<> Follower::run() {
   while (true) {
-    while (hub_.empty()) {
+    while (!wanted()) {
       lost_ = false;
+      soon_ = true;
       co_await hub_.changed.wait();
     }
     Login login = login_;
     login.settings.push_back({"replication", "database"});
     const auto session = std::make_shared<Session>(login);
-    if (co_await session->open()) co_await follow(session);
+    soon_ = co_await session->open() && co_await follow(session);
+    if (!soon_) tried.raise();
     if (ready_ && !hub_.empty()) tell_all("error", "The database was away: some changes may be missing");
     lost_ |= ready_;
     ready_ = false;
     tables_.forget();
-    if (!hub_.empty()) co_await sleep_until(now() + second);
+    if (wanted()) co_await sleep_until(now() + second);
   }
 }
 

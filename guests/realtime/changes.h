@@ -17,24 +17,31 @@ class Follower {
   Task<> run();  // for ever
 
   bool ready() const { return ready_; }
-  Signal became_ready;
+  Signal tried;  // to follow, with success or without
+
+  // For somebody who is about to join: waits until all that is written from then on will reach him. Gives up
+  // where that fails, or takes long because something else is still being written.
+  Task<> begin();
 
  private:
   struct Lane;  // what the database tells of one table
   using Lanes = std::map<std::uint32_t, std::shared_ptr<Lane>>;
 
-  Task<> follow(std::shared_ptr<Session> session);
+  Task<bool> follow(std::shared_ptr<Session> session);  // until it ends; false if it couldn't begin
   Task<bool> sort(std::string_view message, Lanes& lanes);
   Task<> work(std::shared_ptr<Lane> lane, Change change);
   Task<> stay_in_touch(std::shared_ptr<Session> session, std::shared_ptr<bool> over);
   Task<> deliver(Change change);
   void pass_on(const Change& change) const;
   void tell_all(std::string_view status, std::string_view message) const;
+  bool wanted() const { return awaited_ || !hub_.empty(); }
 
   const Login login_;
   Database& members_;
   Hub& hub_;
+  int awaited_ = 0;  // by so many who are about to join
   bool ready_ = false;
+  bool soon_ = true;            // it will be, as far as anybody knows
   bool lost_ = false;           // and whoever counted on them knows it
   std::uint64_t position_ = 0;  // in the database's log
   std::string begin_;           // the message with which the current transaction began

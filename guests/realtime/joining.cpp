@@ -85,7 +85,7 @@ Task<std::string> check_wishes(Service& service, MemberPtr member) {
 Task<> begin_changes(Service& service, MemberPtr member, std::string trouble) {
   for (const Time until = now() + 3 * minute;
        trouble.empty() && member->socket && !service.follower.ready() && now() < until;)
-    co_await service.follower.became_ready.wait(until);
+    co_await service.follower.tried.wait(until);
   if (trouble.empty() && !service.follower.ready()) trouble = "The database doesn't tell its changes";
   member->counts_on_changes = trouble.empty();
   member->tell("system",
@@ -142,6 +142,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
   if (!may) co_return client.refuse(message, "The database can't say just now what you may do here");
   if (!may->hears)
     co_return client.refuse(message, "The policies don't let you hear what is said in this private topic");
+  co_await service.follower.begin();
 
   if (const auto before = client.members.find(message.topic); before != client.members.end())
     before->second->tell("phx_close", "{}");
@@ -159,7 +160,7 @@ Task<> join(Client& client, const Message& message, Json payload) {
     member->tell("presence_state", std::move(state));
     service.pace.told(member->owner, size, 1);
   }
-  if (member->wishes.empty()) co_return;
+  if (member->wishes.empty() && service.follower.ready()) co_return;
   std::string trouble = co_await check_wishes(service, member);  // a client's next message waits for it
   start(begin_changes(service, member, std::move(trouble)));
 }
