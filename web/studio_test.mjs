@@ -464,7 +464,9 @@ test("who can use rows and files is chosen, and holds", async () => {
   await press("Save");
   await press("Delete “grace@example.com can read all rows”");
   await press("Delete");
-  await see(/^Signed-in users can read and change their own rows\.$/);
+  await see(
+    /^Signed-in users can read and change their own rows\. A row belongs to the user whose ID is in user_id\.$/,
+  );
   assert.equal(await shown(), 0);
 
   // Rows go with those that they refer to, and by whatever else somebody writes.
@@ -483,10 +485,13 @@ test("who can use rows and files is chosen, and holds", async () => {
   await see("1 row");
   await open("SQL");
   await beginQuery();
-  const more = "; create view titles as select id, title from films";
+  const more =
+    "; create view titles as select id, title from films;" +
+    "revoke update on shows from anon, authenticated; grant update (film, hall) on shows to authenticated";
   await run(`create policy "All see all" on shows for select using (hall = 'blue')` + more, "Done");
   await open("Tables");
   await see("Everyone can read the rows that your own rule hall = 'blue' allows.");
+  await see("Signed-in users can change only hall and film.");
   await open("SQL");
   const policy = 'policy "All in a hall" on films';
   await run(`create ${policy} for select using (exists (select from shows where film = films.id))`, "Done");

@@ -47,8 +47,9 @@ export function ownerColumns(place: Pick<Place, "schema" | "name" | "columns" | 
     .sort((a, b) => b.likely - a.likely);
 }
 
-// Whether a row is a user's own by this column rather than by any other.
-function isTheOwner(table: Parameters<typeof ownerColumns>[0], name: string) {
+// Whether a row is a user's own by this column rather than by any other. Nothing stands for a new one.
+function isTheOwner(table?: Parameters<typeof ownerColumns>[0], name?: string) {
+  if (!table || !name) return true;
   const columns = ownerColumns(table);
   const likely = columns.find(({ column }) => column.name === name)?.likely ?? 0;
   return !columns.some((each) => each.column.name !== name && each.likely && each.likely >= likely);
@@ -353,10 +354,9 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
         : `${mine} with ${sayExtent(place, { rows, column }).replace(mine, of.table)}`;
   const things = of?.table ?? mine;
   const owned = of ? tableOf(of) : place;
-  const isTheirs = !column || !owned || isTheOwner(owned, column);
   const words = {
     all: of ? `${things} ${seers(of)}` : isNew ? things : `all ${things}`,
-    own: !isTheirs
+    own: !isTheOwner(owned, column)
       ? `${things} with their ID in ${column}`
       : isNew && !of
         ? `${things} of their own`
@@ -474,6 +474,8 @@ export interface Policy {
   meaning?: Condition; // where there is no SQL yet
 }
 
+type Role = "anon" | "authenticated";
+
 export interface Access {
   exposed: boolean; // by the API, as its schema is
   guarded: boolean; // by row-level security, which a view can ask of the tables behind it
@@ -481,6 +483,7 @@ export interface Access {
   names: string[]; // of those for other buckets, too
   anon: Deed[]; // what the anonymous key may do, as far as policies agree
   authenticated: Deed[];
+  narrow: { role: Role; deed: Deed; columns: string[] }[]; // what they may do only with some columns
   users: (User & { claims?: string })[]; // the latest, and those whom policies name
   askers: number[]; // tables whose policies ask these rows
 }
@@ -489,11 +492,18 @@ export async function readAccess(place: Place): Promise<Access | null> {
   const isFor = (role: string) =>
     `exists (select from unnest(polroles) r where r = 0 or pg_has_role('${role}', r, 'usage')) as ${role}`;
   // Many views can be written through. The bits say whether this one can.
-  const allowed = (role: string) =>
+  const allowed = (role: Role) =>
     "(select coalesce(json_agg(deed), '[]') from (values ('read', 'select', 0), ('add', 'insert', 8), " +
     "('change', 'update', 4), ('delete', 'delete', 16)) _(deed, privilege, bit) " +
-    `where has_schema_privilege('${role}', relnamespace, 'usage') and has_table_privilege('${role}', c.oid, privilege) ` +
+    `where has_schema_privilege('${role}', relnamespace, 'usage') and (has_table_privilege('${role}', c.oid, privilege) ` +
+    `or has_any_column_privilege('${role}', c.oid, nullif(privilege, 'delete'))) ` +
     `and pg_relation_is_updatable(c.oid, true) & bit = bit) as ${role}`;
+  const narrow =
+    "(select coalesce(json_agg(n), '[]') from (select role, deed, array_agg(attname order by attnum) as columns " +
+    "from (values ('anon'), ('authenticated')) _(role), (values ('read', 'select'), ('add', 'insert'), " +
+    "('change', 'update')) __(deed, privilege), pg_attribute where attrelid = c.oid and attnum > 0 and not attisdropped " +
+    "and not has_table_privilege(role, c.oid, privilege) and has_column_privilege(role, c.oid, attnum, privilege) " +
+    "group by role, deed) n) as narrow";
   const chosen =
     "select id[1]::uuid from pg_policy, regexp_matches(concat(pg_get_expr(polqual, polrelid), " +
     "pg_get_expr(polwithcheck, polrelid)), '''([0-9a-f-]{36})''::uuid', 'g') id where polrelid = c.oid";
@@ -513,7 +523,7 @@ export async function readAccess(place: Place): Promise<Access | null> {
       "array(select coalesce(rolname, 'public') from unnest(polroles) r left join pg_roles on oid = r order by 1) as roles, " +
       `${isFor("anon")}, ${isFor("authenticated")}, not polpermissive as restrictive, ` +
       'pg_get_expr(polqual, polrelid) as "using", pg_get_expr(polwithcheck, polrelid) as "check" ' +
-      `from pg_policy where polrelid = c.oid) p) as policies, ${allowed("anon")}, ${allowed("authenticated")}, ` +
+      `from pg_policy where polrelid = c.oid) p) as policies, ${allowed("anon")}, ${allowed("authenticated")}, ${narrow}, ` +
       "(select coalesce(json_agg(u), '[]') from (select id, email, json_build_object('sub', id, 'role', 'authenticated', " +
       "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
       "as claims from auth.users where email <> '' and id = any (array(select id from auth.users where email <> '' " +
@@ -620,6 +630,7 @@ interface Part {
   who: string;
   extent: (isNew: boolean) => string;
   deeds: Deed[];
+  condition: Condition;
 }
 
 // What the policies allow to whom, each to its extent.
@@ -645,10 +656,32 @@ function partsOf(place: Place, { policies, anon, authenticated, users }: Access)
           ? sayExtent(place, condition, isNew)
           : `the ${wordsOf(place).rows} that your own rule ${quoted(text, place)} allows`;
       const same = parts.find((part) => part.who === who && part.extent(false) === extent(false));
-      if (!same) parts.push({ who, extent, deeds: [deed] });
+      if (!same) parts.push({ who, extent, deeds: [deed], condition });
       else if (!same.deeds.includes(deed)) same.deeds.push(deed);
     }
   return parts;
+}
+
+// By what "their own" ones are.
+function sayOwner(place: Place, { rows, column, of }: Condition) {
+  if (rows !== "own" || !isTheOwner(of ? tableOf(of) : place, column)) return [];
+  if (isOfFiles(place) && !of) return ["A file belongs to whoever uploaded it."];
+  return [`A row${of ? ` of ${of.table}` : ""} belongs to the user whose ID is in ${column ?? added.own}.`];
+}
+
+// Who can use only some columns.
+function sayNarrow({ narrow }: Access, can: (role: Role, deed: Deed) => boolean) {
+  const words: Partial<Record<Deed, string>> = {
+    read: "read only",
+    add: "add rows with nothing but",
+    change: "change only",
+  };
+  const those = narrow.filter(({ role, deed }) => can(role, deed));
+  const ways = those.map(({ deed, columns }) => `can ${words[deed]} ${listed(columns)}.`);
+  return [...new Set(ways)].map((way) => {
+    const roles = those.filter((_, index) => ways[index] === way).map(({ role }) => role);
+    return `${roles.length > 1 ? groups.everyone : roles[0] === "anon" ? visitors : groups.users} ${way}`;
+  });
 }
 
 // "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
@@ -671,7 +704,7 @@ export function sayAccess(place: Place, access: Access) {
         authenticated.filter((deed) => !anon.includes(deed)),
       ),
     ];
-    return said.join(" ") || nobody;
+    return [...said, ...sayNarrow(access, (role, deed) => access[role].includes(deed))].join(" ") || nobody;
   }
 
   const parts = partsOf(place, access);
@@ -729,9 +762,14 @@ export function sayAccess(place: Place, access: Access) {
     return `${who} can ${said.length === 2 && / that /.test(said[0]!) ? said.join(", and ") : listed(said)}.`;
   });
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
-  if (!said.size) sentences.push(nobody);
-  else sentences.push(...limits);
-  return sentences.join(" ");
+  if (!said.size) return [...sentences, nobody].join(" ");
+  const shown = [...said.values()].flat();
+  const isFor = { anon: [groups.everyone, visitors], authenticated: shown.map(({ who }) => who) };
+  const narrow = sayNarrow(access, (role, deed) =>
+    shown.some(({ who, deeds }) => deeds.includes(deed) && isFor[role].includes(who)),
+  );
+  const owners = new Set(shown.flatMap(({ condition }) => sayOwner(place, condition)));
+  return [...sentences, ...narrow, ...limits, ...owners].join(" ");
 }
 
 // The same of what will be, once there are such policies, too.

@@ -15,6 +15,7 @@ interface Column {
   value: string; // the default
   isNullable: boolean;
   isKey: boolean;
+  isUnique: boolean;
   whenGone: WhenGone;
 }
 
@@ -73,6 +74,7 @@ function definitionOf(column: Column, targets: Targets) {
   return (
     `${name(column.name.trim() || "new_column")} ${type}${defaultOf(column.value, format)}` +
     (column.isNullable || column.isKey ? "" : " not null") +
+    (column.isUnique && !column.isKey ? " unique" : "") +
     (target ? ` references ${nameOf(target.table)}${column.whenGone}` : "")
   );
 }
@@ -96,6 +98,7 @@ const newColumn = (): Column => ({
   value: "",
   isNullable: true,
   isKey: false,
+  isUnique: false,
   whenGone: "",
 });
 
@@ -108,7 +111,7 @@ interface ColumnFieldsProps {
 
 function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps) {
   const id = useId();
-  const { name, type, value, isNullable, isKey } = column;
+  const { name, type, value, isNullable, isKey, isUnique } = column;
   const target = targets.get(type);
   const canBeEmpty = isNullable && !isKey;
   const offeredFor = (type: string) => {
@@ -124,9 +127,10 @@ function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps
   const changeType = (type: string) => {
     const isTyped = value && !offeredFor(column.type).includes(value);
     const target = targets.get(type);
+    const isOwner = target && /user|owner|author|_by$/i.test(name);
     change({
       type,
-      value: isTyped ? value : isKey ? (offeredFor(type)[0] ?? "") : "",
+      value: isTyped ? value : isKey || isOwner ? (offeredFor(type)[0] ?? "") : "",
       // Users can be deleted, whatever they have left behind.
       whenGone: target && nameOf(target.table) === "auth.users" ? " on delete set null" : "",
     });
@@ -179,6 +183,15 @@ function ColumnFields({ column, targets, onChange, onRemove }: ColumnFieldsProps
           />
         </label>
       )}
+      <label>
+        <span>Unique</span>
+        <input
+          type="checkbox"
+          checked={isUnique && !isKey}
+          disabled={isKey}
+          onChange={({ target }) => change({ isUnique: target.checked })}
+        />
+      </label>
       <label>
         <span>Nullable</span>
         <input
