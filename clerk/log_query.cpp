@@ -11,6 +11,7 @@
 
 #include "common/error.h"
 #include "common/json.h"
+#include "common/log_store.h"
 #include "common/sqlite.h"
 #include "common/text.h"
 #include "common/utf8.h"
@@ -26,32 +27,15 @@ constexpr size_t longest_sql = 65'536, largest_result = 1 << 20, most_rows = 10'
 // texts are.
 constexpr int longest_value = 65'536, longest_pattern = 1000, most_functions = 100;
 
-constexpr sqlite3_int64 most_memory = 256 << 20;
+constexpr sqlite3_int64 most_for_query = 256 << 20;
 
 constexpr std::pair<const char*, const char*> views[] = {
     {"edge_logs", "rest"},         {"postgres_logs", "postgres"}, {"auth_logs", "auth"},
     {"storage_logs", "storage"},   {"realtime_logs", "realtime"}, {"function_edge_logs", "functions"},
     {"function_logs", "functions"}};
 
-void fill(SQLite::Database& snapshot, const std::vector<std::string>& documents) {
-  snapshot.exec("CREATE TABLE logs(id TEXT,timestamp INTEGER,event_message TEXT,service TEXT,metadata TEXT)");
-  SQLite::Transaction transaction(snapshot);
-  SQLite::Statement insert(snapshot, "INSERT INTO logs VALUES(?1,?2,?3,?4,?5)");
-  for (const std::string& text : documents) {
-    const Json document = json::parse(text);
-    insert.reset();
-    insert.clearBindings();
-    int column = 0;
-    for (const char* member : {"id", "timestamp", "event_message", "service"}) {
-      const Json value = json::member(document, member);
-      ++column;
-      if (value.is_string()) insert.bind(column, value.get<std::string>());
-      if (value.is_number_integer()) insert.bind(column, value.get<std::int64_t>());
-    }
-    insert.bind(5, json::to_text(json::member(document, "metadata")));
-    insert.exec();
-  }
-  transaction.commit();
+void fill(SQLite::Database& snapshot, const LogWindow& window) {
+  log_store::copy(window.store, window.project, window.from, window.to, snapshot);
   for (const auto& [view, service] : views)
     snapshot.exec("CREATE VIEW " + std::string(view) + " AS SELECT * FROM logs WHERE service='" + service +
                   "'");
@@ -191,11 +175,11 @@ LogRows read_rows(SQLite::Database& snapshot, const std::string& sql, size_t mos
 
 }  // namespace
 
-LogRows query_log_documents(const std::string& sql, const std::vector<std::string>& documents, size_t most) {
+LogRows query_log(const std::string& sql, const LogWindow& window, size_t most) {
   if (sql.size() > longest_sql) throw Error("Log SQL exceeds 64 KiB");
   if (sql.find('\0') != sql.npos) throw Error("Log SQL must not contain a zero byte");
   SQLite::Database snapshot(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
-  fill(snapshot, documents);
+  fill(snapshot, window);
   for (const std::string table : json_tables) snapshot.exec("SELECT 1 FROM " + table + "('[]')");
   snapshot.exec("PRAGMA temp_store=MEMORY; PRAGMA query_only=ON");
   sqlite3* handle = snapshot.getHandle();
@@ -210,7 +194,7 @@ LogRows query_log_documents(const std::string& sql, const std::vector<std::strin
   Clock::time_point end = Clock::now() + 5s;
   sqlite3_progress_handler(handle, 10, is_over, &end);
   // Of all that this process has open. Already reading a short question can take any amount.
-  sqlite3_hard_heap_limit64(sqlite3_memory_used() + most_memory);
+  sqlite3_hard_heap_limit64(sqlite3_memory_used() + most_for_query);
 
   require_reading(handle, sql);
   functions = 0;  // they are counted once more

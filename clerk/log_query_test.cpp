@@ -4,17 +4,26 @@
 #include <sqlite3.h>
 
 #include "common/error.h"
+#include "common/log_store.h"
+#include "common/sqlite.h"
+#include "common/temporary.h"
 
 namespace kivo::clerk {
 namespace {
 
 // The rows, or what was wrong.
 std::string ask(const std::string& sql) {
-  const std::vector<std::string> documents = {
-      R"({"id":"a","timestamp":5,"event_message":"GET /","service":"rest","metadata":{"status":200}})",
-      R"({"id":"b","timestamp":6.5,"event_message":"boom","service":"functions"})"};
+  const Temporary folder;
+  const LogWindow window = {.store = folder / "logs", .project = "shop", .from = 5, .to = 6};
+  SQLite::Database store(window.store, SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+  store.exec(log_store::schema);
+  store.exec(R"(INSERT INTO logs(project,timestamp,service,document) VALUES
+    ('shop',4,'rest','{"event_message":"too old","id":"x","metadata":null}'),
+    ('blog',5,'rest','{"event_message":"another project''s","id":"x","metadata":null}'),
+    ('shop',5,'rest','{"event_message":"GET /","id":"a","metadata":{"status":200}}'),
+    ('shop',6,'functions','{"event_message":"boom","id":"b","metadata":null}'))");
   try {
-    return query_log_documents(sql, documents).list;
+    return query_log(sql, window).list;
   } catch (const std::exception&) {
     return Error::current().message();
   }
@@ -22,13 +31,14 @@ std::string ask(const std::string& sql) {
 
 TEST(LogQuery, ReadsTheLogAndNothingElse) {
   const std::pair<const char*, const char*> cases[] = {
-      {"select count(*) as n from logs", R"([{"n":2}])"},
+      {"select id, event_message as m from logs", R"([{"id":"b","m":"boom"},{"id":"a","m":"GET /"}])"},
       {"select json_extract(metadata, '$.status') as s from edge_logs; -- all", R"([{"s":200}])"},
       {"select key, value from edge_logs, json_each(metadata)", R"([{"key":"status","value":200}])"},
-      {"select timestamp, metadata from function_logs", R"([{"metadata":"null","timestamp":null}])"},
+      {"select timestamp, metadata from function_logs", R"([{"metadata":"null","timestamp":6}])"},
       {"with recursive c(x) as (select 1 union all select x + 1 from c where x < 3) select sum(x) as s from "
        "c",
        R"([{"s":6}])"},
+      {"select 1 from store.logs", "no such table: store.logs"},
       {"select name from sqlite_master", "access to sqlite_master.name is prohibited"},
       {"delete from logs", "not authorized"},
       {"attach 'x' as x", "not authorized"},

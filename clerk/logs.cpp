@@ -55,8 +55,7 @@ std::vector<Json> join_lines(std::vector<Json> newest_first) {
 }  // namespace
 
 Reply<LogQuery> query_logs(const LogQuery& question, const std::string& sql) {
-  const auto& [store, project, from, to] = question.window;
-  LogRows rows = query_log_documents(sql, log_store::read(store, project, from, to), question.most);
+  LogRows rows = query_log(sql, question.window, question.most);
   return {{.total = rows.total, .shown = rows.shown}, std::move(rows.list)};
 }
 

@@ -4,6 +4,8 @@
 
 namespace kivo::log_store {
 
+constexpr int most = 10'000;
+
 const char* const schema =
     "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; CREATE TABLE IF NOT EXISTS logs(seq INTEGER PRIMARY "
     "KEY, project TEXT NOT NULL, timestamp INTEGER NOT NULL, service TEXT NOT NULL, document TEXT NOT NULL); "
@@ -24,13 +26,26 @@ void visit(const std::filesystem::path& file, const std::string& project, std::i
 
 std::vector<std::string> read(const std::filesystem::path& file, const std::string& project,
                               std::int64_t from, std::int64_t to, const std::optional<std::string>& service) {
-  constexpr size_t most = 10'000;
   std::vector<std::string> documents;
   visit(file, project, from, to, service, [&](std::string document) {
     documents.push_back(std::move(document));
-    return documents.size() < most;
+    return documents.size() < size_t(most);
   });
   return documents;
+}
+
+void copy(const std::filesystem::path& file, const std::string& project, std::int64_t from, std::int64_t to,
+          SQLite::Database& database) {
+  database.exec("CREATE TABLE logs(id TEXT,timestamp INTEGER,event_message TEXT,service TEXT,metadata TEXT)");
+  if (file.empty()) return;
+  database.setBusyTimeout(5000);
+  sqlite::run(database, "ATTACH ?1 AS store", file.string());
+  sqlite::run(database,
+              "INSERT INTO logs SELECT document->>'$.id',timestamp,document->>'$.event_message',service,"
+              "document->'$.metadata' FROM store.logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 "
+              "ORDER BY timestamp DESC LIMIT ?4",
+              project, from, to, most);
+  database.exec("DETACH store");
 }
 
 }  // namespace kivo::log_store

@@ -2,6 +2,8 @@
 // (core/installation/logs.h), and clerks read them.
 #pragma once
 
+#include <SQLiteCpp/Database.h>
+
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -22,5 +24,9 @@ void visit(const std::filesystem::path& file, const std::string& project, std::i
 std::vector<std::string> read(const std::filesystem::path& file, const std::string& project,
                               std::int64_t from, std::int64_t to,
                               const std::optional<std::string>& service = {});
+
+// The same as rows, in a new table `logs` of another database.
+void copy(const std::filesystem::path& file, const std::string& project, std::int64_t from, std::int64_t to,
+          SQLite::Database& database);
 
 }  // namespace kivo::log_store
