@@ -38,9 +38,10 @@ struct Document {
 };
 BOOST_DESCRIBE_STRUCT(Document, (), (snippets, folders))
 
-std::string text_of(const Json& entry, const char* member) {
+const std::string& text_of(const Json& entry, const char* member) {
+  static const std::string none;
   const auto found = entry.find(member);
-  return found != entry.end() && found->is_string() ? found->get<std::string>() : "";
+  return found != entry.end() && found->is_string() ? found->get_ref<const std::string&>() : none;
 }
 
 Document load(const std::filesystem::path& file) {
@@ -218,14 +219,14 @@ Json list(const Document& document, const Content& request, bool folders) {
 Json count(const Document& document, const Content& request) {
   if (const std::string wanted = searched_name(request); !wanted.empty())
     return {{"count", search(document, wanted).size()}};
-  Json counts = {{"private", 0}, {"shared", 0}, {"favorites", 0}};
-  auto add = [&](const char* name, bool one) { counts[name] = counts[name].get<int>() + one; };
+  std::size_t own = 0, shared = 0, favorites = 0;
   for (const auto& [id, snippet] : document.snippets) {
-    add("private", text_of(snippet, "visibility") == "user");
-    add("shared", text_of(snippet, "visibility") == "project");
-    add("favorites", snippet.value("favorite", Json()) == true);
+    const std::string& visibility = text_of(snippet, "visibility");
+    own += visibility == "user";
+    shared += visibility == "project";
+    favorites += snippet.value("favorite", Json()) == true;
   }
-  return counts;
+  return {{"private", own}, {"shared", shared}, {"favorites", favorites}};
 }
 
 // ------------------------------------------------------------------------------------------ Changing
