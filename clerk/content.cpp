@@ -7,6 +7,7 @@
 #include <optional>
 #include <tuple>
 
+#include "clerk/entries.h"
 #include "clerk/project_folder.h"
 #include "common/clock.h"
 #include "common/failures.h"
@@ -32,7 +33,7 @@ struct Refusal {
 // ------------------------------------------------------------------------------------------ The file
 
 struct Document {
-  std::map<std::string, Json> snippets, folders;  // by identifier
+  Entries snippets, folders;
 
   static constexpr record::Rules rules = {.unknown = record::Unknown::ignored};
 };
@@ -62,16 +63,6 @@ Document load(const std::filesystem::path& file) {
   });
 }
 
-using Mark = std::tuple<dev_t, ino_t, off_t, time_t, long>;  // changes with the file
-
-std::optional<Mark> mark_of(const std::filesystem::path& file) {
-  struct stat now = {};
-  if (::lstat(file.c_str(), &now) != 0) return std::nullopt;
-  return Mark(now.st_dev, now.st_ino, now.st_size, now.st_ctim.tv_sec, now.st_ctim.tv_nsec);
-}
-
-using Texts = std::map<std::string, std::string>;
-
 struct Known {
   Document document;
   std::optional<Mark> mark;  // of the file that holds just this
@@ -93,22 +84,14 @@ Known& known(const std::filesystem::path& file, std::uint64_t project_number) {
   return known;
 }
 
-// Makes new texts only of what has changed.
-std::string text_of(const std::map<std::string, Json>& entries, Texts& texts, const std::string& changed) {
-  std::string all = "{";
-  for (const auto& [id, entry] : entries) {
-    std::string& text = texts[id];
-    if (text.empty() || id == changed) text = json::to_text(id) + ":" + json::to_text(entry);
-    all.append(all.size() > 1 ? "," : "").append(text);
-  }
-  return all + "}";
-}
-
 void save(const std::filesystem::path& file, Known& known, const std::string& changed) {
   auto& [snippets, folders] = known.document;
   if (snippets.size() + folders.size() > most_entries) refuse("Content limit reached");
-  const std::string text = "{\"snippets\":" + text_of(snippets, known.snippets, changed) +
-                           ",\"folders\":" + text_of(folders, known.folders, changed) + "}";
+  std::string text = "{\"folders\":";
+  add_text(text, folders, known.folders, changed);
+  text += ",\"snippets\":";
+  add_text(text, snippets, known.snippets, changed);
+  text += '}';
   if (text.size() > largest_file) refuse("Content store exceeds 32 MiB");
   files::private_dir(file.parent_path());
   files::atomic_write(file, text);
@@ -206,14 +189,13 @@ Json list(const Document& document, const Content& request, bool folders) {
     next = text_of(*found.back(), "id");
   }
   Json snippets = Json::array();
-  for (const Json* snippet : found) snippets.push_back(*snippet);
-  if (!folders) return {{"data", snippets}, {"cursor", next}};
+  for (const Json* snippet : found) snippets.push_back(folders ? summary_of(*snippet) : *snippet);
+  if (!folders) return {{"data", std::move(snippets)}, {"cursor", next}};
 
-  for (Json& snippet : snippets) snippet.erase("content");
   Json below = Json::array();
   for (const auto& [id, each] : document.folders)
     if (lies_in(each, "parent_id", folder)) below.push_back(each);
-  return {{"data", {{"folders", below}, {"contents", snippets}}}, {"cursor", next}};
+  return {{"data", {{"folders", std::move(below)}, {"contents", std::move(snippets)}}}, {"cursor", next}};
 }
 
 Json count(const Document& document, const Content& request) {

@@ -1,5 +1,6 @@
 #include "clerk/notebooks.h"
 
+#include "clerk/entries.h"
 #include "clerk/project_folder.h"
 #include "common/clock.h"
 #include "common/error.h"
@@ -13,46 +14,52 @@ namespace {
 
 constexpr size_t largest_store = 16 << 20, largest_notebook = 1 << 20, most_notebooks = 256, most_cells = 200;
 
-fs::path store_file(const fs::path& project) {
-  files::private_dir(project / "studio");
-  return project / "studio" / "mcp-notebooks.json";
-}
+struct Known {
+  Entries notebooks;
+  std::optional<Mark> mark;  // of the file that holds just these
+  Texts texts;
+};
 
-Json load(const fs::path& project) {
-  const fs::path path = store_file(project);
-  if (!fs::exists(path)) return Json::object();
-  if (!fs::is_regular_file(fs::symlink_status(path)) || fs::file_size(path) > largest_store)
+Known& known(const fs::path& file) {
+  static Known known;
+  const auto now = mark_of(file);
+  if (now && known.mark == now) return known;
+  known = {};
+  if (!now) return known;
+  if (!fs::is_regular_file(fs::symlink_status(file)) || fs::file_size(file) > largest_store)
     throw Error("Invalid notebook store");
-  Json store = json::parse(files::read(path, largest_store));
+  Json store = json::parse(files::read(file, largest_store));
   if (!store.is_object()) throw Error("Invalid notebook store");
-  return store;
+  for (auto& [id, notebook] : store.get_ref<Json::object_t&>()) known.notebooks[id] = std::move(notebook);
+  known.mark = now;
+  return known;
 }
 
-void save(const fs::path& project, const Json& store) {
-  const std::string text = json::to_text(store);
+void save(const fs::path& file, Known& known) {
+  std::string text;
+  add_text(text, known.notebooks, known.texts, "");
   if (text.size() > largest_store) throw Error("Notebook store exceeds 16 MiB");
-  files::atomic_write(store_file(project), text);
+  files::private_dir(file.parent_path());
+  files::atomic_write(file, text);
+  known.mark = mark_of(file);
 }
 
-const Json& find(const Json& store, const std::string& id) {
-  const auto found = store.find(id);
-  if (found == store.end()) throw Error("Notebook not found");
-  return *found;
+const Json& find(const Entries& notebooks, const std::string& id) {
+  const auto found = notebooks.find(id);
+  if (found == notebooks.end()) throw Error("Notebook not found");
+  return found->second;
 }
 
-Json list(const Json& store) {
-  Json notebooks = Json::array();
-  for (Json notebook : store) {
-    notebook.erase("content");
-    notebooks.push_back(std::move(notebook));
-  }
-  return notebooks;
+Json list(const Entries& notebooks) {
+  Json all = Json::array();
+  for (const auto& [id, notebook] : notebooks) all.push_back(summary_of(notebook));
+  return all;
 }
 
 // Of what an assistant wants to keep: {"name":…,"description":…,"cells":[…]}.
-Json create(Json& store, const Json& wanted) {
+Json create(Entries& notebooks, const Json& wanted) {
   Json cells = wanted.at("cells");
-  if (store.size() >= most_notebooks) throw Error("Notebook limit reached");
+  if (notebooks.size() >= most_notebooks) throw Error("Notebook limit reached");
   if (cells.size() > most_cells) throw Error("Notebook exceeds 200 cells");
   for (Json& cell : cells) cell["id"] = new_uuid();
   const std::string id = new_uuid(), time = time_text(unix_microseconds() / 1000 * 1000);
@@ -67,7 +74,7 @@ Json create(Json& store, const Json& wanted) {
                          {"updated_by", owner},
                          {"content", {{"schema_version", 1}, {"cells", std::move(cells)}}}};
   if (json::to_text(notebook).size() > largest_notebook) throw Error("Notebook exceeds 1 MiB");
-  return store[id] = notebook;
+  return notebooks[id] = notebook;
 }
 
 // Those that a backup has brought may be of any length.
@@ -81,22 +88,22 @@ Reply<Notebooks> shown(const Json& value) {
 
 Reply<Notebooks> serve_notebooks(const Notebooks& question, const std::string& text) {
   const Fd taken = take_folder(question.project);
-  Json store = load(question.project), answer;
-  switch (question.wish) {
-    case Wish::list:
-      return shown(list(store));
-    case Wish::get:
-      return shown(find(store, question.id));
-    case Wish::create:
-      answer = create(store, json::parse(text));
-      break;
-    case Wish::remove:
-      answer = find(store, question.id);
-      store.erase(question.id);
-      break;
+  const fs::path file = fs::path(question.project) / "studio/mcp-notebooks.json";
+  Known& kept = known(file);
+  Entries& notebooks = kept.notebooks;
+  if (question.wish == Wish::list) return shown(list(notebooks));
+  if (question.wish == Wish::get) return shown(find(notebooks, question.id));
+
+  kept.mark.reset();  // until the change is there, too
+  Json changed;
+  if (question.wish == Wish::create) {
+    changed = create(notebooks, json::parse(text));
+  } else {
+    changed = find(notebooks, question.id);
+    notebooks.erase(question.id);
   }
-  save(question.project, store);
-  return {{}, json::to_text(answer)};
+  save(file, kept);
+  return {{}, json::to_text(changed)};
 }
 
 }  // namespace kivo::clerk
