@@ -19,6 +19,7 @@
 
 namespace kivo::shell {
 
+namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
 void App::run(std::string name, Task<> task) {
@@ -255,8 +256,13 @@ void App::open_administration(std::string selection) {
   });
 }
 
-void App::launched_again(platform::Reply reply) {
+void App::launched_again(const fs::path& wanted_data, platform::Reply reply) {
   if (quitting_.raised()) return;
+  const fs::path data = data_directory();
+  if (!wanted_data.empty() && fs::weakly_canonical(wanted_data) != fs::weakly_canonical(data))
+    return reply({"Kivo Desktop is already running, with the data in " + data.string() +
+                      ". Quit it before you start it with those in " + wanted_data.string(),
+                  true});
   if (!platform::has_display()) return run("launch", answer_launch(std::move(reply)));
   open_administration();
   reply({"Kivo Desktop is already running. Opening its administration."});

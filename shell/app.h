@@ -38,7 +38,7 @@ class App {
   void call(const std::string& text, platform::Reply reply);
 
   void choose(const std::string& entry);  // of the tray menu
-  void launched_again(platform::Reply reply);
+  void launched_again(const std::filesystem::path& wanted_data, platform::Reply reply);
 
  private:
   using Manager = projects::Manager;

@@ -81,7 +81,8 @@ platform::Application describe(shell::App& app) {
       .choose = [&app](const std::string& entry) { app.choose(entry); },
       .no_tray = [] { platform::show_window(); },  // else nobody could quit it
       .quit = [&app] { app.request_shutdown(); },
-      .launch = [&app](const std::string&, platform::Reply reply) { app.launched_again(std::move(reply)); }};
+      .launch = [&app](const std::string& data,
+                       platform::Reply reply) { app.launched_again(data, std::move(reply)); }};
 }
 
 }  // namespace
@@ -107,7 +108,7 @@ int main(int count, char** arguments) try {
   ::mallopt(M_MMAP_THRESHOLD, 1 << 20);  // so that the memory for large images goes back to the system
 
   shell::App app;
-  if (const auto answer = platform::start(describe(app), background ? "--background" : "")) {
+  if (const auto answer = platform::start(describe(app), shell::chosen_data_directory())) {
     std::cout << answer->text << std::endl;
     return answer->failed;
   }

@@ -30,11 +30,21 @@ fs::path program_directory() { return fs::read_symlink("/proc/self/exe").parent_
 
 fs::path assets_directory() { return program_directory() / "admin-ui"; }
 
+fs::path chosen_data_directory() {
+  const auto chosen = variable("KIVO_DESKTOP_DATA_DIR");
+  if (!chosen) return "";
+  if (chosen->empty()) throw Error("KIVO_DESKTOP_DATA_DIR must name a folder");
+  return fs::absolute(*chosen);
+}
+
+fs::path data_directory() {
+  const fs::path chosen = chosen_data_directory();
+  return chosen.empty() ? fs::absolute(user_data() / "KivoDesktop") : chosen;
+}
+
 Settings read_settings() {
   Settings settings;
-  settings.data_directory = variable("KIVO_DESKTOP_DATA_DIR").value_or(user_data() / "KivoDesktop");
-  if (settings.data_directory.empty()) throw Error("KIVO_DESKTOP_DATA_DIR must name a folder");
-  settings.data_directory = fs::absolute(settings.data_directory);
+  settings.data_directory = data_directory();
   settings.runtime = variable("KIVO_DESKTOP_RUNTIME").value_or(program_directory() / "kivo-wasm");
   settings.studio_bundle =
       variable("KIVO_DESKTOP_STUDIO_BUNDLE").value_or(program_directory() / "admin-runtime");

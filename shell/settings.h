@@ -22,6 +22,10 @@ struct Settings {
   mcp::OnlineServices online;
 };
 
+// That of the settings, by itself, and as the environment names it: empty where it leaves that open.
+std::filesystem::path data_directory();
+std::filesystem::path chosen_data_directory();
+
 // The built pages.
 std::filesystem::path assets_directory();
 

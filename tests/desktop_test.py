@@ -227,6 +227,9 @@ class Desktop(unittest.TestCase):
         output("gio", "launch", home + "/.config/autostart/kivo-desktop.desktop", env=app.environment)
         until(focused, "a second launch, as at login, doesn't show the window")
         self.assertEqual(app.ask(), "Kivo Desktop is already running. Opening its administration.")
+        others = {**app.environment, "KIVO_DESKTOP_DATA_DIR": home + "/others"}
+        asked = subprocess.run([program], env=others, capture_output=True, text=True)
+        self.assertEqual((asked.returncode, "Quit it before you start it with" in asked.stdout), (1, True), asked)
 
         until(lambda: tray.GetMethodCalls("RegisterStatusNotifierItem"), "the panel isn't told of the icon")
         menu = until(lambda: find_menu(app.process), "no menu")

@@ -77,12 +77,12 @@ test("a project's page leads to its first table", async () => {
   await page.keyboard.type("year");
   await page.getByLabel("year").getByLabel("Type").selectOption("integer");
   await press("Create table");
-  await see("Only the service key can read and change these rows");
+  await see("Only the service key can read, add, change and delete these rows");
   await press("Allow access…");
   await page.getByLabel("Users can read and change their own rows").check();
   await page.getByLabel("Everyone can read rows").check();
   await apply();
-  await see("Everyone can read all rows. Signed-in users can change their own rows.");
+  await see("Everyone can read all rows. Signed-in users can add, change and delete their own rows.");
   await open("Structure");
   await press("Add column");
   await page.keyboard.type("seen");
@@ -453,7 +453,8 @@ test("who can use rows and files is chosen, and holds", async () => {
   await press("Change access…");
   await page.getByLabel("Everyone can read rows where seen is true").check();
   await apply();
-  await see("Everyone can read rows where seen is true. Signed-in users can read and change their own rows.");
+  await see("Everyone can read rows where seen is true.");
+  await see("Signed-in users can read, add, change and delete their own rows.");
   assert.equal(await shown(), 1);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
   await cell("Roma").waitFor();
@@ -465,7 +466,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await press("Delete “grace@example.com can read all rows”");
   await press("Delete");
   await see(
-    /^Signed-in users can read and change their own rows\. A row belongs to the user whose ID is in user_id\.$/,
+    /^Signed-in users can read, add, change and delete their own rows\. A row belongs to the user whose ID is in user_id\.$/,
   );
   assert.equal(await shown(), 0);
 
@@ -479,7 +480,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Users can read and change rows of their own films").check();
   await page.getByLabel("Nobody").check();
   await apply();
-  await see("Signed-in users can read and change rows of their own films.");
+  await see("Signed-in users can read, add, change and delete rows of their own films.");
   assert.deepEqual(await (await visit("/rest/v1/shows")).json(), []);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
   await see("1 row");
@@ -513,7 +514,9 @@ test("who can use rows and files is chosen, and holds", async () => {
   };
   assert.equal(await rename(), 204);
   await open("titles view");
-  await see("can read and change these rows, whatever the policies of the tables behind them say.");
+  await see(
+    "can read, add, change and delete these rows, whatever the policies of the tables behind them say.",
+  );
   await press("Restrict access…");
   await page.getByLabel("Signed-in users can read its rows").check();
   await apply();
@@ -601,9 +604,11 @@ test("what the READMEs show works", async () => {
     await press("Change access…");
     await page.getByLabel(changers, { exact: true }).check();
     await page.getByLabel(readers, { exact: true }).check();
-    await apply();
-    await press("Change access…");
     const sql = async () => (await page.locator("dialog pre").textContent()).trim();
+    assert.doesNotMatch(await sql(), /drop policy "Members/); // which somebody wrote
+    if (await sql()) await apply();
+    else await press("Cancel"); // the SQL above says the same
+    await press("Change access…");
     for (let i = 0; i < 100 && (await sql()); i++) await page.waitForTimeout(100); // it reads the new policies
     assert.equal(await sql(), ""); // nothing that it would change
     await press("Cancel");

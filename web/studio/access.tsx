@@ -5,9 +5,10 @@ import { useLoaded } from "../shared/parts/tasks";
 import { AccessDialog, Sentence, type AccessDialogProps } from "./access_dialog";
 import { useCatalogue } from "./catalogue";
 import { run } from "./database";
-import { isUnguarded, readAccess, sayAccess, type Access, type Place } from "./policies";
+import { readAccess, type Access, type Place } from "./policies";
 import { PolicyList } from "./policy_list";
 import { nameOf } from "./rows";
+import { isUnguarded, sayAccess } from "./sentences";
 import { SqlDialog } from "./sql_dialog";
 
 type Readers = "everyone" | "users" | "each" | "nobody";

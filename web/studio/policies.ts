@@ -48,7 +48,7 @@ export function ownerColumns(place: Pick<Place, "schema" | "name" | "columns" | 
 }
 
 // Whether a row is a user's own by this column rather than by any other. Nothing stands for a new one.
-function isTheOwner(table?: Parameters<typeof ownerColumns>[0], name?: string) {
+export function isTheOwner(table?: Parameters<typeof ownerColumns>[0], name?: string) {
   if (!table || !name) return true;
   const columns = ownerColumns(table);
   const likely = columns.find(({ column }) => column.name === name)?.likely ?? 0;
@@ -77,7 +77,7 @@ const commands = {
   delete: " for delete",
 };
 export type Deed = keyof typeof commands;
-const changes: Deed[] = ["add", "change", "delete"];
+export const changes: Deed[] = ["add", "change", "delete"];
 
 // Another table's row, which has in `key` what stands in `column` here.
 export interface Parent {
@@ -111,7 +111,7 @@ export interface Rule extends Extent {
   deed: Deed;
 }
 
-type Condition = Partial<Rule> & { bucket?: string }; // without `rows` if it's of another kind
+export type Condition = Partial<Rule> & { bucket?: string }; // without `rows` if it's of another kind
 
 const part = String.raw`(?:\w+|"(?:[^"]|"")+")`;
 const column = String.raw`\(?((?!true\b|false\b)${part})\)?(?:::text)?`;
@@ -124,7 +124,7 @@ const extents: [Extent["rows"], RegExp][] = [
   ["marked", new RegExp(String.raw`^(?:${column}|\(${column} (?:= true|IS TRUE)\))$`)],
   ["unmarked", new RegExp(String.raw`^\(${column} IS NOT TRUE\)$`)],
 ];
-const inBucket =
+export const inBucket =
   /^\((?:\(bucket_id = '((?:[^']|'')*)'::text\) AND (.*)|bucket_id = '((?:[^']|'')*)'::text)\)$/s;
 const ofParent = new RegExp(
   String.raw`^\(EXISTS \( SELECT(?: 1)?\s+FROM (?:(${part})\.)?(${part})\s+` +
@@ -229,7 +229,7 @@ const further = new RegExp(String.raw` AND (?=\((?:EXISTS|${part} IN|\(${part} I
 const orNone = new RegExp(String.raw`^\(\(${part} IS NULL\) OR (.*)\)$`, "s");
 
 // What a condition means, as the database writes it.
-function conditionIn(text: string, place: Place): Condition {
+export function conditionIn(text: string, place: Place): Condition {
   const [, some, rest = "true", whole] = (isOfFiles(place) && inBucket.exec(text)) || [];
   const bucket = some ?? whole;
   if (bucket !== undefined) return { ...conditionIn(rest, place), bucket: bucket.replaceAll("''", "'") };
@@ -256,7 +256,7 @@ function conditionIn(text: string, place: Place): Condition {
   return membersIn(text, place) ?? parentIn(text, place) ?? {};
 }
 
-const added: Partial<Record<Extent["rows"], string>> = { own: "user_id", marked: "published" }; // where a table has no such column
+export const added: Partial<Record<Extent["rows"], string>> = { own: "user_id", marked: "published" }; // where a table has no such column
 
 function conditionOf({ bucket, columns, name: mine }: Place, { people, rows, column, of, within }: Rule) {
   const isOfText =
@@ -368,13 +368,18 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
   return (of ? `${mine} ${belonging(place, of, isNew ? "to" : "of")} ` : "") + words[rows!];
 }
 
-// "read and change their own rows", "add rows"
-function phrases(place: Place, deeds: Deed[], extent: (isNew: boolean) => string) {
+// "read and change their own rows", "add rows". Who can do all but reading does what `all` says.
+export function phrases(
+  place: Place,
+  deeds: Deed[],
+  extent: (isNew: boolean) => string,
+  all = wordsOf(place).all,
+) {
   const words = wordsOf(place);
   const isWhole = changes.every((deed) => deeds.includes(deed));
   const old = [
     ...(deeds.includes("read") ? [words.read] : []),
-    ...(isWhole ? words.all : deeds.filter((deed) => deed === "change" || deed === "delete")),
+    ...(isWhole ? all : deeds.filter((deed) => deed === "change" || deed === "delete")),
   ];
   return [
     ...(old.length ? [`${listed(old)} ${extent(false)}`] : []),
@@ -384,7 +389,7 @@ function phrases(place: Place, deeds: Deed[], extent: (isNew: boolean) => string
 
 const phrase = (...what: Parameters<typeof phrases>) => listed(phrases(...what));
 
-const deedsOf = (deed: Deed): Deed[] => (deed === "all" ? ["read", ...changes] : [deed]);
+export const deedsOf = (deed: Deed): Deed[] => (deed === "all" ? ["read", ...changes] : [deed]);
 
 export interface User {
   id: string;
@@ -394,9 +399,9 @@ export interface User {
 // Whether each user has others of the rows.
 export const isPersonal = ({ rows }: Extent) => rows === "own" || rows === "named";
 
-const visitors = "Visitors who aren’t signed in";
-const groups = { everyone: "Everyone", users: "Signed-in users" };
-const emailsOf = (users: User[], ids: string[]) =>
+export const visitors = "Visitors who aren’t signed in";
+export const groups = { everyone: "Everyone", users: "Signed-in users" };
+export const emailsOf = (users: User[], ids: string[]) =>
   listed(ids.map((id) => users.find((user) => user.id === id)?.email ?? `User ${id}`));
 
 export function sayRule(place: Place, rule: Rule, users: User[]) {
@@ -474,7 +479,7 @@ export interface Policy {
   meaning?: Condition; // where there is no SQL yet
 }
 
-type Role = "anon" | "authenticated";
+export type Role = "anon" | "authenticated";
 
 export interface Access {
   exposed: boolean; // by the API, as its schema is
@@ -606,183 +611,3 @@ export function isNamedSo({ name: title }: Policy, said: string) {
   const begun = title.replace(/…( \d+)?$/, "");
   return begun === title ? title.endsWith(said) : said.startsWith(begun.replace(/^.*?: /, ""));
 }
-
-// Whether strangers can change the rows.
-export const isUnguarded = ({ guarded, anon, authenticated }: Access) =>
-  !guarded && changes.some((deed) => [...anon, ...authenticated].includes(deed));
-
-// Stands around SQL within a sentence.
-export const mark = "\0";
-
-// Somebody's own condition, as short as it can be understood.
-function quoted(text: string, place: Place) {
-  const [, , rest = text] = (isOfFiles(place) && inBucket.exec(text)) || [];
-  const plain = rest
-    .replace(/\s+/g, " ")
-    .replace(/('(?:[^']|'')*')::text|\bpublic\.(?=\w)/g, "$1")
-    .replace(/\( SELECT ([\w.]+\(\)) AS \w+\)/g, "(SELECT $1)")
-    .replace(/\(SELECT (auth\.\w+\(\))\)/g, "$1")
-    .replaceAll("( SELECT ", "(SELECT ");
-  return mark + plain.replace(/^\((.*)\)$/, "$1") + mark;
-}
-
-interface Part {
-  who: string;
-  extent: (isNew: boolean) => string;
-  deeds: Deed[];
-  condition: Condition;
-}
-
-// What the policies allow to whom, each to its extent.
-function partsOf(place: Place, { policies, anon, authenticated, users }: Access) {
-  const parts: Part[] = [];
-  for (const policy of policies.filter(({ restrictive }) => !restrictive))
-    for (const deed of deedsOf(policy.deed)) {
-      const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
-      if (text === null || text === "false") continue;
-      const condition = policy.meaning ?? conditionIn(text, place);
-      const isForUsers = policy.authenticated && authenticated.includes(deed);
-      const isForVisitors = policy.anon && anon.includes(deed) && !condition.who;
-      if (!isForUsers && !isForVisitors) continue;
-      const who = condition.people
-        ? emailsOf(users, condition.people)
-        : !isForUsers
-          ? visitors
-          : isForVisitors
-            ? groups.everyone
-            : groups.users;
-      const extent = (isNew: boolean) =>
-        condition.rows
-          ? sayExtent(place, condition, isNew)
-          : `the ${wordsOf(place).rows} that your own rule ${quoted(text, place)} allows`;
-      const same = parts.find((part) => part.who === who && part.extent(false) === extent(false));
-      if (!same) parts.push({ who, extent, deeds: [deed], condition });
-      else if (!same.deeds.includes(deed)) same.deeds.push(deed);
-    }
-  return parts;
-}
-
-// By what "their own" ones are.
-function sayOwner(place: Place, { rows, column, of }: Condition) {
-  if (rows !== "own" || !isTheOwner(of ? tableOf(of) : place, column)) return [];
-  if (isOfFiles(place) && !of) return ["A file belongs to whoever uploaded it."];
-  return [`A row${of ? ` of ${of.table}` : ""} belongs to the user whose ID is in ${column ?? added.own}.`];
-}
-
-// Who can use only some columns.
-function sayNarrow({ narrow }: Access, can: (role: Role, deed: Deed) => boolean) {
-  const words: Partial<Record<Deed, string>> = {
-    read: "read only",
-    add: "add rows with nothing but",
-    change: "change only",
-  };
-  const those = narrow.filter(({ role, deed }) => can(role, deed));
-  const ways = those.map(({ deed, columns }) => `can ${words[deed]} ${listed(columns)}.`);
-  return [...new Set(ways)].map((way) => {
-    const roles = those.filter((_, index) => ways[index] === way).map(({ role }) => role);
-    return `${roles.length > 1 ? groups.everyone : roles[0] === "anon" ? visitors : groups.users} ${way}`;
-  });
-}
-
-// "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
-export function sayAccess(place: Place, access: Access) {
-  const { exposed, guarded, policies, anon, authenticated, users } = access;
-  const { rows, read, all: change } = wordsOf(place);
-  if (!exposed && place.bucket === undefined) return "";
-  const isView = place.kind.endsWith("view");
-  const nobody = `Only the service key can ${listed([read, ...(isView ? [] : change)])} these ${rows} through the API.`;
-  if (isView && guarded && authenticated.length)
-    return "The API lets each person read and change what the tables behind this view allow him.";
-  if (!guarded) {
-    const past = isView ? ", whatever the policies of the tables behind them say." : ".";
-    const say = (who: string, deeds: Deed[]) =>
-      deeds.length ? [`${who} can ${phrase(place, deeds, () => `these ${rows}`)}${past}`] : [];
-    const said = [
-      ...say("Anyone with the anonymous key, which web pages contain,", anon),
-      ...say(
-        groups.users,
-        authenticated.filter((deed) => !anon.includes(deed)),
-      ),
-    ];
-    return [...said, ...sayNarrow(access, (role, deed) => access[role].includes(deed))].join(" ") || nobody;
-  }
-
-  const parts = partsOf(place, access);
-  // Who sees none changes none, and who can use all has no need of less.
-  const all = sayExtent(place, { rows: "all" });
-  const isMore = (one: string, other: string) => (one === all ? other !== all : other.endsWith(" " + one));
-  const readable = (who: string) =>
-    parts
-      .filter(({ deeds }) => deeds.includes("read"))
-      .filter((part) =>
-        [who, groups.everyone, who === visitors ? who : groups.users].some((each) => each === part.who),
-      )
-      .map(({ extent }) => extent(false));
-  const seen = new Map(parts.map((part) => [part, readable(part.who)]));
-  for (const part of parts)
-    part.deeds = part.deeds.filter(
-      (deed) =>
-        (deed === "add" || seen.get(part)!.length) &&
-        !parts.some(
-          ({ who, extent, deeds }) =>
-            deeds.includes(deed) &&
-            (who === part.who
-              ? isMore(extent(false), part.extent(false))
-              : who === groups.everyone && extent(false) === all),
-        ),
-    );
-  // Nor does anybody change more than he sees.
-  for (const part of parts) {
-    const { extent } = part;
-    const [old, known] = [extent(false), seen.get(part)!];
-    const isAmong = known.some((each) => old === `their own ${each}`);
-    if (!isAmong && known.some((each) => each === all || each === old)) continue;
-    const words = isAmong
-      ? "their own among these"
-      : old === all
-        ? `${all} that they can read`
-        : `${old}, as far as they can read them`;
-    part.extent = (isNew) => (isNew ? extent(isNew) : words);
-  }
-  parts.sort((a, b) => Number(b.deeds.includes("read")) - Number(a.deeds.includes("read")));
-  const said = new Map<string, Part[]>();
-  for (const part of parts) if (part.deeds.length) said.set(part.who, [...(said.get(part.who) ?? []), part]);
-  const weight = ({ deeds }: Part) => (deeds.includes("read") ? deeds.length : 0);
-  const limits = policies
-    .filter(({ restrictive }) => restrictive)
-    .map(
-      (policy) => `${sayPolicy(place, policy, users)} ${quoted(policy.using ?? policy.check ?? "", place)}.`,
-    );
-  const isFirst = ([who]: [string, Part[]]) => Number(who === groups.everyone); // others go on from there
-  const inOrder = [...said].sort((a, b) => isFirst(b) - isFirst(a));
-  const sentences = inOrder.map(([who, can]) => {
-    can.sort((a, b) => weight(b) - weight(a));
-    const said = can.flatMap(({ deeds, extent }) => phrases(place, deeds, extent));
-    // "rows of films that they can read and change" would be others.
-    return `${who} can ${said.length === 2 && / that /.test(said[0]!) ? said.join(", and ") : listed(said)}.`;
-  });
-  if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
-  if (!said.size) return [...sentences, nobody].join(" ");
-  const shown = [...said.values()].flat();
-  const isFor = { anon: [groups.everyone, visitors], authenticated: shown.map(({ who }) => who) };
-  const narrow = sayNarrow(access, (role, deed) =>
-    shown.some(({ who, deeds }) => deeds.includes(deed) && isFor[role].includes(who)),
-  );
-  const owners = new Set(shown.flatMap(({ condition }) => sayOwner(place, condition)));
-  return [...sentences, ...narrow, ...limits, ...owners].join(" ");
-}
-
-// The same of what will be, once there are such policies, too.
-export const sayFuture = (place: Place, access: Access, rules: Rule[]) =>
-  sayAccess(place, {
-    ...access,
-    guarded: true,
-    policies: [
-      ...access.policies,
-      ...rules.map(({ who, deed, ...meaning }): Policy => {
-        const anon = who === "everyone";
-        const said = { name: "", roles: [], using: "", check: null };
-        return { ...said, deed, anon, authenticated: true, restrictive: false, meaning };
-      }),
-    ],
-  });

@@ -90,7 +90,7 @@ const Mail = ({ bind, project }: { bind: Bind; project: Project }) => (
           ? "Anyone can sign up, with any address. To let in only people whom you create or invite in the Studio, switch this on and leave the SMTP server out."
           : bind.truth("smtp.enabled").checked
             ? "Anyone with an email address can sign up. Who signed up before, with whatever address, stays."
-            : "Nobody can sign up until email is sent through an SMTP server. Only people whom you create or invite in the Studio can sign in, and who uses a provider below."
+            : "Nobody can sign up until email is sent through an SMTP server: new people come in only if you create or invite them in the Studio, or by a provider below. Who signed up before stays until you delete him there."
       }
       {...bind.truth("confirmEmail")}
     />

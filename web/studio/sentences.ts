@@ -1,0 +1,250 @@
+// Says in whole sentences who can use the rows of a table, or the files of a bucket, by the project's API.
+import {
+  added,
+  changes,
+  conditionIn,
+  deedsOf,
+  emailsOf,
+  groups,
+  inBucket,
+  isOfFiles,
+  isTheOwner,
+  listed,
+  phrases,
+  sayExtent,
+  sayPolicy,
+  tableOf,
+  visitors,
+  wordsOf,
+  type Access,
+  type Condition,
+  type Deed,
+  type Place,
+  type Policy,
+  type Role,
+  type Rule,
+} from "./policies";
+
+// Whether strangers can change the rows.
+export const isUnguarded = ({ guarded, anon, authenticated }: Access) =>
+  !guarded && changes.some((deed) => [...anon, ...authenticated].includes(deed));
+
+// Stands around SQL within a sentence.
+export const mark = "\0";
+
+// Somebody's own condition, as short as it can be understood.
+function quoted(text: string, place: Place) {
+  const [, , rest = text] = (isOfFiles(place) && inBucket.exec(text)) || [];
+  const plain = rest
+    .replace(/\s+/g, " ")
+    .replace(/('(?:[^']|'')*')::text|\bpublic\.(?=\w)/g, "$1")
+    .replace(/\( SELECT ([\w.]+\(\)) AS \w+\)/g, "(SELECT $1)")
+    .replace(/\(SELECT (auth\.\w+\(\))\)/g, "$1")
+    .replaceAll("( SELECT ", "(SELECT ");
+  const bare = plain.replace(/^\((.*)\)$/, "$1");
+  return mark + (isClosed(bare) ? bare : plain) + mark;
+}
+
+// Whether each parenthesis has its other half.
+function isClosed(text: string) {
+  let depth = 0;
+  for (const [each] of text.replace(/'(?:[^']|'')*'|"(?:[^"]|"")*"/g, "").matchAll(/[()]/g))
+    if ((depth += each === "(" ? 1 : -1) < 0) return false;
+  return !depth;
+}
+
+// What a condition means, or the first half of it, where the rest is of another kind.
+function meaningOf(text: string, place: Place): { condition: Condition; more?: string } {
+  const condition = conditionIn(text, place);
+  if (condition.rows) return { condition };
+  const [, , inside] = (isOfFiles(place) && inBucket.exec(text)) || [];
+  const [, first, more] = /^\((\(.*?\)|\w+|".*?") AND (.*)\)$/s.exec(inside ? `(${inside})` : text) ?? [];
+  const known = first && isClosed(first) ? conditionIn(first, place) : {};
+  return known.rows ? { condition: known, more } : { condition };
+}
+
+interface Part {
+  who: string;
+  extent: (isNew: boolean) => string;
+  deeds: Deed[];
+  condition: Condition;
+  after: string; // what changed ones have to meet
+}
+
+// Each single thing, as "change" alone would be less than it is in a policy's name.
+const deedsIn = (place: Place) => (isOfFiles(place) ? wordsOf(place).all : changes);
+
+// What the policies allow to whom, each to its extent.
+function partsOf(place: Place, { policies, anon, authenticated, users }: Access) {
+  const parts: Part[] = [];
+  for (const policy of policies.filter(({ restrictive }) => !restrictive))
+    for (const deed of deedsOf(policy.deed)) {
+      const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
+      if (text === null || text === "false") continue;
+      const { condition, more } = policy.meaning ? { condition: policy.meaning } : meaningOf(text, place);
+      const isForUsers = policy.authenticated && authenticated.includes(deed);
+      const isForVisitors = policy.anon && anon.includes(deed) && !condition.who;
+      if (!isForUsers && !isForVisitors) continue;
+      const who = condition.people
+        ? emailsOf(users, condition.people)
+        : !isForUsers
+          ? visitors
+          : isForVisitors
+            ? groups.everyone
+            : groups.users;
+      const extent = (isNew: boolean) => {
+        if (!condition.rows)
+          return `the ${wordsOf(place).rows} that your own rule ${quoted(text, place)} allows`;
+        const said = sayExtent(place, condition, isNew);
+        return more ? `${said}${/ (that|where) /.test(said) ? "," : ""} where ${quoted(more, place)}` : said;
+      };
+      const after = deed === "change" ? sayAfter(place, policy, condition) : "";
+      const same = parts.find(
+        (part) => part.who === who && part.extent(false) === extent(false) && part.after === after,
+      );
+      if (!same) parts.push({ who, extent, deeds: [deed], condition, after });
+      else if (!same.deeds.includes(deed)) same.deeds.push(deed);
+    }
+  return parts;
+}
+
+function sayAfter(place: Place, { using, check }: Policy, before: Condition) {
+  if (!check || check === using) return "";
+  const { condition, more } = meaningOf(check, place);
+  const isSame = condition.rows && sayExtent(place, condition) === sayExtent(place, before);
+  if (condition.rows === "all" || (isSame && !more)) return "";
+  return ` if ${quoted((isSame && more) || check, place)} holds afterwards`;
+}
+
+// By what "their own" ones are.
+function sayOwner(place: Place, { rows, column, of }: Condition) {
+  if (rows !== "own" || !isTheOwner(of ? tableOf(of) : place, column)) return [];
+  if (isOfFiles(place) && !of) return ["A file belongs to whoever uploaded it."];
+  return [`A row${of ? ` of ${of.table}` : ""} belongs to the user whose ID is in ${column ?? added.own}.`];
+}
+
+// Who can use only some columns.
+function sayNarrow({ narrow }: Access, can: (role: Role, deed: Deed) => boolean) {
+  const words: Partial<Record<Deed, string>> = {
+    read: "read only",
+    add: "add rows with nothing but",
+    change: "change only",
+  };
+  const those = narrow.filter(({ role, deed }) => can(role, deed));
+  const ways = those.map(({ deed, columns }) => `can ${words[deed]} ${listed(columns)}.`);
+  return [...new Set(ways)].map((way) => {
+    const roles = those.filter((_, index) => ways[index] === way).map(({ role }) => role);
+    return `${roles.length > 1 ? groups.everyone : roles[0] === "anon" ? visitors : groups.users} ${way}`;
+  });
+}
+
+// "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
+export function sayAccess(place: Place, access: Access) {
+  const { exposed, guarded, policies, anon, authenticated, users } = access;
+  const { rows, read } = wordsOf(place);
+  if (!exposed && place.bucket === undefined) return "";
+  const isView = place.kind.endsWith("view");
+  const nobody = `Only the service key can ${listed([read, ...(isView ? [] : deedsIn(place))])} these ${rows} through the API.`;
+  if (isView && guarded && authenticated.length)
+    return "The API lets each person read and change what the tables behind this view allow him.";
+  if (!guarded) {
+    const past = isView ? ", whatever the policies of the tables behind them say." : ".";
+    const say = (who: string, deeds: Deed[]) =>
+      deeds.length
+        ? [`${who} can ${listed(phrases(place, deeds, () => `these ${rows}`, deedsIn(place)))}${past}`]
+        : [];
+    const said = [
+      ...say("Anyone with the anonymous key, which web pages contain,", anon),
+      ...say(
+        groups.users,
+        authenticated.filter((deed) => !anon.includes(deed)),
+      ),
+    ];
+    return [...said, ...sayNarrow(access, (role, deed) => access[role].includes(deed))].join(" ") || nobody;
+  }
+
+  const parts = partsOf(place, access);
+  // Who sees none changes none, and who can use all has no need of less.
+  const all = sayExtent(place, { rows: "all" });
+  const isPart = (one: string, other: string) => one.startsWith(`${other} where `);
+  const isMore = (one: string, other: string) =>
+    one === all ? other !== all : other.endsWith(" " + one) || isPart(other, one);
+  const readable = (who: string) =>
+    parts
+      .filter(({ deeds }) => deeds.includes("read"))
+      .filter((part) =>
+        [who, groups.everyone, who === visitors ? who : groups.users].some((each) => each === part.who),
+      )
+      .map(({ extent }) => extent(false));
+  const seen = new Map(parts.map((part) => [part, readable(part.who)]));
+  for (const part of parts)
+    part.deeds = part.deeds.filter(
+      (deed) =>
+        (deed === "add" || seen.get(part)!.length) &&
+        !parts.some(
+          ({ who, extent, deeds, after }) =>
+            deeds.includes(deed) &&
+            !after &&
+            (who === part.who
+              ? isMore(extent(false), part.extent(false)) ||
+                (part.after && extent(false) === part.extent(false))
+              : who === groups.everyone && extent(false) === all),
+        ),
+    );
+  // Nor does anybody change more than he sees.
+  for (const part of parts) {
+    const { extent } = part;
+    const [old, known] = [extent(false), seen.get(part)!];
+    const isAmong = known.some((each) => old === `their own ${each}`);
+    if (!isAmong && known.some((each) => each === all || each === old || isPart(old, each))) continue;
+    const words = isAmong
+      ? "their own among these"
+      : old === all
+        ? `${all} that they can read`
+        : `${old}, as far as they can read them`;
+    part.extent = (isNew) => (isNew ? extent(isNew) : words);
+  }
+  parts.sort((a, b) => Number(b.deeds.includes("read")) - Number(a.deeds.includes("read")));
+  const said = new Map<string, Part[]>();
+  for (const part of parts) if (part.deeds.length) said.set(part.who, [...(said.get(part.who) ?? []), part]);
+  const weight = ({ deeds }: Part) => (deeds.includes("read") ? deeds.length : 0);
+  const limits = policies
+    .filter(({ restrictive }) => restrictive)
+    .map(
+      (policy) => `${sayPolicy(place, policy, users)} ${quoted(policy.using ?? policy.check ?? "", place)}.`,
+    );
+  const isFirst = ([who]: [string, Part[]]) => Number(who === groups.everyone); // others go on from there
+  const inOrder = [...said].sort((a, b) => isFirst(b) - isFirst(a));
+  const sentences = inOrder.map(([who, can]) => {
+    can.sort((a, b) => weight(b) - weight(a));
+    const said = can.flatMap(({ deeds, extent, after }) =>
+      phrases(place, deeds, extent, deedsIn(place)).map((each) => each + after),
+    );
+    // "rows of films that they can read and change" would be others.
+    return `${who} can ${said.length === 2 && / that /.test(said[0]!) ? said.join(", and ") : listed(said)}.`;
+  });
+  if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
+  if (!said.size) return [...sentences, nobody].join(" ");
+  const shown = [...said.values()].flat();
+  const isFor = { anon: [groups.everyone, visitors], authenticated: shown.map(({ who }) => who) };
+  const narrow = sayNarrow(access, (role, deed) =>
+    shown.some(({ who, deeds }) => deeds.includes(deed) && isFor[role].includes(who)),
+  );
+  const owners = new Set(shown.flatMap(({ condition }) => sayOwner(place, condition)));
+  return [...sentences, ...narrow, ...limits, ...owners].join(" ");
+}
+
+// The same of what will be, once there are such policies, too.
+export const sayFuture = (place: Place, access: Access, rules: Rule[]) =>
+  sayAccess(place, {
+    ...access,
+    guarded: true,
+    policies: [
+      ...access.policies,
+      ...rules.map(({ who, deed, ...meaning }): Policy => {
+        const anon = who === "everyone";
+        const said = { name: "", roles: [], using: "", check: null };
+        return { ...said, deed, anon, authenticated: true, restrictive: false, meaning };
+      }),
+    ],
+  });
