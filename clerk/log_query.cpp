@@ -178,7 +178,7 @@ LogRows read_rows(SQLite::Database& snapshot, const std::string& sql, size_t mos
 LogRows query_log(const std::string& sql, const LogWindow& window, size_t most) {
   if (sql.size() > longest_sql) throw Error("Log SQL exceeds 64 KiB");
   if (sql.find('\0') != sql.npos) throw Error("Log SQL must not contain a zero byte");
-  SQLite::Database snapshot(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+  SQLite::Database snapshot(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE | SQLite::OPEN_URI);
   fill(snapshot, window);
   for (const std::string table : json_tables) snapshot.exec("SELECT 1 FROM " + table + "('[]')");
   snapshot.exec("PRAGMA temp_store=MEMORY; PRAGMA query_only=ON");

@@ -1,6 +1,7 @@
 #include "common/log_store.h"
 
 #include "common/sqlite.h"
+#include "common/text.h"
 
 namespace kivo::log_store {
 
@@ -39,7 +40,7 @@ void copy(const std::filesystem::path& file, const std::string& project, std::in
   database.exec("CREATE TABLE logs(id TEXT,timestamp INTEGER,event_message TEXT,service TEXT,metadata TEXT)");
   if (file.empty()) return;
   database.setBusyTimeout(5000);
-  sqlite::run(database, "ATTACH ?1 AS store", file.string());
+  sqlite::run(database, "ATTACH ?1 AS store", "file:" + percent_encode(file.string(), "-._~/") + "?mode=ro");
   sqlite::run(database,
               "INSERT INTO logs SELECT document->>'$.id',timestamp,document->>'$.event_message',service,"
               "document->'$.metadata' FROM store.logs WHERE project=?1 AND timestamp>=?2 AND timestamp<=?3 "

@@ -25,7 +25,7 @@ std::vector<std::string> read(const std::filesystem::path& file, const std::stri
                               std::int64_t from, std::int64_t to,
                               const std::optional<std::string>& service = {});
 
-// The same as rows, in a new table `logs` of another database.
+// The same as rows, in a new table `logs` of another database, which has to be open with OPEN_URI.
 void copy(const std::filesystem::path& file, const std::string& project, std::int64_t from, std::int64_t to,
           SQLite::Database& database);
 
