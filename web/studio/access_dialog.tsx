@@ -49,21 +49,22 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
     );
 
   const [now] = useState(() => answersNow(place, access, answers, make));
-  const [choice, choose] = useState(() =>
-    access.guarded || access.policies.length ? now.both.map(idOf) : usual,
-  );
+  const [begun] = useState(() => (access.guarded || access.policies.length ? now.both.map(idOf) : usual));
+  const [choice, choose] = useState(begun);
   const [unwanted, refuse] = useState<string[]>([]); // other policies
   const chosenIn = (some: Answer[], at: number) => some.find(([, rule]) => idOf(rule) === choice[at]);
   const changing = chosenIn(answers[0]!, 0)?.[1];
   const shown = [answers[0]!, answers[1]!.filter(([, rule]) => !isCovered(rule, changing))];
   const chosen = shown.map(chosenIn);
-  const isChosen = chosen.every(Boolean); // an answer may have gone, as another says the same
   const [changers, readers] = chosen.map((answer) => answer?.[1]);
 
   const made = make([changers, readers]);
+  // An answer may have gone, as another says the same, and people are still to be chosen.
+  const isChosen = chosen.every(Boolean) && made.every(({ people }) => people?.length !== 0);
   const known = those.flatMap(({ users }) => users);
   const { others: more, gone, added, sql } = changesFor(place, access, [now.rules, made], unwanted, known);
   const kept = access.policies.filter((policy) => !gone.includes(policy));
+  const isTouched = choice !== begun || unwanted.length > 0;
   const hints = [changers, readers].map((rule) => rule && rule !== own && hintOf(place, rule));
   const questions = [
     `Who can ${listed(isTable ? [read, add, ...all, "delete"] : [read, ...all])} ${rows}?`,
@@ -152,11 +153,14 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
       )}
       <p className="tools hint">
         <span>
-          For finer rules, such as who can only {add} {rows}:
+          For finer rules, such as who can only {add} {rows}
+          {isTouched ? ", apply this, and come back." : ":"}
         </span>
-        <button type="button" onClick={onSingle}>
-          Single policies…
-        </button>
+        {!isTouched && (
+          <button type="button" onClick={onSingle}>
+            Single policies…
+          </button>
+        )}
       </p>
     </SqlDialog>
   );

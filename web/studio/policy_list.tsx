@@ -56,10 +56,12 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
       title={policy ? "Change policy" : `New policy for ${place.bucket ?? place.name}`}
       deed={policy ? "Save" : "Add policy"}
       sql={
-        (policy ? drop(place, policy) : "") +
-        begins +
-        sqlOf(place, [made], { users: people.users, names }).join("\n") +
-        "\n"
+        made.people?.length === 0
+          ? ""
+          : (policy ? drop(place, policy) : "") +
+            begins +
+            sqlOf(place, [made], { users: people.users, names }).join("\n") +
+            "\n"
       }
       onDone={onDone}
       onClose={onClose}

@@ -308,7 +308,6 @@ export function People({ users, latest, ids, choose, add }: ReturnType<typeof us
           <input
             type="checkbox"
             checked={ids.includes(id)}
-            required={!ids.length}
             onChange={({ target }) =>
               choose(target.checked ? [...ids, id] : ids.filter((each) => each !== id))
             }
@@ -316,6 +315,7 @@ export function People({ users, latest, ids, choose, add }: ReturnType<typeof us
           {email}
         </label>
       ))}
+      {!ids.length && <p className="hint">Choose at least one.</p>}
       {found?.length === 0 && <p className="hint">Nobody has such an address.</p>}
     </fieldset>
   );

@@ -77,7 +77,8 @@ const settings = `/${linkTo(project, "settings")}/`; // and the name of one
 
 type Done = (changed: boolean) => void;
 
-const useAuth = () => useView().projects?.find(({ id }) => id === project)?.auth;
+const useProject = () => useView().projects?.find(({ id }) => id === project);
+const useAuth = () => useProject()?.auth;
 const useMail = () => useAuth()?.smtp.enabled ?? true;
 const useConfirms = () => useAuth()?.confirmEmail;
 
@@ -92,12 +93,15 @@ async function fetchLink(type: "invite" | "recovery", email: string) {
   return JSON.parse(text).action_link as string;
 }
 
+const isHere = /^https?:\/\/(localhost|127\.\d+\.\d+\.\d+|\[::1\])([:/]|$)/;
+
 function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
   const [email, setEmail] = useState("");
   const [password, setPassword] = useState("");
   const [confirm, setConfirm] = useState(true);
   const { act, busy, failure } = useAction();
   const mails = useMail();
+  const siteUrl = useProject()?.siteUrl ?? "";
   const passesOn = invites && !mails; // a link, by hand
   const close = () => onClose(passesOn); // it has made the user
   const submit = (event: FormEvent) => {
@@ -126,11 +130,11 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
           hint={
             invites && (
               <>
-                {passesOn ? "The link leads" : "They get a link by email, which leads"} to your app at its{" "}
+                {passesOn ? "The link leads" : "They get a link by email, which leads"} to your app at{" "}
                 <a target="_blank" href={settings + "siteUrl"}>
-                  site URL
+                  {siteUrl}
                 </a>
-                .
+                {isHere.test(siteUrl) && ", which only this computer can open"}.
               </>
             )
           }

@@ -89,7 +89,9 @@ const fileStorage: Group = {
 
 // Browsers ask for this before they let a page call.
 function Callers({ project }: { project: Project }) {
-  const origins = new Intl.ListFormat("en").format(project.allowedOrigins);
+  const { allowedOrigins, publicApiUrl } = project;
+  const outside = publicApiUrl ? [new URL(publicApiUrl).origin] : [];
+  const origins = new Intl.ListFormat("en").format(new Set([...allowedOrigins, ...outside]));
   return (
     <p className="hint">
       Save it as <code>index.html</code>, type <code>python3 -m http.server 3000</code> beside it, and open

@@ -173,7 +173,13 @@ function Providers({ bind, project }: { bind: Bind; project: Project }) {
 
 const Return = ({ bind }: { bind: Bind }) => (
   <Section title="Sign-in" hint="Where users go after they have signed in.">
-    <Field label="Site URL" type="url" required hint="Your app’s home page." {...bind.text("siteUrl")} />
+    <Field
+      label="Site URL"
+      type="url"
+      required
+      hint="Your app’s home page, to which links in emails and invitations lead."
+      {...bind.text("siteUrl")}
+    />
     <Field
       lines
       label="Other redirect URLs"
