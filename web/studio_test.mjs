@@ -294,6 +294,7 @@ test("SQL tells its faults in their place, and its results stay quick", async ()
 
   await run("update films set year = 1", "changes every row in films");
   await press("Cancel");
+  await gone(page.getByRole("dialog")); // which gives the focus back
   await run("select max(year) from films", "1 row");
   await cell("2200").waitFor();
 
@@ -444,9 +445,11 @@ test("who can use rows and files is chosen, and holds", async () => {
     await page.getByLabel("seen", { exact: true }).selectOption(seen);
     const owner = page.getByLabel("user_id", { exact: true }); // nobody is signed in here
     await owner.fill("grace@example.com");
-    await page.keyboard.press("Tab");
-    await see("users.id: grace@example.com");
-    await press("Insert");
+    if (title === "Rope") {
+      await page.keyboard.press("Tab");
+      await see("users.id: grace@example.com");
+    }
+    await page.keyboard.press("Control+Enter");
     await gone(page.getByRole("dialog"));
   }
   assert.equal(await shown(), 2);
@@ -466,7 +469,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await press("Delete “grace@example.com can read all rows”");
   await press("Delete");
   await see(
-    /^Signed-in users can read, add, change and delete their own rows\. A row belongs to the user whose ID is in user_id\.$/,
+    /^Signed-in users can read, add, change and delete their own rows\. A row’s owner stands in user_id\.$/,
   );
   assert.equal(await shown(), 0);
 
@@ -492,7 +495,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await run(`create policy "All see all" on shows for select using (hall = 'blue')` + more, "Done");
   await open("Tables");
   await see("Everyone can read the rows that your own rule hall = 'blue' allows.");
-  await see("Signed-in users can change only hall and film.");
+  await see("Signed-in users can change only the columns hall and film.");
   await open("SQL");
   const policy = 'policy "All in a hall" on films';
   await run(`create ${policy} for select using (exists (select from shows where film = films.id))`, "Done");

@@ -94,6 +94,7 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
                 }
               />
               {text}
+              {!rule && at === 0 && more.length > 0 && ", and whoever the policies below let"}
             </label>
           ))}
           {at === 0 && !access.users.length && (
@@ -142,7 +143,7 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
         </fieldset>
       )}
       {isChosen && (
-        <p>
+        <p className="outcome">
           Then: <Sentence text={sayFuture(place, { ...access, policies: kept, users: known }, added)} />
         </p>
       )}

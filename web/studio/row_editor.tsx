@@ -15,6 +15,7 @@ import {
   isKey,
   isOwner,
   referencesOf,
+  targetOf,
   typeOf,
   useCatalogue,
   type Column,
@@ -34,6 +35,7 @@ import {
   member,
   readReferenced,
   updateRow,
+  type Referenced,
   type Values,
 } from "./rows";
 
@@ -63,6 +65,41 @@ const toUser = (table: Table, { name }: Column): ForeignKey => ({
   target_columns: ["id"],
 });
 
+const keyOf = (table: Table, column: Column) =>
+  referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name)) ??
+  (isOwner(column) ? toUser(table, column) : undefined);
+
+// The table and the column to which a key leads by itself.
+function targetsOf(key?: ForeignKey) {
+  const table = key?.target_columns.length === 1 ? targetOf(key) : undefined;
+  const column = table?.columns.find(({ name }) => name === key!.target_columns[0]);
+  return table && column ? { table, column } : undefined;
+}
+
+// Who typed an email address, or another name of a row, means that one.
+function rowNamed(text: Value, rows: Referenced[]) {
+  const named = rows.filter(({ label }) => label === text);
+  return named.length === 1 && !rows.some(({ value }) => value === text) ? named[0]!.value : undefined;
+}
+
+const longestName = 100;
+
+// Such names are typed until the row is saved.
+const withRows = (table: Table, changes: Values): Promise<Values> =>
+  Promise.all(
+    changes.map(async ([name, value]): Promise<Values[number]> => {
+      const target = targetsOf(
+        keyOf(
+          table,
+          table.columns.find((column) => column.name === name)!,
+        ),
+      );
+      if (!target || !value || value.length > longestName) return [name, value];
+      const rows = await readReferenced(target.table, target.column, value).catch(() => []);
+      return [name, rowNamed(value, rows) ?? value];
+    }),
+  );
+
 const width = 56; // letters in a line of the dialog
 
 const linesOf = (text: string) =>
@@ -70,12 +107,9 @@ const linesOf = (text: string) =>
 
 // The rows that a column with such a key may refer to, for what is typed there.
 function useReferenced(key: ForeignKey | undefined, text: string) {
-  const { tables } = useCatalogue();
-  const table = tables?.find(
-    ({ schema, name }) => schema === key?.target_table_schema && name === key.target_table_name,
-  );
-  const column =
-    key?.target_columns.length === 1 && table?.columns.find(({ name }) => name === key.target_columns[0]);
+  useCatalogue(); // which says what there is
+  const target = targetsOf(key);
+  const [id, column] = [target?.table.id, target?.column.name];
   const [typed, type] = useState(text);
   const [begun, begin] = useState(Boolean(text));
   useEffect(() => {
@@ -83,8 +117,8 @@ function useReferenced(key: ForeignKey | undefined, text: string) {
     return () => clearTimeout(timer);
   }, [text]);
   const { value: rows = [] } = useLoaded(
-    async (signal) => (begun && column ? readReferenced(table!, column, typed, signal) : []),
-    [begun, column, typed],
+    async (signal) => (begun && target ? readReferenced(target.table, target.column, typed, signal) : []),
+    [begun, id, column, typed],
   );
   return { rows, begin: () => begin(true) };
 }
@@ -93,17 +127,14 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
   const [isLong] = useState(() => kindOf(column).isLong || linesOf((value ?? "").slice(0, readable)) > 1);
   const [isHuge, setHuge] = useState((value ?? "").length > readable);
   const isUser = isOwner(column); // by default whoever is signed in, which nobody is here
-  const key =
-    referencesOf(table).find(({ source_columns }) => source_columns.includes(column.name)) ??
-    (isUser ? toUser(table, column) : undefined);
+  const key = keyOf(table, column);
   const target = key?.target_columns[key.source_columns.indexOf(column.name)];
-  const referenced = useReferenced(key, (value ?? "").slice(0, 100));
+  const referenced = useReferenced(key, (value ?? "").slice(0, longestName));
   const meant = referenced.rows.find((row) => row.value === value)?.label;
   const [isTyping, setTyping] = useState(false);
-  const named = referenced.rows.filter(({ label }) => label === value);
-  const isNamed = Boolean(value) && !isTyping && !meant && named.length === 1; // who typed an email address means that user
-  const choose = useLatest(() => isNamed && onChange(named[0]!.value));
-  useEffect(() => void choose(), [choose, isNamed]);
+  const named = value && !isTyping ? rowNamed(value, referenced.rows) : undefined;
+  const choose = useLatest(() => named && onChange(named));
+  useEffect(() => void choose(), [choose, named]);
   const list = useId();
   const byItself = isUser ? null : (defaultOf(column) ?? (column.is_identity ? "next number" : null));
   const choices = kindOf(column).values ?? (column.data_type === "ARRAY" ? [] : column.enums);
@@ -127,7 +158,10 @@ function ValueField({ table, column, value, valueOf, onChange, isNew, name, wron
       {isNew &&
         isUser &&
         !value &&
-        ". Type the email address of the row’s owner, as nobody is signed in here."}
+        ". Nobody is signed in here: " +
+          (key?.target_table_schema === "auth"
+            ? "type an email address."
+            : `choose from ${key!.target_table_name}.`)}
       {column.comment && ` – ${column.comment}`}
     </>
   );
@@ -253,8 +287,8 @@ export function RowEditor({ table, row, column, onClose }: RowEditorProps) {
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (!row) run(() => insertRow(table, changes));
-    else if (changes.length) run(() => updateRow(table, row, changes));
+    if (!row) run(async () => insertRow(table, await withRows(table, changes)));
+    else if (changes.length) run(async () => updateRow(table, row, await withRows(table, changes)));
     else onClose(false);
   };
 

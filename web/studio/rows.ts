@@ -89,7 +89,7 @@ export interface Referenced {
 
 // Rows that a foreign key could refer to: the one with that very value, and those in which the text stands, among
 // the latest by their key, as others would have to be searched for long.
-export async function readReferenced(target: Table, column: Column, text: string, signal: AbortSignal) {
+export async function readReferenced(target: Table, column: Column, text: string, signal?: AbortSignal) {
   const texts = target.columns.filter((each) => isText(each) && each !== column);
   const known = texts.find(({ name }) => /name|title|label|email/.test(name)) ?? texts[0];
   const value = `${at(column)}::text as value, ${known ? `left(${at(known)}::text, 100)` : "null"} as label`;

@@ -31,6 +31,7 @@ export const isUnguarded = ({ guarded, anon, authenticated }: Access) =>
 
 // Stands around SQL within a sentence.
 export const mark = "\0";
+const asCode = (text: string) => mark + text + mark;
 
 // Somebody's own condition, as short as it can be understood.
 function quoted(text: string, place: Place) {
@@ -42,7 +43,7 @@ function quoted(text: string, place: Place) {
     .replace(/\(SELECT (auth\.\w+\(\))\)/g, "$1")
     .replaceAll("( SELECT ", "(SELECT ");
   const bare = plain.replace(/^\((.*)\)$/, "$1");
-  return mark + (isClosed(bare) ? bare : plain) + mark;
+  return asCode(isClosed(bare) ? bare : plain);
 }
 
 // Whether each parenthesis has its other half.
@@ -120,7 +121,7 @@ function sayAfter(place: Place, { using, check }: Policy, before: Condition) {
 function sayOwner(place: Place, { rows, column, of }: Condition) {
   if (rows !== "own" || !isTheOwner(of ? tableOf(of) : place, column)) return [];
   if (isOfFiles(place) && !of) return ["A file belongs to whoever uploaded it."];
-  return [`A row${of ? ` of ${of.table}` : ""} belongs to the user whose ID is in ${column ?? added.own}.`];
+  return [`${of ? `The owner of ${of.table}` : "A row’s owner"} stands in ${asCode(column ?? added.own!)}.`];
 }
 
 // Who can use only some columns.
@@ -131,7 +132,10 @@ function sayNarrow({ narrow }: Access, can: (role: Role, deed: Deed) => boolean)
     change: "change only",
   };
   const those = narrow.filter(({ role, deed }) => can(role, deed));
-  const ways = those.map(({ deed, columns }) => `can ${words[deed]} ${listed(columns)}.`);
+  const ways = those.map(
+    ({ deed, columns }) =>
+      `can ${words[deed]} ${columns.length > 1 ? "the columns" : "the column"} ${listed(columns.map(asCode))}.`,
+  );
   return [...new Set(ways)].map((way) => {
     const roles = those.filter((_, index) => ways[index] === way).map(({ role }) => role);
     return `${roles.length > 1 ? groups.everyone : roles[0] === "anon" ? visitors : groups.users} ${way}`;
@@ -201,7 +205,7 @@ export function sayAccess(place: Place, access: Access) {
       ? "their own among these"
       : old === all
         ? `${all} that they can read`
-        : `${old}, as far as they can read them`;
+        : `${old} (of those that they can read)`;
     part.extent = (isNew) => (isNew ? extent(isNew) : words);
   }
   parts.sort((a, b) => Number(b.deeds.includes("read")) - Number(a.deeds.includes("read")));
@@ -221,7 +225,8 @@ export function sayAccess(place: Place, access: Access) {
       phrases(place, deeds, extent, deedsIn(place)).map((each) => each + after),
     );
     // "rows of films that they can read and change" would be others.
-    return `${who} can ${said.length === 2 && / that /.test(said[0]!) ? said.join(", and ") : listed(said)}.`;
+    const isShort = said.length < 3 && !/ (that|where|if) /.test(said[0]!);
+    return `${who} can ${isShort ? listed(said) : said.join(". They can also ")}.`;
   });
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
   if (!said.size) return [...sentences, nobody].join(" ");
@@ -230,6 +235,18 @@ export function sayAccess(place: Place, access: Access) {
   const narrow = sayNarrow(access, (role, deed) =>
     shown.some(({ who, deeds }) => deeds.includes(deed) && isFor[role].includes(who)),
   );
+  // Else "They can also delete their own rows" would promise too much.
+  const isOwn = ({ condition }: Part) => condition.rows === "own" && !condition.of;
+  const others = shown.filter((part) => part.deeds.includes("change") && !isOwn(part));
+  const isTaken = shown.some(
+    (part) =>
+      isOwn(part) &&
+      others.some(({ deeds }) => part.deeds.some((deed) => deed !== "add" && !deeds.includes(deed))) &&
+      access.narrow.every(
+        ({ deed, columns }) => deed !== "change" || columns.includes(part.condition.column!),
+      ),
+  );
+  if (isTaken && !isOfFiles(place)) narrow.push("Whoever can change a row can make it his own.");
   const owners = new Set(shown.flatMap(({ condition }) => sayOwner(place, condition)));
   return [...sentences, ...narrow, ...limits, ...owners].join(" ");
 }
