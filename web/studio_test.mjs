@@ -600,15 +600,34 @@ test("what the READMEs show works", async () => {
   choices.push(["", "photos", "Users can see, upload and delete their own files"]);
   choices.at(-1).push(text.match(/for the bucket "(.*?)"/)[1]);
   assert.equal(choices.length, 5);
-  await open("Tables");
-  for (const [, table, changers, readers] of choices) {
-    if (table === "photos") await open("Files");
+  const choose = async ([, table, changers, readers]) => {
     await open(table);
-    await press("Change access…");
+    await press(/^(Allow|Change) access…$/);
     await page.getByLabel(changers, { exact: true }).check();
     await page.getByLabel(readers, { exact: true }).check();
-    const sql = async () => (await page.locator("dialog pre").textContent()).trim();
-    assert.doesNotMatch(await sql(), /drop policy "Members/); // which somebody wrote
+  };
+  const sql = async () => (await page.locator("dialog pre").textContent()).trim();
+  const inSql = choices.splice(0, 3); // which make the same as the SQL above
+  await open("Tables");
+  for (const choice of inSql) {
+    await choose(choice);
+    assert.equal(await sql(), "");
+    await press("Cancel");
+  }
+  await open("SQL");
+  await beginQuery();
+  const policies = "from pg_policies where tablename in ('lists', 'members', 'entries')";
+  await run(
+    `do $$ declare each record; begin
+      for each in select * ${policies} loop execute format('drop policy %I on %I', each.policyname, each.tablename); end loop;
+    end $$; drop function my_lists; select count(*) ${policies}`,
+    "1 row",
+  );
+  await open("Tables");
+  for (const choice of [...inSql, ...choices]) {
+    if (choice[1] === "photos") await open("Files");
+    await choose(choice);
+    assert.doesNotMatch(await sql(), /drop policy "People/); // which somebody wrote
     if (await sql()) await apply();
     else await press("Cancel"); // the SQL above says the same
     await press("Change access…");

@@ -2,6 +2,7 @@ import { Application } from "./application";
 import { Assistants } from "./assistants/assistants";
 import { Restore } from "./projects/backups";
 import { Contained } from "../shared/parts/contained";
+import { isEdited } from "./projects/edits";
 import { NewProject } from "./projects/new_project";
 import { Icon, Logo, Notice, Reason, Title } from "../shared/parts/parts";
 import { questionOf } from "./assistants/permission";
@@ -11,7 +12,7 @@ import type { Project } from "../shared/backend/records";
 import { useRoute } from "../shared/backend/route";
 import { SignIn } from "../shared/parts/sign_in";
 import { backend, show, useView } from "../shared/backend/store";
-import { Shown } from "../shared/parts/tasks";
+import { Shown, useLeaving } from "../shared/parts/tasks";
 import { inWindow } from "../shared/backend/window";
 import { isAbout } from "../shared/parts/failures";
 
@@ -52,6 +53,7 @@ function Opening({ trouble }: { trouble: string | null }) {
 function Pages({ projects }: { projects: Project[] }) {
   const { trouble, failure } = useView();
   const { page } = useRoute();
+  useLeaving(projects.some(isEdited)); // as to the Studio: settings stay typed only here
   return (
     <>
       <header className="bar">

@@ -64,7 +64,7 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
   const known = those.flatMap(({ users }) => users);
   const { others: more, gone, added, sql } = changesFor(place, access, [now.rules, made], unwanted, known);
   const kept = access.policies.filter((policy) => !gone.includes(policy));
-  const isTouched = choice !== begun || unwanted.length > 0;
+  const isTouched = String(choice) !== String(begun) || unwanted.length > 0;
   const hints = [changers, readers].map((rule) => rule && rule !== own && hintOf(place, rule));
   const questions = [
     `Who can ${listed(isTable ? [read, add, ...all, "delete"] : [read, ...all])} ${rows}?`,

@@ -153,10 +153,10 @@ export const personalIn = (place: Place): Extent[] =>
 export const markedIn = ({ columns }: Place) =>
   columns
     .filter(({ format }) => format === "bool")
-    .map(({ name }): Extent => ({
-      rows: /draft|hidden|private|secret|deleted|archived/i.test(name) ? "unmarked" : "marked",
-      column: name,
-    }));
+    .flatMap(({ name }): Extent[] => [
+      { rows: "marked", column: name },
+      { rows: "unmarked", column: name },
+    ]);
 
 const everything: Extent = { rows: "all" };
 
@@ -166,12 +166,7 @@ export const partsIn = (place: Place): Extent[] =>
     : [
         everything,
         ...sharedIn(place),
-        ...place.columns
-          .filter(({ format }) => format === "bool")
-          .flatMap(({ name }) => [
-            ...alsoWithin(place, { rows: "marked", column: name }),
-            { rows: "unmarked" as const, column: name },
-          ]),
+        ...markedIn(place).flatMap((each) => (each.rows === "marked" ? alsoWithin(place, each) : [each])),
         ...(place.columns.some(({ format }) => format === "bool") ? [] : [{ rows: "marked" as const }]),
       ];
 

@@ -304,13 +304,7 @@ export default function Users(_: SectionProps) {
         <SignUp />.
       </p>
       <Failure text={failure} />
-      {value && !value.users.length && (
-        <p className="hint">
-          {wanted
-            ? "No users found."
-            : "No users yet. They appear here when they sign up in your app, or when you create them."}
-        </p>
-      )}
+      {value && !value.users.length && <p className="hint">{wanted ? "No users found." : "No users yet."}</p>}
       <ul className="entries">
         {value?.users.map((user) => (
           <li key={user.id}>

@@ -1,7 +1,7 @@
 // Changes that a user has typed and not saved. They lie over the settings as they are, so that
 // what others save meanwhile shows through wherever the user typed nothing.
 import type { Project, ProviderUpdate, UpdateProject } from "../../shared/backend/records";
-import type { Edits, Value } from "../../shared/backend/store";
+import { draftOf, type Edits, type Value } from "../../shared/backend/store";
 import { failures } from "../../shared/parts/failures";
 
 const list = (value: Value) =>
@@ -51,6 +51,9 @@ export const realEdits = (edits: Edits, settings: Edits): Edits =>
   Object.fromEntries(
     Object.entries(edits).filter(([name, value]) => value !== (settings[name] ?? emptyLike(value))),
   );
+
+export const isEdited = (project: Project) =>
+  Object.keys(realEdits(draftOf(project).typed, settingsOf(project))).length > 0;
 
 export const withoutEdits = (edits: Edits, saved: Edits): Edits =>
   Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== saved[name]));

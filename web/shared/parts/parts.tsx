@@ -16,7 +16,7 @@ import "./parts.css";
 import { inPlainWords } from "./plain_words";
 import { Quoted } from "../backend/request";
 import type { Project } from "../backend/records";
-import { Shown } from "./tasks";
+import { Shown, useLeaving } from "./tasks";
 
 // ------------------------------------------------------------------------------- Icons
 
@@ -188,12 +188,7 @@ export function Dialog({ title, unsaved, onClose, children }: DialogProps) {
     if (document.activeElement!.matches("a")) current!.querySelector("input")?.focus(); // to type at once
     return () => current!.close();
   }, [shown]);
-  useEffect(() => {
-    if (!loses) return;
-    const stay = (event: Event) => event.preventDefault();
-    addEventListener("beforeunload", stay);
-    return () => removeEventListener("beforeunload", stay);
-  }, [loses]);
+  useLeaving(loses);
   const leave = (event: SyntheticEvent) => {
     if (event.target !== dialog.current || !shown) return; // a choice of files
     event.preventDefault();

@@ -22,6 +22,16 @@ export function useLatest<A extends unknown[], R>(action: (...args: A) => R) {
   return useCallback((...args: A) => latest.current(...args), []);
 }
 
+// Lets the browser ask before somebody leaves the page and loses something.
+export function useLeaving(loses: boolean) {
+  useEffect(() => {
+    if (!loses) return;
+    const stay = (event: Event) => event.preventDefault();
+    addEventListener("beforeunload", stay);
+    return () => removeEventListener("beforeunload", stay);
+  }, [loses]);
+}
+
 // Always the same list while it holds the same.
 function useSame(list: unknown[]) {
   const [known, setKnown] = useState(list);
