@@ -533,7 +533,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Users can see, upload and delete their own files").check();
   await page.getByLabel("Everyone can see files").check();
   await apply();
-  await see("Everyone can see all files. Signed-in users can upload and delete their own files.");
+  await see("Everyone can see all files. Signed-in users can upload, change and delete their own files.");
   assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 200);
 });
 

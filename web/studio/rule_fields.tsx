@@ -225,7 +225,9 @@ export function hintOf(place: Place, rule: Rule) {
   return (
     (group && !within?.some(({ members }) => members) ? `Anybody can add himself to ${which} then. ` : "") +
     "Rows that a program adds belong to whoever is signed in there." +
-    (within ? ` People can also move their own to other ${listed(within.map(({ table }) => table))}.` : "") +
+    (within
+      ? ` People can move their own to other ${listed(within.map(({ table }) => table))}, but not give them away.`
+      : "") +
     (column ? "" : " Existing rows belong to nobody yet.")
   );
 }
