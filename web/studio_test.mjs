@@ -534,7 +534,10 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Everyone can see files").check();
   await apply();
   await see("Everyone can see all files. Signed-in users can upload, change and delete their own files.");
-  assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 200);
+  const file = "/storage/v1/object/our%20files/large.txt";
+  assert.equal((await visit(file)).status, 200);
+  const deletion = { method: "DELETE", headers: { apikey: anonKey } };
+  assert.equal((await fetch(apiUrl + file, deletion)).status, 403);
 });
 
 test("what the READMEs show works", async () => {

@@ -289,14 +289,14 @@ Task<Stored> move_object(Service& service, Caller caller, Source source, std::st
 
 Task<Refusal> delete_object(Service& service, Caller caller, std::string bucket, std::string name,
                             Conditions conditions) {
-  const Refusal missing{404, "not_found", "Object not found"};
   caller.presence = nullptr;  // who leaves has it deleted all the same
   std::optional<std::string> last;
   while (true) {
     const Found found = co_await find_object(service, caller, bucket, name);
     if (found.refusal) co_return found.refusal;
     if (conditions.judge(found.etag, found.date)) co_return unfit;
-    if (found.version == last) co_return missing;  // the policies don't allow it
+    if (found.version == last)
+      co_return Refusal{403, "Unauthorized", "The policies don't allow to delete this"};
     last = found.version;
     // What was judged is what goes.
     Transaction change(service.database, caller);

@@ -73,7 +73,7 @@ interface Part {
 }
 
 // Each single thing, as "change" alone would be less than it is in a policy's name.
-const deedsIn = (place: Place) => (isOfFiles(place) ? wordsOf(place).all : changes);
+const deedsIn = (place: Place) => [wordsOf(place).add, "change", "delete"];
 
 // What the policies allow to whom, each to its extent.
 function partsOf(place: Place, { policies, anon, authenticated, users }: Access) {
