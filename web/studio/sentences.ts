@@ -12,7 +12,6 @@ import {
   listed,
   phrases,
   sayExtent,
-  sayPolicy,
   tableOf,
   visitors,
   wordsOf,
@@ -75,19 +74,24 @@ interface Part {
 // Each single thing, as "change" alone would be less than it is in a policy's name.
 const deedsIn = (place: Place) => [wordsOf(place).add, "change", "delete"];
 
+// For whom a policy counts, as far as they may do that at all.
+const isFor = (policy: Policy, role: Role, deed: Deed, access: Access) =>
+  policy[role] && access[role].includes(deed) && deedsOf(policy.deed).includes(deed);
+
 // What the policies allow to whom, each to its extent.
-function partsOf(place: Place, { policies, anon, authenticated, users }: Access) {
+function partsOf(place: Place, access: Access) {
   const parts: Part[] = [];
-  for (const policy of policies.filter(({ restrictive }) => !restrictive))
+  const allowing = access.policies.filter(({ restrictive }) => !restrictive);
+  for (const policy of allowing)
     for (const deed of deedsOf(policy.deed)) {
       const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
       if (text === null || text === "false") continue;
       const { condition, more } = policy.meaning ? { condition: policy.meaning } : meaningOf(text, place);
-      const isForUsers = policy.authenticated && authenticated.includes(deed);
-      const isForVisitors = policy.anon && anon.includes(deed) && !condition.who;
+      const isForUsers = isFor(policy, "authenticated", deed, access);
+      const isForVisitors = isFor(policy, "anon", deed, access) && !condition.who;
       if (!isForUsers && !isForVisitors) continue;
       const who = condition.people
-        ? emailsOf(users, condition.people)
+        ? emailsOf(access.users, condition.people)
         : !isForUsers
           ? visitors
           : isForVisitors
@@ -99,7 +103,15 @@ function partsOf(place: Place, { policies, anon, authenticated, users }: Access)
         const said = sayExtent(place, condition, isNew);
         return more ? `${said}${/ (that|where) /.test(said) ? "," : ""} where ${quoted(more, place)}` : said;
       };
-      const after = deed === "change" ? sayAfter(place, policy, condition) : "";
+      const others = allowing.filter(
+        (other) =>
+          other !== policy &&
+          (["anon", "authenticated"] as const).some((role) =>
+            [policy, other].every((each) => isFor(each, role, "change", access)),
+          ),
+      );
+      const after = deed === "change" ? sayAfter(place, policy, condition, others) : "";
+      if (after === null) continue;
       const same = parts.find(
         (part) => part.who === who && part.extent(false) === extent(false) && part.after === after,
       );
@@ -109,12 +121,24 @@ function partsOf(place: Place, { policies, anon, authenticated, users }: Access)
   return parts;
 }
 
-function sayAfter(place: Place, { using, check }: Policy, before: Condition) {
+// What changed rows have to meet, by this policy or by any other. Nothing comes of it if that can't be.
+function sayAfter(place: Place, { using, check }: Policy, before: Condition, others: Policy[]) {
   if (!check || check === using) return "";
   const { condition, more } = meaningOf(check, place);
-  const isSame = condition.rows && sayExtent(place, condition) === sayExtent(place, before);
-  if (condition.rows === "all" || (isSame && !more)) return "";
-  return ` if ${quoted((isSame && more) || check, place)} holds afterwards`;
+  const { rows, who, of } = condition;
+  const isSame = rows && JSON.stringify(condition) === JSON.stringify(before);
+  if (!more && (isSame || (rows === "all" && !who && !of))) return "";
+  const isOther = others.some((other) => {
+    const text = other.check ?? other.using;
+    return (
+      text !== check &&
+      text !== "false" &&
+      (other.check || !(other.meaning ?? conditionIn(text ?? "", place)).people)
+    );
+  });
+  if (check === "false" && !isOther) return null;
+  const or = isOther ? " or another policy allows it" : "";
+  return ` if ${quoted((isSame && more) || check, place)} holds afterwards${or}`;
 }
 
 // By what "their own" ones are.
@@ -142,9 +166,40 @@ function sayNarrow({ narrow }: Access, can: (role: Role, deed: Deed) => boolean)
   });
 }
 
+// What has to hold besides, for those who can do something at all.
+function sayLimit(place: Place, policy: Policy, can: (role: Role, deed: Deed) => boolean) {
+  const { using, check } = policy;
+  const { rows, read, add } = wordsOf(place);
+  const words: Partial<Record<Deed, string>> = { read, add };
+  const say = (text: string | null, some: Deed[], which: string) => {
+    const deeds = some.filter((deed) => deedsOf(policy.deed).includes(deed));
+    const roles = (["anon", "authenticated"] as const).filter(
+      (role) => policy[role] && deeds.some((deed) => can(role, deed)),
+    );
+    if (!text || text === "true" || !roles.length) return [];
+    const who = roles.length > 1 ? groups.everyone : roles[0] === "anon" ? visitors : groups.users;
+    const done = deeds.filter((deed) => roles.some((role) => can(role, deed)));
+    const verbs = listed(done.map((deed) => words[deed] ?? deed));
+    return [`But ${who[0]!.toLowerCase()}${who.slice(1)} can ${verbs} ${which} meet ${quoted(text, place)}.`];
+  };
+  const only = `only ${rows} that`;
+  return using === null || check === null || check === using
+    ? say(using ?? check, ["read", ...changes], only)
+    : [
+        ...say(using, ["read", "change", "delete"], only),
+        ...say(check, ["add", "change"], `${rows} only so that they`),
+      ];
+}
+
+// Whether somebody can be both, and whether all who are one are the other.
+const isShared = (one: string, other: string) =>
+  one === other || [one, other].includes(groups.everyone) || ![one, other].includes(visitors);
+const isAmong = (one: string, other: string) =>
+  other === groups.everyone || (other === groups.users && ![groups.everyone, visitors].includes(one));
+
 // "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
 export function sayAccess(place: Place, access: Access) {
-  const { exposed, guarded, policies, anon, authenticated, users } = access;
+  const { exposed, guarded, policies, anon, authenticated } = access;
   const { rows, read } = wordsOf(place);
   if (!exposed && place.bucket === undefined) return "";
   const isView = place.kind.endsWith("view");
@@ -173,18 +228,15 @@ export function sayAccess(place: Place, access: Access) {
   const isPart = (one: string, other: string) => one.startsWith(`${other} where `);
   const isMore = (one: string, other: string) =>
     one === all ? other !== all : other.endsWith(" " + one) || isPart(other, one);
+  const reading = parts.filter(({ deeds }) => deeds.includes("read"));
   const readable = (who: string) =>
-    parts
-      .filter(({ deeds }) => deeds.includes("read"))
-      .filter((part) =>
-        [who, groups.everyone, who === visitors ? who : groups.users].some((each) => each === part.who),
-      )
-      .map(({ extent }) => extent(false));
+    reading.filter((part) => isAmong(who, part.who) || part.who === who).map(({ extent }) => extent(false));
   const seen = new Map(parts.map((part) => [part, readable(part.who)]));
+  const isSeen = ({ who }: Part) => reading.some((part) => isShared(who, part.who));
   for (const part of parts)
     part.deeds = part.deeds.filter(
       (deed) =>
-        (deed === "add" || seen.get(part)!.length) &&
+        (deed === "add" || isSeen(part)) &&
         !parts.some(
           ({ who, extent, deeds, after }) =>
             deeds.includes(deed) &&
@@ -199,9 +251,9 @@ export function sayAccess(place: Place, access: Access) {
   for (const part of parts) {
     const { extent } = part;
     const [old, known] = [extent(false), seen.get(part)!];
-    const isAmong = known.some((each) => old === `their own ${each}`);
-    if (!isAmong && known.some((each) => each === all || each === old || isPart(old, each))) continue;
-    const words = isAmong
+    const isOfThese = known.some((each) => old === `their own ${each}`);
+    if (!isOfThese && known.some((each) => each === all || each === old || isPart(old, each))) continue;
+    const words = isOfThese
       ? "their own among these"
       : old === all
         ? `${all} that they can read`
@@ -212,11 +264,6 @@ export function sayAccess(place: Place, access: Access) {
   const said = new Map<string, Part[]>();
   for (const part of parts) if (part.deeds.length) said.set(part.who, [...(said.get(part.who) ?? []), part]);
   const weight = ({ deeds }: Part) => (deeds.includes("read") ? deeds.length : 0);
-  const limits = policies
-    .filter(({ restrictive }) => restrictive)
-    .map(
-      (policy) => `${sayPolicy(place, policy, users)} ${quoted(policy.using ?? policy.check ?? "", place)}.`,
-    );
   const isFirst = ([who]: [string, Part[]]) => Number(who === groups.everyone); // others go on from there
   const inOrder = [...said].sort((a, b) => isFirst(b) - isFirst(a));
   const sentences = inOrder.map(([who, can]) => {
@@ -231,10 +278,14 @@ export function sayAccess(place: Place, access: Access) {
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
   if (!said.size) return [...sentences, nobody].join(" ");
   const shown = [...said.values()].flat();
-  const isFor = { anon: [groups.everyone, visitors], authenticated: shown.map(({ who }) => who) };
-  const narrow = sayNarrow(access, (role, deed) =>
-    shown.some(({ who, deeds }) => deeds.includes(deed) && isFor[role].includes(who)),
-  );
+  const can = (role: Role, deed: Deed) =>
+    shown.some(
+      ({ who, deeds }) => deeds.includes(deed) && isShared(who, role === "anon" ? visitors : groups.users),
+    );
+  const narrow = sayNarrow(access, can);
+  const limits = policies
+    .filter(({ restrictive }) => restrictive)
+    .flatMap((each) => sayLimit(place, each, can));
   // Else "They can also delete their own rows" would promise too much.
   const isOwn = ({ condition }: Part) => condition.rows === "own" && !condition.of;
   const others = shown.filter((part) => part.deeds.includes("change") && !isOwn(part));
