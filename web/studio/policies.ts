@@ -126,6 +126,29 @@ const extents: [Extent["rows"], RegExp][] = [
 ];
 export const inBucket =
   /^\((?:\(bucket_id = '((?:[^']|'')*)'::text\) AND (.*)|bucket_id = '((?:[^']|'')*)'::text)\)$/s;
+const bucketsIn = /^\(bucket_id = (?:ANY \(ARRAY\[)?((?:'(?:[^']|'')*'::text(?:, )?)+)[\])]+$/;
+
+// Whether a condition lets through nothing but files of other buckets.
+export function isElsewhere({ bucket }: Place, text: string): boolean {
+  if (bucket === undefined) return false;
+  const [, those] = bucketsIn.exec(text) ?? [];
+  if (those) return !those.includes(literal(bucket));
+  // Each half of an AND or OR stands in parentheses, as both do together.
+  const halves: string[] = [];
+  let [depth, from, by] = [0, 1, ""];
+  for (const { 0: token, index } of text.matchAll(/'(?:[^']|'')*'|"(?:[^"]|"")*"|[()]| AND | OR /g)) {
+    if (token === "(") depth++;
+    else if (token === ")") depth--;
+    else if (depth === 1 && token.startsWith(" ")) {
+      halves.push(text.slice(from, index));
+      [from, by] = [index + token.length, token];
+    }
+  }
+  halves.push(text.slice(from, -1));
+  const isIt = (half: string) => isElsewhere({ bucket } as Place, half);
+  return by === " AND " ? halves.some(isIt) : by === " OR " && halves.every(isIt);
+}
+
 const ofParent = new RegExp(
   String.raw`^\(EXISTS \( SELECT(?: 1)?\s+FROM (?:(${part})\.)?(${part})\s+` +
     String.raw`WHERE \(?\((${part})\.(${part}) = (${part})\.(${part})\)(?: AND (.*)\))?\)\)$`,
@@ -491,6 +514,7 @@ export interface Access {
   narrow: { role: Role; deed: Deed; columns: string[] }[]; // what they may do only with some columns
   users: (User & { claims?: string })[]; // the latest, and those whom policies name
   askers: number[]; // tables whose policies ask these rows
+  others: string[]; // views and partitions that show some of the rows by their own rules
 }
 
 export async function readAccess(place: Place): Promise<Access | null> {
@@ -519,9 +543,24 @@ export async function readAccess(place: Place): Promise<Access | null> {
   const askers =
     `with recursive askers as (select polrelid ${asking} where refobjid = c.oid ` +
     `union select p.polrelid ${asking} join askers on refobjid = askers.polrelid) select polrelid::int8 from askers`;
+  const isExposed = (schema: string) =>
+    `${schema} = any(regexp_split_to_array(coalesce(current_setting('pgrst.db_schemas', true), 'public'), '\\s*,\\s*'))`;
+  // Views ask for their owner's rights, and partitions don't know the policies of the whole, nor this theirs.
+  const others =
+    "with recursive wholes as (select c.oid as id union select inhparent from pg_inherits join wholes on inhrelid = id), " +
+    "pieces as (select c.oid as id union select inhrelid from pg_inherits join pieces on inhparent = id), " +
+    "showing as (select id from wholes union select id from pieces union select ev_class from showing " +
+    "join pg_depend on refclassid = 'pg_class'::regclass and refobjid = id and classid = 'pg_rewrite'::regclass " +
+    "join pg_rewrite w on w.oid = objid) select o.relname from showing join pg_class o on o.oid = id " +
+    `join pg_namespace n on n.oid = o.relnamespace where id <> c.oid and ${isExposed("nspname")} ` +
+    "and case when o.relkind = 'v' then not coalesce((select option_value::bool from pg_options_to_table(o.reloptions) " +
+    "where option_name = 'security_invoker'), false) else not o.relrowsecurity or " +
+    "exists (select from pg_policy where polrelid = o.oid) end and exists (select from (values ('anon'), " +
+    "('authenticated')) _(role) where has_schema_privilege(role, n.oid, 'usage') and (has_any_column_privilege(role, " +
+    "o.oid, 'select, insert, update') or has_table_privilege(role, o.oid, 'delete'))) order by 1";
   const { rows } = await look(
-    `select ${literal(place.schema)} = any(regexp_split_to_array(coalesce(current_setting('pgrst.db_schemas', true), ` +
-      "'public'), '\\s*,\\s*')) as exposed, relrowsecurity or relkind = 'v' and coalesce((select option_value::bool " +
+    `select ${isExposed(literal(place.schema))} as exposed, ` +
+      "relrowsecurity or relkind = 'v' and coalesce((select option_value::bool " +
       "from pg_options_to_table(reloptions) where option_name = 'security_invoker'), false) as guarded, " +
       "(select coalesce(json_agg(p order by name), '[]') from (select polname as name, case polcmd " +
       "when 'r' then 'read' when 'a' then 'add' when 'w' then 'change' when 'd' then 'delete' else 'all' end as deed, " +
@@ -533,7 +572,7 @@ export async function readAccess(place: Place): Promise<Access | null> {
       "'email', email, 'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data, 'aal', 'aal1')::text " +
       "as claims from auth.users where email <> '' and id = any (array(select id from auth.users where email <> '' " +
       `order by created_at desc limit 20) || array(${chosen})) order by created_at desc) u) as users, ` +
-      `to_json(array(${askers})) as askers, ` +
+      `to_json(array(${askers})) as askers, to_json(array(${others})) as others, ` +
       "(select coalesce(json_object_agg(f.oid::regprocedure::text, case when prosecdef then pg_get_function_sqlbody(f.oid) " +
       "end), '{}') from pg_proc f where pronamespace = to_regnamespace('public') and pronargs = 0) as functions " +
       `from pg_class c where oid = to_regclass(${literal(nameOf(place))})`,
@@ -544,8 +583,7 @@ export async function readAccess(place: Place): Promise<Access | null> {
   const { functions: bodies, ...access } = found;
   functions = Object.fromEntries(Object.entries(bodies).map(([call, body]) => [call, membersAskedBy(body)]));
   const concerns = ({ using, check }: Policy) =>
-    place.bucket === undefined ||
-    [using, check].some((text) => text && (!/bucket_id/.test(text) || text.includes(literal(place.bucket!))));
+    [using, check].some((text) => text && !isElsewhere(place, text));
   const { policies } = access;
   return { ...access, policies: policies.filter(concerns), names: policies.map(({ name }) => name) };
 }

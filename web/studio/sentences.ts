@@ -7,6 +7,7 @@ import {
   emailsOf,
   groups,
   inBucket,
+  isElsewhere,
   isOfFiles,
   isTheOwner,
   listed,
@@ -85,7 +86,7 @@ function partsOf(place: Place, access: Access) {
   for (const policy of allowing)
     for (const deed of deedsOf(policy.deed)) {
       const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
-      if (text === null || text === "false") continue;
+      if (text === null || text === "false" || isElsewhere(place, text)) continue;
       const { condition, more } = policy.meaning ? { condition: policy.meaning } : meaningOf(text, place);
       const isForUsers = isFor(policy, "authenticated", deed, access);
       const isForVisitors = isFor(policy, "anon", deed, access) && !condition.who;
@@ -197,15 +198,23 @@ const isShared = (one: string, other: string) =>
 const isAmong = (one: string, other: string) =>
   other === groups.everyone || (other === groups.users && ![groups.everyone, visitors].includes(one));
 
+// Where other rules hold for the same rows.
+function sayElsewhere({ others }: Access) {
+  if (!others.length) return [];
+  const those = others.length > 3 ? "other tables and views" : listed(others.map(asCode));
+  return [`More may be possible through ${those}.`];
+}
+
 // "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
 export function sayAccess(place: Place, access: Access) {
   const { exposed, guarded, policies, anon, authenticated } = access;
   const { rows, read } = wordsOf(place);
   if (!exposed && place.bucket === undefined) return "";
   const isView = place.kind.endsWith("view");
+  const elsewhere = isView ? [] : sayElsewhere(access);
   const nobody = `Only the service key can ${listed([read, ...(isView ? [] : deedsIn(place))])} these ${rows} through the API.`;
-  if (isView && guarded && authenticated.length)
-    return "The API lets each person read and change what the tables behind this view allow him.";
+  if (isView && guarded && (anon.length || authenticated.length))
+    return "The API lets each person read and change what the tables and views behind this one allow him.";
   if (!guarded) {
     const past = isView ? ", whatever the policies of the tables behind them say." : ".";
     const say = (who: string, deeds: Deed[]) =>
@@ -219,7 +228,9 @@ export function sayAccess(place: Place, access: Access) {
         authenticated.filter((deed) => !anon.includes(deed)),
       ),
     ];
-    return [...said, ...sayNarrow(access, (role, deed) => access[role].includes(deed))].join(" ") || nobody;
+    const isOpen = deedsOf("all").every((deed) => anon.includes(deed));
+    const narrow = sayNarrow(access, (role, deed) => access[role].includes(deed));
+    return [...(said.length ? said : [nobody]), ...narrow, ...(isOpen ? [] : elsewhere)].join(" ");
   }
 
   const parts = partsOf(place, access);
@@ -276,7 +287,7 @@ export function sayAccess(place: Place, access: Access) {
     return `${who} can ${isShort ? listed(said) : said.join(". They can also ")}.`;
   });
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
-  if (!said.size) return [...sentences, nobody].join(" ");
+  if (!said.size) return [...sentences, nobody, ...elsewhere].join(" ");
   const shown = [...said.values()].flat();
   const can = (role: Role, deed: Deed) =>
     shown.some(
@@ -299,7 +310,7 @@ export function sayAccess(place: Place, access: Access) {
   );
   if (isTaken && !isOfFiles(place)) narrow.push("Whoever can change a row can make it his own.");
   const owners = new Set(shown.flatMap(({ condition }) => sayOwner(place, condition)));
-  return [...sentences, ...narrow, ...limits, ...owners].join(" ");
+  return [...sentences, ...narrow, ...limits, ...owners, ...elsewhere].join(" ");
 }
 
 // The same of what will be, once there are such policies, too.
