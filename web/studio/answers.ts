@@ -129,7 +129,7 @@ export function answersNow(
   const codes = rulesNow(place, access).map(({ rule }) => rule && codeOf(rule));
   return changing!
     .flatMap(([, one]) => reading!.map(([, other]) => [one, other]))
-    .reverse() // where nobody else has to read, nobody does
+    .sort((a, b) => a.filter(Boolean).length - b.filter(Boolean).length) // where nobody else has to read, nobody does
     .map((both) => ({ both, rules: make(both) }))
     .filter(({ rules }) => rules.every((rule) => codes.includes(codeOf(rule))))
     .reduce((best, each) => (each.rules.length > best.rules.length ? each : best));

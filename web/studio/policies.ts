@@ -249,7 +249,7 @@ function membersIn(text: string, place: Place): Condition | undefined {
 
 const isGroup = ({ members }: Parent) => Boolean(members);
 const further = new RegExp(String.raw` AND (?=\((?:EXISTS|${part} IN|\(${part} IS NULL\) OR) )`);
-const orNone = new RegExp(String.raw`^\(\(${part} IS NULL\) OR (.*)\)$`, "s");
+const orNone = new RegExp(String.raw`^\(\((${part}) IS NULL\) OR (.*)\)$`, "s");
 
 // What a condition means, as the database writes it.
 export function conditionIn(text: string, place: Place): Condition {
@@ -263,8 +263,9 @@ export function conditionIn(text: string, place: Place): Condition {
   if (first) {
     const mine = conditionIn(first, place);
     const shared = others!.split(further).map((each) => {
-      const asked = (mine.who && orNone.exec(each)?.[1]) ?? each; // nobody else has those of nothing
-      return membersIn(asked, place) ?? parentIn(asked, place);
+      const [, none, asked = each] = (mine.who && orNone.exec(each)) || []; // nobody else has those of nothing
+      const found = membersIn(asked, place) ?? parentIn(asked, place);
+      return none && unquoted(none) !== found?.of?.column ? undefined : found;
     });
     const within = shared.flatMap((each) => (each?.rows === "all" && each.of ? [each.of] : []));
     const isKnown = within.length === shared.length && (within.length === 1 || !within.some(isGroup));
@@ -368,7 +369,10 @@ export function sayExtent(place: Place, condition: Condition, isNew = false): st
     return `${theirs}${which} ${sayWithin(place, within, isNew)}`;
   }
   const refersTo = (table: Parent) =>
-    isOfFiles(place) || referencesOf(place).some((key) => key.source_columns.includes(table.column));
+    isOfFiles(place) ||
+    referencesOf(place).some(
+      (key) => key.source_columns.includes(table.column) && key.target_table_name === table.table,
+    );
   if (of && !of.members && !refersTo(of))
     return rows === "all"
       ? `${mine} with ${of.table} that they can read`

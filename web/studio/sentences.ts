@@ -127,19 +127,19 @@ function sayAfter(place: Place, { using, check }: Policy, before: Condition, oth
   if (!check || check === using) return "";
   const { condition, more } = meaningOf(check, place);
   const { rows, who, of } = condition;
-  const isSame = rows && JSON.stringify(condition) === JSON.stringify(before);
-  if (!more && (isSame || (rows === "all" && !who && !of))) return "";
-  const isOther = others.some((other) => {
-    const text = other.check ?? other.using;
-    return (
-      text !== check &&
-      text !== "false" &&
-      (other.check || !(other.meaning ?? conditionIn(text ?? "", place)).people)
-    );
+  const isSame = (other: Condition) =>
+    Boolean(rows && other.rows) &&
+    String(condition.people) === String(other.people) &&
+    sayExtent(place, condition) === sayExtent(place, other);
+  if (!more && (isSame(before) || (rows === "all" && !who && !of))) return "";
+  const isOther = others.some(({ using, check: its, meaning }) => {
+    const text = its ?? using ?? "";
+    const known = meaning ?? conditionIn(text, place);
+    return text !== check && text !== "false" && (its || !known.people) && (more || !isSame(known));
   });
   if (check === "false" && !isOther) return null;
   const or = isOther ? " or another policy allows it" : "";
-  return ` if ${quoted((isSame && more) || check, place)} holds afterwards${or}`;
+  return ` if ${quoted((isSame(before) && more) || check, place)} holds afterwards${or}`;
 }
 
 // By what "their own" ones are.
