@@ -88,6 +88,8 @@ function partsOf(place: Place, access: Access) {
       const text = deed === "add" ? (policy.check ?? policy.using) : policy.using;
       if (text === null || text === "false" || isElsewhere(place, text)) continue;
       const { condition, more } = policy.meaning ? { condition: policy.meaning } : meaningOf(text, place);
+      const { of } = condition;
+      if (deed === "add" && of?.members && of.table === place.name) continue; // no new group has members
       const isForUsers = isFor(policy, "authenticated", deed, access);
       const isForVisitors = isFor(policy, "anon", deed, access) && !condition.who;
       if (!isForUsers && !isForVisitors) continue;
