@@ -538,6 +538,30 @@ test("who can use rows and files is chosen, and holds", async () => {
   assert.equal((await visit(file)).status, 200);
   const deletion = { method: "DELETE", headers: { apikey: anonKey } };
   assert.equal((await fetch(apiUrl + file, deletion)).status, 403);
+
+  // Nobody can do more than it says, whatever policies and views somebody writes.
+  await open("SQL");
+  await beginQuery();
+  const rules = `create policy "Visitors send files" on storage.objects for insert to anon
+      with check (bucket_id <> 'private');
+    create table notes (id int, seen boolean, city text);
+    alter table notes enable row level security;
+    create policy "Visitors read" on notes for select to anon using (true);
+    create policy "Seen ones move" on notes for update using (seen) with check (city = 'Oslo');
+    create policy "Those in Rome stay" on notes for update using (city = 'Rome');
+    create view notes_again as select * from notes`;
+  await run(rules, "Done");
+  await open("Files");
+  await open("our files");
+  await see(
+    "Visitors who aren’t signed in can upload the files that your own rule bucket_id <> 'private' allows.",
+  );
+  await open("Tables");
+  await open("notes");
+  await see(
+    "where seen is true (of those that they can read) if city = 'Oslo' holds afterwards or another policy",
+  );
+  await see("More may be possible through notes_again.");
 });
 
 test("what the READMEs show works", async () => {

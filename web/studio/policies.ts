@@ -548,7 +548,8 @@ export async function readAccess(place: Place): Promise<Access | null> {
     `with recursive askers as (select polrelid ${asking} where refobjid = c.oid ` +
     `union select p.polrelid ${asking} join askers on refobjid = askers.polrelid) select polrelid::int8 from askers`;
   const isExposed = (schema: string) =>
-    `${schema} = any(regexp_split_to_array(coalesce(current_setting('pgrst.db_schemas', true), 'public'), '\\s*,\\s*'))`;
+    `${schema} in (select btrim(s, ' "') from string_to_table(` +
+    "coalesce(nullif(current_setting('pgrst.db_schemas', true), ''), 'public'), ',') s)";
   // Views ask for their owner's rights, and partitions don't know the policies of the whole, nor this theirs.
   const others =
     "with recursive wholes as (select c.oid as id union select inhparent from pg_inherits join wholes on inhrelid = id), " +

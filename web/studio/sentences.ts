@@ -215,8 +215,13 @@ export function sayAccess(place: Place, access: Access) {
   const isView = place.kind.endsWith("view");
   const elsewhere = isView ? [] : sayElsewhere(access);
   const nobody = `Only the service key can ${listed([read, ...(isView ? [] : deedsIn(place))])} these ${rows} through the API.`;
-  if (isView && guarded && (anon.length || authenticated.length))
-    return "The API lets each person read and change what the tables and views behind this one allow him.";
+  if (isView && guarded && (anon.length || authenticated.length)) {
+    const each = anon.length ? "person" : "signed-in user";
+    const can = changes.some((deed) => [...anon, ...authenticated].includes(deed))
+      ? "read and change"
+      : "read";
+    return `The API lets each ${each} ${can} what the tables and views behind this one allow him.`;
+  }
   if (!guarded) {
     const past = isView ? ", whatever the policies of the tables behind them say." : ".";
     const say = (who: string, deeds: Deed[]) =>
