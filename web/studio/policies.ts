@@ -50,6 +50,7 @@ export function ownerColumns(place: Pick<Place, "schema" | "name" | "columns" | 
 // Whether a row is a user's own by this column rather than by any other. Nothing stands for a new one.
 export function isTheOwner(table?: Parameters<typeof ownerColumns>[0], name?: string) {
   if (!table || !name) return true;
+  if (nameOf(table) === "storage.objects") return /^owner/.test(name);
   const columns = ownerColumns(table);
   const likely = columns.find(({ column }) => column.name === name)?.likely ?? 0;
   return !columns.some((each) => each.column.name !== name && each.likely && each.likely >= likely);

@@ -214,7 +214,7 @@ export function sayAccess(place: Place, access: Access) {
   if (!exposed && place.bucket === undefined) return "";
   const isView = place.kind.endsWith("view");
   const elsewhere = isView ? [] : sayElsewhere(access);
-  const nobody = `Only the service key can ${listed([read, ...(isView ? [] : deedsIn(place))])} these ${rows} through the API.`;
+  const nobody = `Only the service key can ${listed([place.isPublic ? "list" : read, ...(isView ? [] : deedsIn(place))])} these ${rows} through the API.`;
   if (isView && guarded && (anon.length || authenticated.length)) {
     const each = anon.length ? "person" : "signed-in user";
     const can = changes.some((deed) => [...anon, ...authenticated].includes(deed))
