@@ -282,15 +282,19 @@ export function sayAccess(place: Place, access: Access) {
   const said = new Map<string, Part[]>();
   for (const part of parts) if (part.deeds.length) said.set(part.who, [...(said.get(part.who) ?? []), part]);
   const weight = ({ deeds }: Part) => (deeds.includes("read") ? deeds.length : 0);
-  const isFirst = ([who]: [string, Part[]]) => Number(who === groups.everyone); // others go on from there
-  const inOrder = [...said].sort((a, b) => isFirst(b) - isFirst(a));
+  // In an order that stays once new policies have names.
+  const most = [visitors, groups.users, groups.everyone]; // others go on from there
+  const inOrder = [...said].sort(([a], [b]) => most.indexOf(b) - most.indexOf(a) || a.localeCompare(b));
+  const isLong = (text: string) => / (that|where|if) /.test(text);
+  const wordsFor = ({ extent, after }: Part) => extent(false) + after;
+  const compare = (a: string, b: string) => Number(isLong(a)) - Number(isLong(b)) || a.localeCompare(b);
   const sentences = inOrder.map(([who, can]) => {
-    can.sort((a, b) => weight(b) - weight(a));
+    can.sort((a, b) => weight(b) - weight(a) || compare(wordsFor(a), wordsFor(b)));
     const said = can.flatMap(({ deeds, extent, after }) =>
       phrases(place, deeds, extent, deedsIn(place)).map((each) => each + after),
     );
     // "rows of films that they can read and change" would be others.
-    const isShort = said.length < 3 && !/ (that|where|if) /.test(said[0]!);
+    const isShort = said.length < 3 && !isLong(said[0]!);
     return `${who} can ${isShort ? listed(said) : said.join(". They can also ")}.`;
   });
   if (place.isPublic) sentences.unshift("Everyone who has a file’s link can open it.");
