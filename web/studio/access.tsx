@@ -26,8 +26,8 @@ function ViewDialog({ place, access, onDone, onClose }: Omit<AccessDialogProps, 
   const now: Readers = guarded && most !== "nobody" ? "each" : most;
   const [readers, choose] = useState(now);
   const view = nameOf(place);
-  const isSame = readers === now && !isUnguarded(access);
   const isEach = readers === "each";
+  const isSame = readers === now && !isUnguarded(access) && (!isEach || anon.length > 0);
   const sql = [
     `revoke all on ${view} from public, anon, authenticated;`,
     ...(roles[readers] ? [`grant ${isEach ? "all" : "select"} on ${view} to ${roles[readers]};`] : []),

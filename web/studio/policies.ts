@@ -588,8 +588,8 @@ export async function readAccess(place: Place): Promise<Access | null> {
   if (!found) return null;
   const { functions: bodies, ...access } = found;
   functions = Object.fromEntries(Object.entries(bodies).map(([call, body]) => [call, membersAskedBy(body)]));
-  const concerns = ({ using, check }: Policy) =>
-    [using, check].some((text) => text && !isElsewhere(place, text));
+  const concerns = ({ restrictive, using, check }: Policy) =>
+    restrictive || [using, check].some((text) => text && !isElsewhere(place, text));
   const { policies } = access;
   return { ...access, policies: policies.filter(concerns), names: policies.map(({ name }) => name) };
 }

@@ -35,7 +35,7 @@ const asCode = (text: string) => mark + text + mark;
 
 // Somebody's own condition, as short as it can be understood.
 function quoted(text: string, place: Place) {
-  const [, , rest = text] = (isOfFiles(place) && inBucket.exec(text)) || [];
+  const [, , rest = text] = (isOfFiles(place) && !isElsewhere(place, text) && inBucket.exec(text)) || [];
   const plain = rest
     .replace(/\s+/g, " ")
     .replace(/('(?:[^']|'')*')::text|\bpublic\.(?=\w)/g, "$1")
