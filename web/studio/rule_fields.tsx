@@ -111,12 +111,13 @@ function groupsOf(place: Place): Parent[] {
 const groupAdmitting = (place: Place) =>
   groupsOf(place).find(({ members }) => members!.table === place.name)?.table;
 
-// Rows that keep the names of files.
+// Rows that keep the names of files: in a column that is called so, or in one that no two rows have alike.
 const namingFiles = ({ askers }: Place) =>
-  tablesKnown().flatMap(({ id, schema, name, kind, columns }): Parent[] => {
-    const key = columns.find(
-      (each) => isText(each) && /photo|picture|image|avatar|file|path/i.test(each.name),
-    );
+  tablesKnown().flatMap(({ id, schema, name, kind, columns, primary_keys }): Parent[] => {
+    const texts = columns.filter(isText);
+    const key =
+      texts.find((each) => /photo|picture|image|avatar|file|path/i.test(each.name)) ??
+      texts.find((each) => each.is_unique && !primary_keys.some((key) => key.name === each.name));
     const isAsked = key && kind !== "foreign table" && schema === "public" && !askers?.includes(id);
     return isAsked ? [{ schema, table: name, key: key.name, column: "name" }] : [];
   });
