@@ -484,6 +484,11 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Nobody").check();
   await apply();
   await see("Signed-in users can read, add, change and delete rows of their own films.");
+  await press("Change access…");
+  await page.getByLabel("Signed-in users can read and change all rows").check();
+  await page.getByLabel("Everyone can read rows", { exact: true }).check(); // and others besides
+  await see("Then: Everyone can read all rows. Signed-in users can add, change and delete all rows.");
+  await press("Cancel");
   assert.deepEqual(await (await visit("/rest/v1/shows")).json(), []);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
   await see("1 row");

@@ -55,12 +55,11 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
   const chosenIn = (some: Answer[], at: number) => some.find(([, rule]) => idOf(rule) === choice[at]);
   const changing = chosenIn(answers[0]!, 0)?.[1];
   const shown = [answers[0]!, answers[1]!.filter(([, rule]) => !isCovered(rule, changing))];
-  const chosen = shown.map(chosenIn);
-  const [changers, readers] = chosen.map((answer) => answer?.[1]);
+  const chosen = shown.map((some, at) => chosenIn(some, at) ?? some.at(-1)!); // one may have gone, as the first says the same
+  const [changers, readers] = chosen.map(([, rule]) => rule);
 
   const made = make([changers, readers]);
-  // An answer may have gone, as another says the same, and people are still to be chosen.
-  const isChosen = chosen.every(Boolean) && made.every(({ people }) => people?.length !== 0);
+  const isChosen = made.every(({ people }) => people?.length !== 0);
   const known = those.flatMap(({ users }) => users);
   const { others: more, gone, added, sql } = changesFor(place, access, [now.rules, made], unwanted, known);
   const kept = access.policies.filter((policy) => !gone.includes(policy));
@@ -87,7 +86,7 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
                 type="radio"
                 name={question}
                 required
-                checked={idOf(rule) === choice[at]}
+                checked={rule === chosen[at]![1]}
                 disabled={!access.users.length && rule?.who === "people"}
                 onChange={() =>
                   choose(questions.map((_, each) => (each === at ? idOf(rule) : choice[each]!)))

@@ -106,7 +106,10 @@ export function answersFor(place: Place, access: Access, owners: Extent[], other
 
 // Whether who can change rows has no need of a rule to read them.
 export const isCovered = (rule?: Rule, changers?: Rule) =>
-  rule && changers && codeOf(extentOf(rule)) === codeOf({ ...extentOf(changers), within: undefined });
+  rule &&
+  changers?.who === "users" &&
+  rule.who !== "everyone" &&
+  codeOf(extentOf(rule)) === codeOf({ ...extentOf(changers), within: undefined });
 
 // What two answers come to, with what else was chosen for them.
 export function rulesFor(answers: (Rule | undefined)[], owner: Extent | undefined, chosen: string[][]) {

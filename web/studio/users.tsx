@@ -134,7 +134,7 @@ function NewUser({ invites, onClose }: { invites: boolean; onClose: Done }) {
                 <a target="_blank" href={settings + "siteUrl"}>
                   {siteUrl}
                 </a>
-                {isHere.test(siteUrl) && ", which only this computer can open"}.
+                {isHere.test(siteUrl) && ", which only this computer can open"}. It holds for a week.
               </>
             )
           }
