@@ -234,7 +234,13 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
         </Button>
       ) : (
         <div className="linked">
-          <Choice label="Ban this user" value={duration} options={bans} onChange={setDuration} />
+          <Choice
+            label="Ban this user"
+            value={duration}
+            options={bans}
+            onChange={setDuration}
+            hint="Who is signed in can go on for up to an hour."
+          />
           <Button busy={busy} onClick={() => ban(duration)}>
             Ban user
           </Button>
@@ -243,7 +249,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       <DialogEnd
         busy={busy}
         what="user"
-        question="Delete this user? It can’t be undone."
+        question="Delete this user? It can’t be undone. Uploaded files stay, and who is signed in can go on for up to an hour."
         onDelete={() => act(() => end(ask("DELETE", one, {})))}
       >
         <button onClick={() => onClose(false)}>Close</button>
