@@ -659,7 +659,7 @@ test("what the READMEs show works", async () => {
   for (const choice of [...inSql, ...choices]) {
     if (choice[1] === "photos") await open("Files");
     await choose(choice);
-    assert.doesNotMatch(await sql(), /drop policy "People/); // which somebody wrote
+    assert.doesNotMatch(await sql(), /drop policy "People can (make|take)/); // which no answer says
     if (await sql()) await apply();
     else await press("Cancel"); // the SQL above says the same
     await press("Change access…");

@@ -62,13 +62,12 @@ Settings read_settings() {
     std::fprintf(stderr, "AUTHD_DB_DATABASE_URL is no address of a database\n");
     std::exit(1);
   }
-  return {
+  Settings settings = {
       .login = *login,
       .secret = needed("AUTHD_JWT_SECRET"),
       .site = setting("AUTHD_SITE_URL", "http://localhost:3000"),
       .address = setting("API_EXTERNAL_URL"),
       .allowed = setting("AUTHD_URI_ALLOW_LIST"),
-      .sign_up = !is_on("AUTHD_DISABLE_SIGNUP"),
       .trusts_addresses = is_on("AUTHD_MAILER_AUTOCONFIRM"),
       .asks_old_address = is_on("AUTHD_MAILER_SECURE_EMAIL_CHANGE_ENABLED", true),
       .lifetime = int(number_setting("AUTHD_JWT_EXP", 3600)),
@@ -82,6 +81,9 @@ Settings read_settings() {
                .sender_name = setting("AUTHD_SMTP_SENDER_NAME")},
       .providers = read_providers(),
   };
+  const bool can_prove_addresses = !settings.mail.host.empty() || !settings.providers.empty();
+  settings.sign_up = !is_on("AUTHD_DISABLE_SIGNUP") && (settings.trusts_addresses || can_prove_addresses);
+  return settings;
 }
 
 bool fits(std::string_view pattern, std::string_view text) {

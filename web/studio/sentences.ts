@@ -134,13 +134,15 @@ function sayAfter(place: Place, { using, check }: Policy, before: Condition, oth
     String(condition.people) === String(other.people) &&
     sayExtent(place, condition) === sayExtent(place, other);
   if (!more && (isSame(before) || (rows === "all" && !who && !of))) return "";
-  const isOther = others.some(({ using, check: its, meaning }) => {
+  const ways = others.flatMap(({ using, check: its, meaning }) => {
     const text = its ?? using ?? "";
     const known = meaning ?? conditionIn(text, place);
-    return text !== check && text !== "false" && (its || !known.people) && (more || !isSame(known));
+    const isOther = text !== check && text !== "false" && (its || !known.people) && (more || !isSame(known));
+    if (!isOther) return [];
+    return known.rows && !known.people ? `they are ${sayExtent(place, known)}` : "another policy allows it";
   });
-  if (check === "false" && !isOther) return null;
-  const or = isOther ? " or another policy allows it" : "";
+  if (check === "false" && !ways.length) return null;
+  const or = [...new Set(ways)].map((way) => ` or ${way}`).join("");
   return ` if ${quoted((isSame(before) && more) || check, place)} holds afterwards${or}`;
 }
 
