@@ -694,7 +694,7 @@ test("functions are turned on, written, deployed and called", async () => {
   await page.getByRole("textbox", { name: "index.ts" }).fill("throw new Error('never mind')");
   await press("Deploy");
   await see("The log says why");
-  await see("never mind");
+  await page.getByRole("log").getByText("never mind").first().waitFor();
   assert.match(await page.getByRole("log").innerText(), /never mind[^]*\n\s+at /);
   await press("Discard changes");
   await press("Send");

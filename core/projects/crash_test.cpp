@@ -135,6 +135,8 @@ void check_order(const fs::path& folder) {
   Application application(folder);
   for (const ProjectView& project : application.manager->list_all())
     application.run(application.manager->turn(project.id));  // once what was to go has gone
+  for (int i = 0; i < 100 && entries(folder / "vault") > application.manager->list_all().size(); ++i)
+    ::usleep(50'000);  // its secrets go last
   const auto projects = application.manager->list();
   for (const ProjectView& project : projects)
     check(project.state == State::stopped, "a project isn't stopped");
