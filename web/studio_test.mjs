@@ -77,12 +77,12 @@ test("a project's page leads to its first table", async () => {
   await page.keyboard.type("year");
   await page.getByLabel("year").getByLabel("Type").selectOption("integer");
   await press("Create table");
-  await see("Only the service key can read, add, change and delete these rows");
+  await see("Only the service key can read, add, edit and delete these rows");
   await press("Allow access…");
   await page.getByLabel("Users can read and change their own rows").check();
   await page.getByLabel("Everyone can read rows").check();
   await apply();
-  await see("Everyone can read all rows. Signed-in users can add, change and delete their own rows.");
+  await see("Everyone can read all rows. Signed-in users can add, edit and delete their own rows.");
   await open("Structure");
   await press("Add column");
   await page.keyboard.type("seen");
@@ -457,7 +457,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Everyone can read rows where seen is true").check();
   await apply();
   await see("Everyone can read rows where seen is true.");
-  await see("Signed-in users can read, add, change and delete their own rows.");
+  await see("Signed-in users can read, add, edit and delete their own rows.");
   assert.equal(await shown(), 1);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
   await cell("Roma").waitFor();
@@ -469,7 +469,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await press("Delete “grace@example.com can read all rows”");
   await press("Delete");
   await see(
-    /^Signed-in users can read, add, change and delete their own rows\. A row’s owner stands in user_id\.$/,
+    /^Signed-in users can read, add, edit and delete their own rows\. A row’s owner stands in user_id\.$/,
   );
   assert.equal(await shown(), 0);
 
@@ -483,11 +483,11 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Users can read and change rows of their own films").check();
   await page.getByLabel("Nobody").check();
   await apply();
-  await see("Signed-in users can read, add, change and delete rows of their own films.");
+  await see("Signed-in users can read, add, edit and delete rows of their own films.");
   await press("Change access…");
   await page.getByLabel("Signed-in users can read and change all rows").check();
   await page.getByLabel("Everyone can read rows", { exact: true }).check(); // and others besides
-  await see("Then: Everyone can read all rows. Signed-in users can add, change and delete all rows.");
+  await see("Then: Everyone can read all rows. Signed-in users can add, edit and delete all rows.");
   await press("Cancel");
   assert.deepEqual(await (await visit("/rest/v1/shows")).json(), []);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
@@ -500,7 +500,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await run(`create policy "All see all" on shows for select using (hall = 'blue')` + more, "Done");
   await open("Tables");
   await see("Everyone can read the rows that your own rule hall = 'blue' allows.");
-  await see("Signed-in users can change only the columns hall and film.");
+  await see("Signed-in users can edit only the columns hall and film.");
   await open("SQL");
   const policy = 'policy "All in a hall" on films';
   await run(`create ${policy} for select using (exists (select from shows where film = films.id))`, "Done");
@@ -523,7 +523,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   assert.equal(await rename(), 204);
   await open("titles view");
   await see(
-    "can read, add, change and delete these rows, whatever the policies of the tables behind them say.",
+    "can read, add, edit and delete these rows, whatever the policies of the tables behind them say.",
   );
   await press("Restrict access…");
   await page.getByLabel("Signed-in users can read its rows").check();
@@ -538,7 +538,7 @@ test("who can use rows and files is chosen, and holds", async () => {
   await page.getByLabel("Users can see, upload and delete their own files").check();
   await page.getByLabel("Everyone can see files").check();
   await apply();
-  await see("Everyone can see all files. Signed-in users can upload, change and delete their own files.");
+  await see("Everyone can see all files. Signed-in users can upload, replace and delete their own files.");
   const file = "/storage/v1/object/our%20files/large.txt";
   assert.equal((await visit(file)).status, 200);
   const deletion = { method: "DELETE", headers: { apikey: anonKey } };

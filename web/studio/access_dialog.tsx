@@ -34,7 +34,7 @@ export interface AccessDialogProps {
 }
 
 export function AccessDialog({ place, access, onSingle, onDone, onClose }: AccessDialogProps) {
-  const { rows, read, add } = wordsOf(place);
+  const { rows, read, add, change } = wordsOf(place);
   const isTable = place.bucket === undefined;
   const { owners, others } = ownersFor(place, access);
   const [owner, setOwner] = useState(others[0]);
@@ -66,7 +66,7 @@ export function AccessDialog({ place, access, onSingle, onDone, onClose }: Acces
   const isTouched = String(choice) !== String(begun) || unwanted.length > 0;
   const hints = [changers, readers].map((rule) => rule && rule !== own && hintOf(place, rule));
   const questions = [
-    `Who can ${listed([read, add, "change", "delete"])} ${rows}?`,
+    `Who can ${listed([read, add, change, "delete"])} ${rows}?`,
     `Who else can ${read} ${rows}?`,
   ];
   return (

@@ -318,8 +318,8 @@ export const listed = (texts: string[]) => new Intl.ListFormat("en-GB").format(t
 // `all` is what those do who can do all but reading.
 export const wordsOf = (place: Place) =>
   isOfFiles(place)
-    ? { rows: "files", read: "see", add: "upload", all: ["upload", "delete"] }
-    : { rows: "rows", read: "read", add: "add", all: ["change"] };
+    ? { rows: "files", read: "see", add: "upload", change: "replace", all: ["upload", "delete"] }
+    : { rows: "rows", read: "read", add: "add", change: "edit", all: ["change"] };
 
 export const tableOf = ({ schema, table }: { schema: string; table: string }) =>
   tablesKnown().find((each) => each.schema === schema && each.name === table);
@@ -405,9 +405,10 @@ export function phrases(
 ) {
   const words = wordsOf(place);
   const isWhole = changes.every((deed) => deeds.includes(deed));
+  const some = (["change", "delete"] as const).filter((deed) => deeds.includes(deed));
   const old = [
     ...(deeds.includes("read") ? [words.read] : []),
-    ...(isWhole ? all : deeds.filter((deed) => deed === "change" || deed === "delete")),
+    ...(isWhole ? all : some.map((deed) => (deed === "change" ? words.change : deed))),
   ];
   return [
     ...(old.length ? [`${listed(old)} ${extent(false)}`] : []),

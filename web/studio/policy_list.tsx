@@ -44,7 +44,7 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
   const people = usePeople(access.users, rule.people);
   const [deed, setDeed] = useState<Deed>(rule.deed);
   const [extent, setExtent] = useState(extentOf(rule));
-  const { rows, read, add } = wordsOf(place);
+  const { rows, read, add, change } = wordsOf(place);
   const [all, ...parts] = partsIn(place);
   const extents = who === "users" ? [all!, ...personalIn(place), ...parts] : [all!, ...parts];
   const which = who === "people" || (who === "everyone" && isPersonal(extent)) ? all! : extent;
@@ -84,9 +84,9 @@ function PolicyDialog({ place, access, policy, onDone, onClose }: PolicyDialogPr
         options={[
           ["read", read],
           ["add", add],
-          ["change", "change"],
+          ["change", change],
           ["delete", "delete"],
-          ["all", `${read}, ${add}, change and delete`],
+          ["all", `${read}, ${add}, ${change} and delete`],
         ]}
         onChange={(deed) => setDeed(deed as Deed)}
         hint={

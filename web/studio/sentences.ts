@@ -72,8 +72,8 @@ interface Part {
   after: string; // what changed ones have to meet
 }
 
-// Each single thing, as "change" alone would be less than it is in a policy's name.
-const deedsIn = (place: Place) => [wordsOf(place).add, "change", "delete"];
+// Each single thing, where "change" stands for all of them in a policy's name.
+const deedsIn = (place: Place) => [wordsOf(place).add, wordsOf(place).change, "delete"];
 
 // For whom a policy counts, as far as they may do that at all.
 const isFor = (policy: Policy, role: Role, deed: Deed, access: Access) =>
@@ -158,7 +158,7 @@ function sayNarrow({ narrow }: Access, can: (role: Role, deed: Deed) => boolean)
   const words: Partial<Record<Deed, string>> = {
     read: "read only",
     add: "add rows with nothing but",
-    change: "change only",
+    change: "edit only",
   };
   const those = narrow.filter(({ role, deed }) => can(role, deed));
   const ways = those.map(
@@ -174,8 +174,8 @@ function sayNarrow({ narrow }: Access, can: (role: Role, deed: Deed) => boolean)
 // What has to hold besides, for those who can do something at all.
 function sayLimit(place: Place, policy: Policy, can: (role: Role, deed: Deed) => boolean) {
   const { using, check } = policy;
-  const { rows, read, add } = wordsOf(place);
-  const words: Partial<Record<Deed, string>> = { read, add };
+  const { rows, read, add, change } = wordsOf(place);
+  const words: Partial<Record<Deed, string>> = { read, add, change };
   const say = (text: string | null, some: Deed[], which: string) => {
     const deeds = some.filter((deed) => deedsOf(policy.deed).includes(deed));
     const roles = (["anon", "authenticated"] as const).filter(
@@ -321,7 +321,7 @@ export function sayAccess(place: Place, access: Access) {
         ({ deed, columns }) => deed !== "change" || columns.includes(part.condition.column!),
       ),
   );
-  if (isTaken && !isOfFiles(place)) narrow.push("Whoever can change a row can make it his own.");
+  if (isTaken && !isOfFiles(place)) narrow.push("Whoever can edit a row can make it his own.");
   const owners = new Set(shown.flatMap(({ condition }) => sayOwner(place, condition)));
   return [...sentences, ...narrow, ...limits, ...owners, ...elsewhere].join(" ");
 }
