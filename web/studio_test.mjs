@@ -362,6 +362,13 @@ test("a migration is stopped, and applied in the end", async () => {
 });
 
 test("users are created, banned and deleted", async () => {
+  await open("SQL");
+  await beginQuery();
+  await run(
+    "create table fans (id uuid primary key references auth.users on delete cascade);" +
+      "create table letters (fan uuid references fans on delete cascade, hall uuid references auth.users on delete set null)",
+    "Done",
+  );
   await open("Users");
   await press("Create user");
   await page.getByLabel("Email").fill("ada@example.com");
@@ -372,6 +379,7 @@ test("users are created, banned and deleted", async () => {
   await see("Banned");
   await press("ada@example.com");
   await press("Delete user");
+  await see("What is theirs in fans and letters goes, too.");
   await press("Delete");
   await see("No users yet.");
 
@@ -623,6 +631,24 @@ test("what the READMEs show works", async () => {
   await print(lists, 4);
   await visitor.evaluate(() => window.program.call("POST", "/rest/v1/wishes", { what: "a tent" }));
   await print(news, 1);
+
+  // An invitation lets one person in.
+  const joined = await visitor.evaluate(async () => {
+    const { call } = window.program;
+    const person = { email: "ada@example.com", password: "picnic12345" };
+    const { access_token } = await call("POST", "/auth/v1/token?grant_type=password", person);
+    const asAda = (method, path, body) => call(method, "/rest/v1/" + path, body, undefined, access_token);
+    const lists = async () => (await asAda("GET", "lists")).length;
+    await asAda("POST", "people", { name: "Ada" });
+    await call("POST", "/rest/v1/lists", { title: "Picnic" });
+    const [{ id: list }] = await call("GET", "/rest/v1/lists");
+    const invitation = crypto.randomUUID();
+    await call("POST", "/rest/v1/invitations", { id: invitation, list });
+    const seen = [await lists(), (await asAda("GET", "invitations")).length];
+    await asAda("POST", "rpc/join_list", { invitation });
+    return [...seen, await lists(), (await call("GET", "/rest/v1/invitations")).length];
+  });
+  assert.deepEqual(joined, [0, 0, 1, 0]);
   await visitor.close();
 
   // The Studio makes such policies, too.
@@ -631,7 +657,7 @@ test("what the READMEs show works", async () => {
   choices.push(["", "requests", ...text.match(/for `requests` "(.*?)" and "(.*?)"/).slice(1)]);
   choices.push(["", "photos", "Users can see, upload and delete their own files"]);
   choices.at(-1).push(text.match(/for the bucket "(.*?)"/)[1]);
-  assert.equal(choices.length, 5);
+  assert.equal(choices.length, 6);
   const choose = async ([, table, changers, readers]) => {
     await open(table);
     await press(/^(Allow|Change) access…$/);
@@ -639,7 +665,7 @@ test("what the READMEs show works", async () => {
     await page.getByLabel(readers, { exact: true }).check();
   };
   const sql = async () => (await page.locator("dialog pre").textContent()).trim();
-  const inSql = choices.splice(0, 3); // which make the same as the SQL above
+  const inSql = choices.splice(0, 4); // which make the same as the SQL above
   await open("Tables");
   for (const choice of inSql) {
     await choose(choice);
@@ -648,7 +674,7 @@ test("what the READMEs show works", async () => {
   }
   await open("SQL");
   await beginQuery();
-  const policies = "from pg_policies where tablename in ('lists', 'members', 'entries')";
+  const policies = "from pg_policies where tablename in ('lists', 'members', 'invitations', 'entries')";
   await run(
     `do $$ declare each record; begin
       for each in select * ${policies} loop execute format('drop policy %I on %I', each.policyname, each.tablename); end loop;

@@ -19,6 +19,7 @@ import { useView } from "../shared/backend/store";
 import { literal, look } from "./database";
 import { askService } from "./gateway";
 import { DialogEnd, Loading, Time } from "./parts";
+import { listed } from "./policies";
 import { SignUp } from "./sign_up";
 import { project, type SectionProps } from "./place";
 import { ask } from "./tasks";
@@ -59,6 +60,18 @@ async function readUsers(wanted: string, order: string, page: number, signal: Ab
     signal,
   );
   return { users: rows.slice(0, usual) as unknown as User[], more: rows.length > usual };
+}
+
+// Tables whose rows a user takes along when he is deleted: they refer to him, or to rows that go with him.
+async function readFollowing(signal: AbortSignal) {
+  const { rows } = await look(
+    "with recursive following(id) as (select 'auth.users'::regclass::oid union " +
+      "select conrelid from pg_constraint join following on confrelid = id where contype = 'f' and confdeltype = 'c') " +
+      "select concat_ws('.', nullif(relnamespace::regnamespace::text, 'public'), relname) as name from following join pg_class on oid = id " +
+      "where relnamespace <> 'auth'::regnamespace and not relispartition order by name",
+    signal,
+  );
+  return rows.map(({ name }) => name as string);
 }
 
 const At = ({ seconds, otherwise }: { seconds: number | null; otherwise: string }) =>
@@ -188,6 +201,7 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
   const { act, busy, failure } = useAction();
   const confirms = useConfirms();
   const mails = useMail();
+  const following = useLoaded(readFollowing, []).value ?? [];
   const one = `${address}users/${user.id}`;
   const end = (action: Promise<unknown>) => action.then(() => onClose(true));
   const recover = () => ask("POST", address + "recover", { email: user.email });
@@ -249,7 +263,11 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
       <DialogEnd
         busy={busy}
         what="user"
-        question="Delete this user? It can’t be undone. Uploaded files stay, and who is signed in can go on for up to an hour."
+        question={
+          "Delete this user? It can’t be undone. " +
+          (following.length ? `What is theirs in ${listed(following)} goes, too. ` : "") +
+          "Uploaded files stay, and who is signed in can go on for up to an hour."
+        }
         onDelete={() => act(() => end(ask("DELETE", one, {})))}
       >
         <button onClick={() => onClose(false)}>Close</button>

@@ -92,10 +92,11 @@ function Callers({ project }: { project: Project }) {
   const { allowedOrigins, publicApiUrl } = project;
   const outside = publicApiUrl ? [new URL(publicApiUrl).origin] : [];
   const origins = new Intl.ListFormat("en").format(new Set([...allowedOrigins, ...outside]));
+  const port = /http:\/\/localhost:(\d+)/.exec(origins)?.[1] ?? "3000";
   return (
     <p className="hint">
-      Save it as <code>index.html</code>, type <code>python3 -m http.server 3000</code> beside it, and open
-      http://localhost:3000.{" "}
+      Save it as <code>index.html</code>, type <code>python3 -m http.server {port}</code> beside it, and open
+      http://localhost:{port}.{" "}
       {origins ? `Pages from ${origins} can call the API.` : "No web page can call the API yet."}{" "}
       <a href={linkTo(project.id, "settings") + "/allowedOrigins"}>Change allowed origins</a>
     </p>
