@@ -667,6 +667,8 @@ test("what the READMEs show works", async () => {
   const sql = async () => (await page.locator("dialog pre").textContent()).trim();
   const inSql = choices.splice(0, 4); // which make the same as the SQL above
   await open("Tables");
+  await open("entries");
+  await see("Rows here go with those of lists and people that they belong to.");
   for (const choice of inSql) {
     await choose(choice);
     assert.equal(await sql(), "");

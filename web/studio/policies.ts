@@ -521,6 +521,7 @@ export interface Access {
   users: (User & { claims?: string })[]; // the latest, and those whom policies name
   askers: number[]; // tables whose policies ask these rows
   others: string[]; // views and partitions that show some of the rows by their own rules
+  above: string[]; // tables whose rows people can delete, and take some of these along, whatever their policies say
 }
 
 export async function readAccess(place: Place): Promise<Access | null> {
@@ -565,6 +566,15 @@ export async function readAccess(place: Place): Promise<Access | null> {
     "exists (select from pg_policy where polrelid = o.oid) end and exists (select from (values ('anon'), " +
     "('authenticated')) _(role) where has_schema_privilege(role, n.oid, 'usage') and (has_any_column_privilege(role, " +
     "o.oid, 'select, insert, update') or has_table_privilege(role, o.oid, 'delete'))) order by 1";
+  const above =
+    "with recursive owners as (select c.oid as id union select confrelid from owners " +
+    "join pg_constraint on conrelid = id and contype = 'f' and confdeltype = 'c') " +
+    "select o.relname from owners join pg_class o on o.oid = id " +
+    `join pg_namespace n on n.oid = o.relnamespace where id <> c.oid and ${isExposed("nspname")} and exists (select from ` +
+    "(values ('anon'), ('authenticated')) _(role) where has_schema_privilege(role, n.oid, 'usage') and " +
+    "has_table_privilege(role, o.oid, 'delete') and (not o.relrowsecurity or exists (select from pg_policy, " +
+    "unnest(polroles) r where polrelid = o.oid and polpermissive and polcmd in ('d', '*') " +
+    "and (r = 0 or pg_has_role(role, r, 'usage'))))) order by 1";
   const { rows } = await look(
     `select ${isExposed(literal(place.schema))} as exposed, ` +
       "relrowsecurity or relkind = 'v' and coalesce((select option_value::bool " +
@@ -580,6 +590,7 @@ export async function readAccess(place: Place): Promise<Access | null> {
       "as claims from auth.users where email <> '' and id = any (array(select id from auth.users where email <> '' " +
       `order by created_at desc limit 20) || array(${chosen})) order by created_at desc) u) as users, ` +
       `to_json(array(${askers})) as askers, to_json(array(${others})) as others, ` +
+      `to_json(array(${above})) as above, ` +
       "(select coalesce(json_object_agg(f.oid::regprocedure::text, case when prosecdef then pg_get_function_sqlbody(f.oid) " +
       "end), '{}') from pg_proc f where pronamespace = to_regnamespace('public') and pronargs = 0) as functions " +
       `from pg_class c where oid = to_regclass(${literal(nameOf(place))})`,

@@ -202,11 +202,15 @@ const isShared = (one: string, other: string) =>
 const isAmong = (one: string, other: string) =>
   other === groups.everyone || (other === groups.users && ![groups.everyone, visitors].includes(one));
 
-// Where other rules hold for the same rows.
-function sayElsewhere({ others }: Access) {
-  if (!others.length) return [];
-  const those = others.length > 3 ? "other tables and views" : listed(others.map(asCode));
-  return [`More may be possible through ${those}.`];
+// Where the rules of others hold for the same rows.
+function sayElsewhere({ others, above }: Access) {
+  const say = (names: string[], many: string) => (names.length > 3 ? many : listed(names.map(asCode)));
+  return [
+    ...(above.length
+      ? [`Rows here go with those of ${say(above, "other tables")} that they belong to.`]
+      : []),
+    ...(others.length ? [`More may be possible through ${say(others, "other tables and views")}.`] : []),
+  ];
 }
 
 // "Everyone can read all rows. Signed-in users can change their own rows." SQL stands between marks.
