@@ -379,7 +379,7 @@ test("users are created, banned and deleted", async () => {
   await see("Banned");
   await press("ada@example.com");
   await press("Delete user");
-  await see("What is theirs in fans and letters goes, too.");
+  await see("Their rows in fans and letters go, too.");
   await press("Delete");
   await see("No users yet.");
 
@@ -587,7 +587,6 @@ test("what the READMEs show works", async () => {
   await beginQuery();
   const also =
     "alter publication voveraze_realtime add table wishes;" +
-    "create policy own on people to authenticated using (id = (select auth.uid()));" +
     "create function lists_in_members() returns text return 'not the Studio’s';";
   await run(examplesIn("guests/README.md", "sql").join("") + also, "1 row inserted in");
 
@@ -668,7 +667,7 @@ test("what the READMEs show works", async () => {
   const inSql = choices.splice(0, 4); // which make the same as the SQL above
   await open("Tables");
   await open("entries");
-  await see("Rows here go with those of lists and people that they belong to.");
+  await see("Rows here are deleted with those of lists that they belong to.");
   for (const choice of inSql) {
     await choose(choice);
     assert.equal(await sql(), "");

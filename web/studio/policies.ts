@@ -521,7 +521,7 @@ export interface Access {
   users: (User & { claims?: string })[]; // the latest, and those whom policies name
   askers: number[]; // tables whose policies ask these rows
   others: string[]; // views and partitions that show some of the rows by their own rules
-  above: string[]; // tables whose rows people can delete, and take some of these along, whatever their policies say
+  above: string[]; // tables whose rows take some of these along when people delete them, whatever the policies say
 }
 
 export async function readAccess(place: Place): Promise<Access | null> {
@@ -567,10 +567,11 @@ export async function readAccess(place: Place): Promise<Access | null> {
     "('authenticated')) _(role) where has_schema_privilege(role, n.oid, 'usage') and (has_any_column_privilege(role, " +
     "o.oid, 'select, insert, update') or has_table_privilege(role, o.oid, 'delete'))) order by 1";
   const above =
-    "with recursive owners as (select c.oid as id union select confrelid from owners " +
-    "join pg_constraint on conrelid = id and contype = 'f' and confdeltype = 'c') " +
-    "select o.relname from owners join pg_class o on o.oid = id " +
-    `join pg_namespace n on n.oid = o.relnamespace where id <> c.oid and ${isExposed("nspname")} and exists (select from ` +
+    "with recursive taking as (select conrelid, confrelid from pg_constraint where contype = 'f' and confdeltype = 'c'), " +
+    "ways as (select confrelid as above, confrelid as top from taking where conrelid = c.oid and confrelid <> c.oid " +
+    "union select above, confrelid from ways join taking on conrelid = top) " +
+    "select distinct a.relname from ways join pg_class a on a.oid = above join pg_class o on o.oid = top " +
+    `join pg_namespace n on n.oid = o.relnamespace where ${isExposed("nspname")} and exists (select from ` +
     "(values ('anon'), ('authenticated')) _(role) where has_schema_privilege(role, n.oid, 'usage') and " +
     "has_table_privilege(role, o.oid, 'delete') and (not o.relrowsecurity or exists (select from pg_policy, " +
     "unnest(polroles) r where polrelid = o.oid and polpermissive and polcmd in ('d', '*') " +

@@ -207,7 +207,7 @@ function sayElsewhere({ others, above }: Access) {
   const say = (names: string[], many: string) => (names.length > 3 ? many : listed(names.map(asCode)));
   return [
     ...(above.length
-      ? [`Rows here go with those of ${say(above, "other tables")} that they belong to.`]
+      ? [`Rows here are deleted with those of ${say(above, "other tables")} that they belong to.`]
       : []),
     ...(others.length ? [`More may be possible through ${say(others, "other tables and views")}.`] : []),
   ];

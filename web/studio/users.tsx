@@ -265,8 +265,8 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
         what="user"
         question={
           "Delete this user? It can’t be undone. " +
-          (following.length ? `What is theirs in ${listed(following)} goes, too. ` : "") +
-          "Uploaded files stay, and who is signed in can go on for up to an hour."
+          (following.length ? `Their rows in ${listed(following)} go, too. Others, ` : "Their rows, ") +
+          "and uploaded files, stay. Who is signed in can go on for up to an hour."
         }
         onDelete={() => act(() => end(ask("DELETE", one, {})))}
       >
