@@ -99,7 +99,7 @@ export function answersFor(place: Place, access: Access, owners: Extent[], other
       ...some("Signed-in users", read, users, place.bucket === undefined ? shared : []), // there, others decide that
       ...some("Signed-in users", read, users, likelyOwnersIn(place)),
       [`People you choose can ${read} ${rows}`, peopleReading],
-      ["Nobody"],
+      [place.isPublic ? "Only who has a file’s link" : "Nobody"],
     ],
   ];
 }
