@@ -644,10 +644,10 @@ test("what the READMEs show works", async () => {
     const invitation = crypto.randomUUID();
     await call("POST", "/rest/v1/invitations", { id: invitation, list });
     const seen = [await lists(), (await asAda("GET", "invitations")).length];
-    await asAda("POST", "rpc/join_list", { invitation });
-    return [...seen, await lists(), (await call("GET", "/rest/v1/invitations")).length];
+    const join = () => asAda("POST", "rpc/join_list", { invitation });
+    return [...seen, (await join()) === list, await join(), await lists()];
   });
-  assert.deepEqual(joined, [0, 0, 1, 0]);
+  assert.deepEqual(joined, [0, 0, true, null, 1]);
   await visitor.close();
 
   // The Studio makes such policies, too.
