@@ -379,7 +379,7 @@ test("users are created, banned and deleted", async () => {
   await see("Banned");
   await press("ada@example.com");
   await press("Delete user");
-  await see("Their rows in fans and letters go, too.");
+  await see("What belongs to them in fans and letters goes, too, whoever added it.");
   await press("Delete");
   await see("No users yet.");
 

@@ -67,8 +67,8 @@ async function readFollowing(signal: AbortSignal) {
   const { rows } = await look(
     "with recursive following(id) as (select 'auth.users'::regclass::oid union " +
       "select conrelid from pg_constraint join following on confrelid = id where contype = 'f' and confdeltype = 'c') " +
-      "select concat_ws('.', nullif(relnamespace::regnamespace::text, 'public'), relname) as name from following join pg_class on oid = id " +
-      "where relnamespace <> 'auth'::regnamespace and not relispartition order by name",
+      "select concat_ws('.', nullif(relnamespace::regnamespace::text, 'public'), relname) as name " +
+      "from following join pg_class on oid = id where relnamespace <> 'auth'::regnamespace and not relispartition order by name",
     signal,
   );
   return rows.map(({ name }) => name as string);
@@ -265,8 +265,10 @@ function UserDialog({ user, onClose }: { user: User; onClose: Done }) {
         what="user"
         question={
           "Delete this user? It can’t be undone. " +
-          (following.length ? `Their rows in ${listed(following)} go, too. Others, ` : "Their rows, ") +
-          "and uploaded files, stay. Who is signed in can go on for up to an hour."
+          (following.length
+            ? `What belongs to them in ${listed(following)} goes, too, whoever added it. Other`
+            : "Their") +
+          " rows and uploaded files stay. Who is signed in can go on for up to an hour."
         }
         onDelete={() => act(() => end(ask("DELETE", one, {})))}
       >
