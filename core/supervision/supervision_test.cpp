@@ -345,7 +345,9 @@ TEST(Sessions, ShareOnePartWhileTheyComputeMuch) {
     EXPECT_EQ(changes, wanted);
   };
   reach({{one.id(), 3}, {other.id(), 3}});
-  for (const Child* each : {&one, &other}) std::ofstream(file(*each)) << 3;
+  for (const Child* each : {&one, &other})  // Linux takes only ten a second from who isn't root
+    for (int i = 0; i < 100 && !(std::ofstream(file(*each)) << 3 << std::flush); ++i)
+      std::this_thread::sleep_for(100ms);
   one.signal(SIGSTOP);
   reach({{one.id(), 0}, {other.id(), 0}});
 }
