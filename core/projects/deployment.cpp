@@ -145,6 +145,7 @@ Task<Json> deploy_function(std::shared_ptr<Manager> manager, std::string project
 
   const auto turn = co_await manager->turn(project);
   co_await check();
+  co_await manager->recover_functions(turn);
   const Tree tree = manager->functions(project);
   const State state = manager->installation()->registry.get(project).state;
   if (state != State::running && state != State::stopped)

@@ -1,6 +1,7 @@
 // What of its functions a project's start brings along.
 #include <utility>
 
+#include "common/async/blocking.h"
 #include "common/failures.h"
 #include "core/functions/preparation.h"
 #include "core/projects/function_change.h"
@@ -33,12 +34,11 @@ void Manager::log_function(const std::string& project, const std::string& functi
       {{"source", "application"}, {"untrusted", false}, {"function", function}, {"version", nullptr}});
 }
 
-void Manager::recover_functions(const std::string& project) {
-  try {
-    functions(project).recover();
-  } catch (const std::exception& error) {
-    log_function(project, "all", "An interrupted change can't be undone: " + std::string(error.what()));
-  }
+Task<> Manager::recover_functions(const Turn& turn) {
+  const std::string& project = turn.project();
+  if (runtimes_.find(project)) co_return;
+  if (const auto trouble = co_await outcome(blocking([&] { functions(project).recover(); })))
+    log_function(project, "all", "An interrupted change can't be undone: " + trouble->message());
 }
 
 // Whatever is wrong with functions, and where more would run than may, the rest of the project runs.

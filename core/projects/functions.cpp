@@ -42,6 +42,7 @@ Task<> delete_function(std::shared_ptr<Manager> manager, std::string project, st
   const Checkpoint check = while_open(manager, requester.check);
   const auto turn = co_await manager->turn(project);
   co_await check();
+  co_await manager->recover_functions(turn);
   const Tree tree = manager->functions(project);
   const std::string current = co_await function_hash(*manager, project, name);
   if (current == no_function) throw named_error("function_not_found");
@@ -59,6 +60,7 @@ Task<Settings> save_function_settings(std::shared_ptr<Manager> manager, std::str
   const Checkpoint check = while_open(manager, requester.check);
   const auto turn = co_await manager->turn(project);
   co_await check();
+  co_await manager->recover_functions(turn);
   const Tree tree = manager->functions(project);
   if (tree.settings().revision != revision)
     throw named_error("function_settings_changed", "; reload before saving");

@@ -159,7 +159,7 @@ void Manager::put_route(const Project& project) {
 Task<ProjectView> Manager::start(std::string project) {
   const auto turn = co_await this->turn(project);
   if (settled(project).state != State::deleting) co_await take_pending_settings(project);
-  if (!runtimes_.find(project)) co_await blocking([&] { recover_functions(project); });
+  co_await recover_functions(turn);
   co_await start(turn);
   co_return get(project);
 }

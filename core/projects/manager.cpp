@@ -137,7 +137,6 @@ Task<> Manager::finish_removal(std::shared_ptr<Manager> manager, Turn turn) {
 
 Task<> Manager::settle(Project project) {
   put_route(project);
-  recover_functions(project.id);
   std::error_code next_start;
   fs::remove_all(registry_.project_directory(project.id) / "compute-cache", next_start);
   if (co_await take_pending_settings(project.id)) co_return;

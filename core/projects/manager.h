@@ -126,6 +126,9 @@ class Manager {
   Task<> stop(const Turn& turn);
   Task<> remove(const Turn& turn);
 
+  // Undoes a change of functions that the application's end cut short: before they start, and before another.
+  Task<> recover_functions(const Turn& turn);
+
   // A project that nobody changes while this is held.
   struct Reading {
     ReadWriteLock::Guard everything, own;
@@ -178,7 +181,6 @@ class Manager {
     std::optional<std::string> missing;  // what people are told where others have their places
   };
   FunctionPlan plan_functions(const Project& project, Purpose purpose);
-  void recover_functions(const std::string& project);
   void log_function(const std::string& project, const std::string& function, const std::string& message);
 
   Task<> launch(Project project, Purpose purpose);
