@@ -79,17 +79,20 @@ Task<std::shared_ptr<Manager>> Manager::open(Loops& loops, ManagerOptions option
     else
       co_await manager->recover(project);
   co_await manager->collect_retired();
-  co_await blocking([data] {
+  std::vector<fs::path> leftovers;
+  co_await blocking([&] {
     std::error_code next_time;
     fs::remove_all(data / "cache" / "compute-files", next_time);  // where earlier versions left secrets
     drop_unread_for_a_month(data / "cache");
     for (const fs::path& folder : {data / "cache" / "backup-transfers", data / "function-preparations"}) try {
-        beneath::remove(folder);
         files::private_dir(folder);
-      } catch (const std::exception& error) {  // a runtime of the last run may still end in there
-        print_line("Could not empty " + folder.string() + ": " + error.what());
+        for (const auto& left : fs::directory_iterator(folder)) leftovers.push_back(left.path());
+      } catch (const std::exception& error) {
+        print_line("Could not look into " + folder.string() + ": " + error.what());
       }
   });
+  manager->background_.start(loops.next(), "removal of leftovers",
+                             remove_leftovers(manager, std::move(leftovers)));
   co_return manager;
 }
 
@@ -133,6 +136,16 @@ Task<> Manager::finish_removal(std::shared_ptr<Manager> manager, Turn turn) {
   const auto trouble = co_await outcome(manager->remove(turn));
   if (trouble && !manager->closing())
     co_await manager->installation_->note_state(id, State::deleting, trouble->message());
+}
+
+// The same goes for what was left when the application ended, such as by a restore.
+Task<> Manager::remove_leftovers(std::shared_ptr<Manager> manager, std::vector<fs::path> leftovers) {
+  for (const fs::path& path : leftovers) {
+    const auto is_wanted = [&] { return !manager->closing(); };
+    const auto trouble = co_await outcome(blocking([&] { beneath::remove(path, is_wanted); }));
+    if (trouble && is_wanted())
+      print_line(trouble->message());  // a runtime of the last run may still end there
+  }
 }
 
 Task<> Manager::settle(Project project) {

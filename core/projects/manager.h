@@ -158,6 +158,8 @@ class Manager {
   Task<Turn> add(const CreateProject& request, bool temporary);
   Task<> recover(Project project);
   static Task<> finish_removal(std::shared_ptr<Manager> manager, Turn turn);
+  static Task<> remove_leftovers(std::shared_ptr<Manager> manager,
+                                 std::vector<std::filesystem::path> leftovers);
   Task<> settle(Project project);
   Task<bool> take_pending_settings(std::string project);
   Turn turn(std::string project, ReadWriteLock::Guard everything, ReadWriteLock::Guard own);
