@@ -50,9 +50,10 @@ void answer(const Answers& answers, const Message& question) {
 
 }  // namespace
 
-int serve(const Answers& answers, std::uint64_t memory) try {
+int serve(const Answers& answers, std::uint64_t memory, void (*give_up)()) try {
   std::signal(SIGPIPE, SIG_IGN);
   limit_ourselves(memory);
+  if (give_up) give_up();
   while (true) answer(answers, *receive(asker(), true));
 } catch (const std::exception&) {
   return Error::current().code() != "closed";

@@ -26,7 +26,7 @@ Answers::value_type to(Reply<Question> (*answer)(const Question&, const std::str
 }
 
 // Answers one question after another, until nobody asks any more. The process ends where that takes more than
-// so many bytes.
-int serve(const Answers& answers, std::uint64_t memory);
+// so many bytes. Before the first one it gives up what it won't need.
+int serve(const Answers& answers, std::uint64_t memory, void (*give_up)() = nullptr);
 
 }  // namespace kivo::clerk
