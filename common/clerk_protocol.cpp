@@ -60,7 +60,7 @@ std::optional<Message> receive(const Fd& socket, bool waits) {
   message.msg_iovlen = 1;
   Enclosed enclosed = {};
   message.msg_control = enclosed.bytes;
-  message.msg_controllen = sizeof enclosed;
+  message.msg_controllen = CMSG_LEN(sizeof(int));  // no room for a second one, which nobody would close
   ssize_t size;
   while ((size = ::recvmsg(socket.get(), &message, MSG_CMSG_CLOEXEC | (waits ? 0 : MSG_DONTWAIT))) < 0) {
     if (errno == EAGAIN) return std::nullopt;
