@@ -1,5 +1,6 @@
 #include "guests/auth/settings.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "guests/auth/providers.h"
@@ -52,6 +53,21 @@ std::string as_in_settings(std::string_view page) {
   for (const char c : page)
     written += c == ',' || (c & 0x80) ? percent_encode(std::string_view(&c, 1)) : std::string(1, c);
   return written;
+}
+
+// Whether users keep their files there, be it behind the site's own name: a page among them would read who
+// comes.
+bool is_among_files(std::string_view page) {
+  page = page.substr(0, page.find_first_of("?#"));
+  const std::string path = percent_decode(page).value_or(std::string(page));
+  std::vector<std::string_view> parts;
+  for (std::string_view rest = path; !rest.empty();) {
+    const std::string_view part = cut(rest, '/');
+    if (part == ".." && !parts.empty()) parts.pop_back();  // as browsers do
+    if (part != ".." && part != "." && !part.empty()) parts.push_back(part);
+  }
+  constexpr std::string_view files[] = {"storage", "v1"};
+  return !std::ranges::search(parts, files).empty();
 }
 
 }  // namespace
@@ -111,7 +127,7 @@ bool may_lead_to(const Settings& settings, std::string_view page) {
   // Browsers read these in ways of their own.
   for (const char c : page)
     if (static_cast<unsigned char>(c) <= ' ' || c == '\\' || c == 0x7f) return false;
-  if (page.size() > 2000) return false;
+  if (page.size() > 2000 || is_among_files(page)) return false;
   if (const std::string written = as_in_settings(page); written != page && may_lead_to(settings, written))
     return true;
 

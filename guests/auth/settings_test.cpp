@@ -35,6 +35,7 @@ TEST(Accounts, PeopleAreLedOnlyWhereTheOwnerAllows) {
       {"https://evil.test/.x.test/in?a", false},
       {"https://y.test/a/b.c", true},
       {"https://y.test.evil.test/", false},
+      {"https://y.test/a/../storage/.//%761/object/public/a/b.html", false},  // a user's own
       {"https://a,b.test/", true},
       {"https://b.test/zurück,a", true},
       {"https://b.test/zur%C3%BCck%2Ca", true},
