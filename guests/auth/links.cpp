@@ -306,8 +306,11 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
     all += lower_ascii(email) + " ";
   }
   if (!for_project) {
-    bounds.push_back({{"mails for " + call.request.client(), 100, minute}, "You have asked for many mails"});
-    bounds.push_back({{"mails", 1000, minute}, "This project has sent many mails", true});
+    const std::string own = "mails for " + call.request.client();
+    bounds.push_back({{own, 100, minute}, "You have asked for many mails"});
+    // Who asks for his first one needn't wait for others, unless they are very many.
+    const size_t most = call.service.limits.wait({own, 1, minute}) ? 1000 : 20'000;
+    bounds.push_back({{"mails", most, minute}, "This project has sent many mails", true});
   }
   const Limits& limits = call.service.limits;
   if (std::ranges::any_of(bounds, [&](const Bound& one) { return one.common && limits.wait(one.limit); })) {
