@@ -81,7 +81,7 @@ std::string client_address(const http::Request& request) {
   if (client.to_v6().is_v4_mapped())
     return boost::asio::ip::make_address_v4(boost::asio::ip::v4_mapped, client.to_v6()).to_string();
   auto bytes = client.to_v6().to_bytes();
-  std::fill(bytes.begin() + 8, bytes.end(), 0);
+  std::fill(bytes.begin() + 7, bytes.end(), 0);  // all belong to one line at home
   return boost::asio::ip::make_address_v6(bytes).to_string();
 }
 
