@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <optional>
 
 #include "guests/lib/crypto.h"
 #include "guests/lib/stream.h"
@@ -74,13 +75,15 @@ class Talk {
     co_return fail(std::string(refused) + answer_.substr(0, answer_.find_first_of("\r\n")));
   }
 
-  bool offers(std::string_view what) const {
+  // What it offers by that name, such as the ways to sign in; null if it doesn't.
+  std::optional<std::string> offers(std::string_view what) const {
     std::string_view lines = answer_;
     while (!lines.empty()) {
-      std::string_view line = cut(lines, '\n');
-      if (line.size() > 4 && same_letters(line.substr(4, what.size()), what)) return true;
+      const std::string_view line = trim_blanks(cut(lines, '\n'));
+      if (line.size() > 4 && same_letters(line.substr(4, what.size()), what))
+        return lower_ascii(line.substr(4 + what.size()));
     }
-    return false;
+    return std::nullopt;
   }
 
   bool fail(std::string why) {
@@ -145,7 +148,7 @@ Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit) {
     if (!why.empty()) co_return why;
   }
   if (!co_await talk.ask("", '2') || !co_await talk.ask(hello, '2')) co_return talk.failure;
-  if (!secure && talk.offers("STARTTLS")) {
+  if (!secure && talk.offers("STARTTLS") && !is_here(server.host)) {
     if (!co_await talk.ask("STARTTLS\r\n", '2')) co_return talk.failure;
     const std::string why = co_await encrypt(stream, server.host, talk.left());
     if (!why.empty()) co_return why;
@@ -153,9 +156,16 @@ Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit) {
     if (!co_await talk.ask(hello, '2')) co_return talk.failure;  // what was offered before counts for nothing
   }
   if (!secure && !is_here(server.host)) co_return "the mail server offers no encryption";
-  if (!server.user.empty() && talk.offers("AUTH")) {
+  if (const auto ways = talk.offers("AUTH"); ways && !server.user.empty()) {
     const std::string secret = std::string(1, '\0') + server.user + std::string(1, '\0') + server.password;
-    if (!co_await talk.ask("AUTH PLAIN " + to_base64(secret) + "\r\n", '2')) co_return talk.failure;
+    if (ways->find("login") != ways->npos && ways->find("plain") == ways->npos) {
+      if (!co_await talk.ask("AUTH LOGIN\r\n", '3') ||
+          !co_await talk.ask(to_base64(server.user) + "\r\n", '3') ||
+          !co_await talk.ask(to_base64(server.password) + "\r\n", '2'))
+        co_return talk.failure;
+    } else if (!co_await talk.ask("AUTH PLAIN " + to_base64(secret) + "\r\n", '2')) {
+      co_return talk.failure;
+    }
   }
   if (!co_await talk.ask("MAIL FROM:<" + server.sender + ">\r\n", '2') ||
       !co_await talk.ask("RCPT TO:<" + mail.to + ">\r\n", '2') || !co_await talk.ask("DATA\r\n", '3') ||
