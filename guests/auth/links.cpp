@@ -190,9 +190,17 @@ std::array<Limit, 2> mail_limits(const Settings& settings, const std::string& em
   return {{{name + " " + place, 1, settings.between_mails}, {name, 3, settings.between_mails}}};
 }
 
+// Mail servers refuse more connections at a time than a few.
+int talks = 0;
+Signal talk_ended;
+
 // Gives why it wasn't sent.
 Task<std::string> send(Service& service, Mail mail) {
+  for (const Time until = now() + minute; talks >= 3 && now() < until;) co_await talk_ended.wait(until);
+  ++talks;
   std::string why = co_await send_mail(service.settings.mail, std::move(mail));
+  --talks;
+  talk_ended.raise();
   if (!why.empty()) std::fprintf(stderr, "a mail wasn't sent: %s\n", why.c_str());
   co_return why;
 }
@@ -209,6 +217,19 @@ Task<bool> send(Call& call, Mail mail, bool for_project = false) {
 // an account, too, so that writing it down takes no longer.
 const std::string this_start = random_name();
 
+Task<> end_promise(Service& service, std::string promise) {
+  co_await service.database.ask("delete from auth.one_time_tokens where id = $1", {promise});
+}
+
+// What the mail server doesn't take by then goes out after the project's next start.
+Task<> send_again(Service& service, Mail mail, std::string promise) {
+  for (const Time pause : {5 * second, minute}) {
+    co_await sleep_until(now() + pause);
+    const std::string why = co_await send(service, mail);
+    if (why.empty() || was_refused(why)) co_return co_await end_promise(service, promise);
+  }
+}
+
 Task<> deliver(Service& service, Link link, std::string page, std::string promise) {
   co_await answer_first();
   std::string why;
@@ -221,11 +242,13 @@ Task<> deliver(Service& service, Link link, std::string page, std::string promis
     why = kept.back().message;
     if (kept.back().failed())
       std::fprintf(stderr, "a link wasn't made: %s\n", why.c_str());
-    else
-      why = co_await send(service, write(service.settings, link, made));
+    else {
+      const Mail mail = write(service.settings, link, made);
+      why = co_await send(service, mail);
+      if (!why.empty() && !was_refused(why)) start(send_again(service, mail, promise));
+    }
   }
-  if (why.empty() || was_refused(why))
-    co_await service.database.ask("delete from auth.one_time_tokens where id = $1", {promise});
+  if (why.empty() || was_refused(why)) co_await end_promise(service, promise);
   // It counts as sent all the same: whoever may ask again at once would learn that there is an account.
 }
 

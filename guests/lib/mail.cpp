@@ -102,7 +102,7 @@ class Talk {
 
 }  // namespace
 
-bool was_refused(std::string_view why) { return why.starts_with(refused); }
+bool was_refused(std::string_view why) { return why.starts_with(std::string(refused) + "5"); }
 
 bool is_mail_address(std::string_view text) {
   const size_t at = text.rfind('@');

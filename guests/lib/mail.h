@@ -23,7 +23,7 @@ struct Mail {
 // this machine.
 Task<std::string> send_mail(const MailServer& server, Mail mail, Time limit = 20 * second);
 
-// Whether that is the server's own word, and not that it can't be reached.
+// Whether that is the server's last word: else it may take the mail later.
 bool was_refused(std::string_view why);
 
 // Whether it can be an address to write to: one, and nothing that could be taken for a command.
