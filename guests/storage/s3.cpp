@@ -25,7 +25,8 @@ constexpr Operation operations[] = {
     {bucket, "GET", "acl", "", tell_access},
     {bucket, "GET", "location", "", tell_location},
     {bucket, "GET", "versioning", "", tell_versioning},
-    {bucket, "GET", "uploads", "prefix key-marker upload-id-marker max-uploads encoding-type", list_uploads},
+    {bucket, "GET", "uploads", "prefix delimiter key-marker upload-id-marker max-uploads encoding-type",
+     list_uploads},
     {bucket, "POST", "delete", "", remove_objects},
     {bucket, "GET", "",
      "list-type prefix delimiter max-keys marker continuation-token start-after encoding-type fetch-owner",
@@ -91,7 +92,7 @@ Task<> answer_s3(Call& call) {
       if (const std::string name = lower_ascii(header);
           (name.starts_with("if-") && !obeys) || name.starts_with("x-amz-if-"))
         co_return refuse(call, "NotImplemented", "This header isn't supported here: " + header);
-    SignedBody body(call.request, std::move(signature));
+    SignedBody body(call.request, std::move(signature), operation.answer == complete_parts);
     if (!body.trouble().empty()) co_return refuse(call, body.trouble());
     co_return co_await operation.answer(call, body);
   }

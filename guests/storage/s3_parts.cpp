@@ -181,7 +181,8 @@ Task<> complete_parts(Call& call, SignedBody& body) {
     why = {};
   if (why) co_return refuse(call, why);
   answer(call, "CompleteMultipartUploadResult",
-         xml::element("Bucket", call.bucket) + xml::element("Key", call.name) +
+         xml::element("Location", call.service.s3_prefix + call.request.path) +
+             xml::element("Bucket", call.bucket) + xml::element("Key", call.name) +
              xml::element("ETag", "\"" + etag + "\""));
 }
 
@@ -222,6 +223,8 @@ Task<> list_parts(Call& call, SignedBody&) {
 }
 
 Task<> list_uploads(Call& call, SignedBody&) {
+  if (!call.parameter("delimiter").empty())
+    co_return refuse(call, "NotImplemented", "This parameter isn't supported: delimiter");
   if (!co_await has_bucket(call)) co_return;
   const Rows rows = co_await call.service.database.ask(
       "select name, id, to_char(created_at at time zone 'UTC', 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"')"

@@ -124,7 +124,7 @@ Signature check_signature(const Call& call) {
 
 // Bodies ------------------------------------------------------------------------------------
 
-SignedBody::SignedBody(Request& request, Signature signature)
+SignedBody::SignedBody(Request& request, Signature signature, bool completes)
     : request_(request),
       signature_(std::move(signature)),
       chunked_(signature_.content.starts_with("STREAMING-")),
@@ -139,8 +139,8 @@ SignedBody::SignedBody(Request& request, Signature signature)
   constexpr std::string_view start = "x-amz-checksum-";
   for (const auto& [name, value] : request.headers) {
     const std::string lower = lower_ascii(name);
-    if (lower.starts_with(start) && lower != "x-amz-checksum-algorithm" && lower != "x-amz-checksum-type" &&
-        lower != "x-amz-checksum-mode")
+    if (!completes && lower.starts_with(start) && lower != "x-amz-checksum-algorithm" &&
+        lower != "x-amz-checksum-type" && lower != "x-amz-checksum-mode")
       expect(std::string_view(lower).substr(start.size()), value);
   }
   const std::string behind = lower_ascii(request.headers.get("x-amz-trailer"));

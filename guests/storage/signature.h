@@ -19,7 +19,8 @@ Signature check_signature(const Call& call);
 // The body of a signed request, freed from the form in which it was sent, and compared with its checksums.
 class SignedBody {
  public:
-  SignedBody(Request& request, Signature signature);
+  // What completes an upload comes with checksums of the object, which aren't the body's.
+  SignedBody(Request& request, Signature signature, bool completes = false);
 
   // The next part, which lasts until the next call. Empty at the end, and when there is trouble().
   Task<std::string_view> read();
