@@ -37,16 +37,16 @@ constexpr Operation operations[] = {
     {object, "PUT", "uploadId", "partNumber", put_part},
     {object, "PUT", "acl", "", set_access},
     {object, "PUT", "x-amz-copy-source", "", put_copy},
-    {object, "PUT", "", "", put_object},
+    {object, "PUT", "", "response-content-type", put_object},
     {object, "DELETE", "uploadId", "", abort_parts},
     {object, "DELETE", "", "", remove_object},
     {object, "GET", "acl", "", tell_access},
     {object, "GET", "uploadId", "part-number-marker max-parts", list_parts},
     {object, "GET", "",
      "response-content-type response-cache-control response-content-disposition response-content-encoding"
-     " response-content-language response-expires",
+     " response-content-language response-expires partNumber",
      get_object},
-    {object, "HEAD", "", "", get_object},
+    {object, "HEAD", "", "partNumber", get_object},
 };
 
 // These obey the conditions of a request, as do those that only read.
@@ -84,7 +84,7 @@ Task<> answer_s3(Call& call) {
       continue;
     for (const auto& [name, value] : call.parameters)
       if (!is_among(name, operation.mark) && !is_among(name, operation.parameters) && name != "x-id" &&
-          !name.starts_with("X-Amz-") && !name.starts_with("x-amz-"))
+          name != "Version" && !name.starts_with("X-Amz-") && !name.starts_with("x-amz-"))
         co_return refuse(call, "NotImplemented", "This parameter isn't supported: " + name);
     const bool obeys = call.request.method == "GET" || call.request.method == "HEAD" ||
                        std::ranges::find(conditional, operation.answer) != std::end(conditional);

@@ -27,6 +27,7 @@ constexpr Error errors[] = {
     {"InvalidBucketName", 400, "A bucket can't have this name"},
     {"InvalidPart", 400, "A part wasn't uploaded, or has another tag"},
     {"InvalidPartOrder", 400, "The parts aren't in their order"},
+    {"InvalidPartNumber", 416, "An object has one part here"},
     {"InvalidRange", 416, "The object doesn't have this range"},
     {"InvalidRequest", 400, "The request makes no sense"},
     {"MalformedXML", 400, "The body isn't what this call takes"},
