@@ -8,16 +8,24 @@
 
 namespace kivo::guests::storage {
 
-Task<> download(Call& call) {
-  auto name_it = [&call](Found&) {
+namespace {
+
+Task<> send_file(Call& call, bool to_all) {
+  auto change = [&call, to_all](Found& shown) {
+    // Some caches would give to everybody what one person can read.
+    if (!to_all) shown.cache_control.insert(0, shown.cache_control.empty() ? "private" : "private, ");
     if (const std::string* name = find(call.parameters, "download"))
       call.response.headers.set(
           "Content-Disposition",
           name->empty() ? "attachment" : "attachment; filename*=UTF-8''" + percent_encode(*name));
   };
-  if (const Refusal why = co_await send_object(call, call.caller, name_it)) co_return call.refuse(why);
+  if (const Refusal why = co_await send_object(call, call.caller, change)) co_return call.refuse(why);
   if (call.response.status == 416) call.refuse(416, "InvalidRange", "The file doesn't have this range");
 }
+
+}  // namespace
+
+Task<> download(Call& call) { co_await send_file(call, false); }
 
 Task<> download_public(Call& call) {
   const Rows bucket = co_await call.service.database.ask(
@@ -35,7 +43,7 @@ Task<> download_public(Call& call) {
   }
   // Pages that lie here run without this address's rights, and load their own scripts like anybody else.
   call.response.headers.set("Access-Control-Allow-Origin", "*");
-  co_await download(call);
+  co_await send_file(call, true);
 }
 
 // Signed links ----------------------------------------------------------------------------
@@ -49,7 +57,7 @@ Task<> download_signed(Call& call) {
     co_return call.refuse(400, "InvalidJWT", "JWT expired");
   if (claims["url"].text() != call.bucket + "/" + call.name)
     co_return call.refuse(400, "InvalidJWT", "The token is for another object");
-  co_await download(call);
+  co_await send_file(call, true);
 }
 
 namespace {
