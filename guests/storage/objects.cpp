@@ -36,8 +36,8 @@ void add_row(Batch& batch, const Draft& draft, const std::string& owner, const s
 void add_search(Batch& batch, const std::string& bucket, const std::string& name) {
   batch.add(
       "select version, metadata ->> 'mimetype', metadata ->> 'cacheControl', metadata ->> 'eTag',"
-      " to_char(updated_at at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'), user_metadata"
-      " from storage.objects where bucket_id = $1 and name collate \"C\" = $2",
+      " to_char(updated_at at time zone 'UTC', 'Dy, DD Mon YYYY HH24:MI:SS \"GMT\"'), user_metadata,"
+      " metadata ->> 'size' from storage.objects where bucket_id = $1 and name collate \"C\" = $2",
       {bucket, name});
 }
 
@@ -49,7 +49,8 @@ Found found_in(const Rows& row) {
           .cache_control = row.text(0, 2),
           .etag = row.text(0, 3),
           .date = row.text(0, 4),
-          .metadata = row.text(0, 5)};
+          .metadata = row.text(0, 5),
+          .size = whole_number(row.text(0, 6))};
 }
 
 // Whether the bucket takes a file of this size and type. Its rules hold for whatever comes in, also from
@@ -218,7 +219,12 @@ Task<Opened> open_object(Service& service, Caller caller, std::string bucket, st
     Opened opened{co_await find_object(service, caller, bucket, name)};
     if (opened.found.refusal) co_return std::move(opened);
     opened.file = std::make_unique<OpenFile>(opened.found.version);
-    if (*opened.file) co_return std::move(opened);
+    if (*opened.file) {
+      if (opened.found.size.value_or(opened.file->size) != opened.file->size)
+        opened.found.refusal = {500, "InternalError",
+                                "The file is damaged: it doesn't have its size any more"};
+      co_return std::move(opened);
+    }
     if (!tries) co_return Opened{{.refusal = {404, "not_found", "Object not found"}}};
   }
 }

@@ -40,6 +40,7 @@ Task<Stored> store_object(Service& service, Caller caller, Draft draft);
 struct Found {
   Refusal refusal = {};
   std::string version = {}, type = {}, cache_control = {}, etag = {}, date = {}, metadata = {};
+  std::optional<std::int64_t> size = {};
 };
 Task<Found> find_object(Service& service, Caller caller, std::string bucket, std::string name);
 
