@@ -33,8 +33,9 @@ bool explains_end(std::string_view line, bool serves) {
 
 // Of the runtime itself: others may quote anything.
 bool tells_failed_start(std::string_view line) {
-  constexpr std::string_view words[] = {" failed",         " did not start", " did not come up", "cannot ",
-                                        " before it was ", " was not ready", " keeps crashing"};
+  constexpr std::string_view words[] = {" failed",         " did not start",  " did not come up",
+                                        "cannot ",         " before it was ", " was not ready",
+                                        " keeps crashing", "'s migrations "};
   return line.starts_with("kivo-wasm: ") && !line.ends_with(" during shutdown") &&
          std::ranges::any_of(words, [&](std::string_view word) { return line.find(word) != line.npos; });
 }

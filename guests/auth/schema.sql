@@ -114,8 +114,13 @@ begin
   end if;
 end $$;
 
-create index if not exists users_created_at_idx on auth.users (created_at desc, id);
-create index if not exists users_email_change_idx on auth.users (lower(email_change collate "C")) where email_change <> '';
+-- Nothing but speed depends on these, so they may be missing where somebody else owns the table.
+do $$
+begin
+  create index if not exists users_created_at_idx on auth.users (created_at desc, id);
+  create index if not exists users_email_change_idx on auth.users (lower(email_change collate "C")) where email_change <> '';
+exception when insufficient_privilege then null;
+end $$;
 
 create table if not exists auth.mfa_factors (
   id uuid primary key default gen_random_uuid(),

@@ -299,10 +299,14 @@ Task<int> migrate(Login login, std::string_view script) {
     co_return 1;
   }
   // The text runs as one transaction. Two runs at a time would make the same things, and nobody's functions
-  // stand in for the system's. No event trigger tells REST.
-  const Rows rows =
-      co_await session.run("set local search_path = pg_catalog; select pg_advisory_xact_lock(7238105);" +
-                           std::string(script) + "; notify pgrst, 'reload schema'");
+  // stand in for the system's. It takes as long as it needs, whatever the owner has set for his sessions. No
+  // event trigger tells REST.
+  const Rows rows = co_await session.run(
+      "set local search_path = pg_catalog;"
+      "select set_config(name, '0', true) from pg_settings where name in"
+      " ('statement_timeout', 'lock_timeout', 'transaction_timeout');"
+      "select pg_advisory_xact_lock(7238105);" +
+      std::string(script) + "; notify pgrst, 'reload schema'");
   if (!rows.failed()) co_return 0;
   std::fprintf(stderr, "the migration failed: %s %s %s\n", rows.message.c_str(), rows.detail.c_str(),
                rows.hint.c_str());
