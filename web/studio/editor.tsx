@@ -10,7 +10,7 @@ import {
   selectedCompletion,
   type CompletionContext,
 } from "@codemirror/autocomplete";
-import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
+import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
 import { PostgreSQL, SQLDialect, sql, type SQLNamespace } from "@codemirror/lang-sql";
 import { HighlightStyle, bracketMatching, syntaxHighlighting } from "@codemirror/language";
 import { setDiagnostics } from "@codemirror/lint";
@@ -173,7 +173,8 @@ export function Editor({ view, label, text, language: other, ...more }: EditorPr
           Prec.highest(leaveWhole),
           keymap.of([
             ...keys,
-            { key: "Tab", run: acceptCompletion }, // which else leads to the next part of the page
+            { key: "Tab", run: acceptCompletion },
+            indentWithTab, // Escape, then Tab leads to the next part of the page
             ...closeBracketsKeymap,
             ...defaultKeymap,
             ...searchKeymap,
