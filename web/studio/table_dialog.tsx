@@ -1,6 +1,7 @@
 // A new table, or a new column of one.
 import { useId, useState, type KeyboardEvent } from "react";
 import { Field, Icon, Switch } from "../shared/parts/parts";
+import { leadTo } from "../shared/parts/tasks";
 import { useCatalogue, type Table } from "./catalogue";
 import { kindOf, nextNumber, offeredTypes } from "./column_types";
 import { literal, name } from "./database";
@@ -256,7 +257,7 @@ export function TableDialog({ schema, onClose }: { schema: string; onClose: () =
       sql={sqlOf(whole, columns, targets, guarded)}
       onDone={() => {
         onClose();
-        location.hash = link("tables", schema, table.trim());
+        leadTo(link("tables", schema, table.trim()));
       }}
       onClose={onClose}
     >

@@ -191,7 +191,7 @@ export function Dialog({ title, unsaved, onClose, children }: DialogProps) {
     if (first.matches(".danger")) current!.querySelector<HTMLElement>("footer button:not(.danger)")?.focus();
     return () => current!.close();
   }, [shown]);
-  useLeaving(loses);
+  useLeaving(loses, () => ask(true));
   const leave = (event: SyntheticEvent) => {
     if (event.target !== dialog.current || !shown) return; // a choice of files
     event.preventDefault();

@@ -22,14 +22,35 @@ export function useLatest<A extends unknown[], R>(action: (...args: A) => R) {
   return useCallback((...args: A) => latest.current(...args), []);
 }
 
-// Lets the browser ask before somebody leaves the page and loses something.
-export function useLeaving(loses: boolean) {
+let leading = false;
+
+// To another page, from what has done its work: it loses nothing any more.
+export function leadTo(link: string) {
+  leading = true;
+  location.hash = link;
+  leading = false;
+}
+
+// Lets the browser ask before somebody leaves the page and loses something. What is gone with the browser's Back,
+// too, stays and asks by itself.
+export function useLeaving(loses: boolean, ask?: () => void) {
+  const stay = useLatest((here: string) => {
+    if (!ask || leading) return;
+    history.pushState(null, "", here); // before the page follows
+    ask();
+  });
   useEffect(() => {
     if (!loses) return;
-    const stay = (event: Event) => event.preventDefault();
-    addEventListener("beforeunload", stay);
-    return () => removeEventListener("beforeunload", stay);
-  }, [loses]);
+    const { href } = location;
+    const leave = (event: Event) => event.preventDefault();
+    const goBack = () => stay(href);
+    addEventListener("beforeunload", leave);
+    addEventListener("popstate", goBack);
+    return () => {
+      removeEventListener("beforeunload", leave);
+      removeEventListener("popstate", goBack);
+    };
+  }, [loses, stay]);
 }
 
 // Always the same list while it holds the same.
