@@ -80,7 +80,7 @@ const Line = memo(({ id, index, row, columns, chosen, active, editable }: LinePr
               <span className="unseen">{lead!.title}</span>
             </a>
           )}
-          {text === null ? "null" : text.slice(0, longest)}
+          {text === null ? "null" : text.slice(0, longest).replace(/\r?\n/g, " ")}
         </div>
       );
     })}
