@@ -79,7 +79,7 @@ platform::Application describe(shell::App& app) {
           },
       .call = [&app](const std::string& text, platform::Reply reply) { app.call(text, std::move(reply)); },
       .choose = [&app](const std::string& entry) { app.choose(entry); },
-      .no_tray = [] { platform::show_window(); },  // else nobody could quit it
+      .no_tray = [] { platform::show_window(true); },  // else nobody could quit it
       .quit = [&app] { app.request_shutdown(); },
       .launch = [&app](const std::string& data,
                        platform::Reply reply) { app.launched_again(data, std::move(reply)); }};

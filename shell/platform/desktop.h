@@ -53,7 +53,8 @@ void stop();                              // any thread
 void post(std::function<void()> action);  // any thread: runs it on the main thread, in order
 
 bool has_display();
-bool show_window();  // in front and with the focus; false without a display
+// In front and with the focus; false without a display. One that stays is only made small by who closes it.
+bool show_window(bool stays = false);
 void send_event(const std::string& name, const std::string& detail);  // to the page, once it is loaded
 
 struct Entry {

@@ -13,7 +13,7 @@ namespace {
 
 GtkWidget* window = nullptr;  // until first shown: it takes much memory
 WebKitWebView* page = nullptr;
-bool page_loaded = false;
+bool page_loaded = false, window_stays = false;
 std::vector<std::pair<std::string, std::string>> waiting_events;
 
 void serve(WebKitURISchemeRequest* request, void*) {
@@ -71,6 +71,14 @@ void reload(WebKitWebView*, int, void*) {
   if (std::exchange(page_loaded, false)) webkit_web_view_reload(page);
 }
 
+gboolean close(GtkWidget*, GdkEvent*, void*) {
+  if (window_stays)
+    gtk_window_iconify(GTK_WINDOW(window));
+  else
+    gtk_widget_hide(window);
+  return TRUE;
+}
+
 void build_window() {
   WebKitWebContext* context = webkit_web_context_get_default();
   webkit_web_context_register_uri_scheme(context, application.id.c_str(), serve, nullptr, nullptr);
@@ -89,13 +97,14 @@ void build_window() {
   window = GTK_WIDGET(g_object_new(GTK_TYPE_WINDOW, "title", application.name.c_str(), "default-width", 1000,
                                    "default-height", 700, "child", page, nullptr));
   gtk_window_add_accel_group(GTK_WINDOW(window), menu_keys());
-  g_signal_connect(window, "delete-event", G_CALLBACK(gtk_widget_hide_on_delete), nullptr);
+  g_signal_connect(window, "delete-event", G_CALLBACK(close), nullptr);
 }
 
 }  // namespace
 
-bool show_window() {
+bool show_window(bool stays) {
   if (!display) return false;
+  window_stays |= stays;
   if (!window) build_window();
   gtk_widget_realize(window);
   GdkWindow* shown = gtk_widget_get_window(window);  // which gets no focus if it seems older than what has it

@@ -63,6 +63,11 @@ function Pages({ projects }: { projects: Project[] }) {
         </a>
         <nav>
           {!inWindow && <a href="#/assistants">Assistants</a>}
+          {backend.openBrowser && (
+            <button className="quiet" onClick={backend.openBrowser}>
+              Open the Studio and more in the browser
+            </button>
+          )}
           <a href="#/application">
             <Icon name="settings" />
             Preferences

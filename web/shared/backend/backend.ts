@@ -33,4 +33,5 @@ export interface Backend {
   backups?: Backups;
   signOut?(): Promise<void>;
   quit?(): Promise<unknown>;
+  openBrowser?(): Promise<unknown>; // which has all pages
 }

@@ -43,4 +43,5 @@ export const ownWindow: Backend = {
     return settings();
   },
   quit: () => call("quit_app"),
+  openBrowser: () => call("open_administration"),
 };
