@@ -13,6 +13,7 @@
 #include "clerk/sql_parser.h"
 #include "common/async/signal.h"
 #include "common/error.h"
+#include "common/failures.h"
 #include "common/numbers.h"
 #include "common/sql.h"
 
@@ -78,11 +79,12 @@ Task<T> in_time(Duration limit, Task<T> task, std::string message) {
   throw Error(message, "timed_out");
 }
 
-Task<std::unique_ptr<Session>> sign_in(Account account, const char* trouble) {
+Task<std::unique_ptr<Session>> sign_in(Account account, std::string trouble) {
   try {
-    co_return co_await at_most(5s, Session::open(std::move(account)));
-  } catch (const Error&) {
-    throw Error::because(trouble, "unreachable");
+    co_return co_await at_most(5s, Session::open(account));
+  } catch (const Error& error) {
+    const bool changed = error.code() == "28P01" && account.user == "postgres";  // which SQL can do
+    throw Error::because(trouble + (changed ? ": " + sentence_of("other_password") : ""), "unreachable");
   }
 }
 

@@ -31,6 +31,7 @@ inline constexpr Failure failures[] = {
     {"modules_blocked", "macOS blocked executable service modules; rebuild the app with the required runtime entitlements"},
     {"database_crashes", "The database has crashed three times within a minute"},
     {"no_sign_in", "Database password verification failed"},
+    {"other_password", "The project's database has another password than Kivo Desktop knows"},
     {"database_stopping", "The previous database process still owns this project's data"},
     {"delete_too_early", "Cannot delete: a runtime still owns this project's database"},
     {"unclean_end", "Runtime did not shut down cleanly"},

@@ -33,6 +33,8 @@ const words: Record<string, Meaning> = {
     `Kivo Desktop isn’t allowed to read or write some of the project’s files in ${dataDirectory}.`,
   no_sign_in: ({ dataDirectory }) =>
     `The project’s database doesn’t let Kivo Desktop in. Who can sign in stands in ${dataDirectory}/postgres/pg_hba.conf, which SQL can change, too.`,
+  other_password:
+    "SQL has changed the password of “postgres”. Enter the new one as the database password in the project’s settings. If you restart the project instead, the old one counts again.",
   database_stopping: closing,
   delete_too_early: closing,
   service_ended: damaged,
