@@ -191,6 +191,7 @@ inline constexpr Failure failures[] = {
     {"hosted_database_busy", "Migration database operation failed (SQLSTATE 53"},
     {"hosted_database_ended", "Migration database operation failed (SQLSTATE 57"},
     {"hosted_database_forbids", "Migration database operation failed (SQLSTATE 42501)"},
+    {"hosted_password_refused", "Migration database operation failed (SQLSTATE 28"},
 
     // Moves
     {"baseline_missing", "Managed schema baseline is not qualified"},

@@ -17,7 +17,7 @@ const kinds = {
     "account_unusable",
     "account_not_renewed",
   ],
-  databaseAddress: ["hosted_database_gone", "address_unreadable"],
+  databaseAddress: ["hosted_database_gone", "hosted_password_refused", "address_unreadable"],
   lostSecrets: [
     "secrets_missing",
     "secrets_sealed",

@@ -187,6 +187,7 @@ const words: Record<string, Meaning> = {
   hosted_disk_full: "The hosted project’s disk is full. Give it a larger one.",
   hosted_database_busy: "The hosted project’s database has too much to do. " + again,
   hosted_database_ended: "The hosted project’s database has ended the connection. " + again,
+  hosted_password_refused: "The hosted project’s database doesn’t accept the password.",
   hosted_database_forbids:
     "The hosted project doesn’t allow something that this project’s database contains.",
 
