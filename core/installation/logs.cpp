@@ -42,24 +42,31 @@ class Table {
     for (const Entry& entry : batch) {
       run(add_, entry.project, entry.timestamp, entry.service, entry.document);
       auto& kept = rows[entry.project];
-      kept.push_back(database_.getLastInsertRowid());
-      for (; kept.size() > most_of_project; kept.pop_front()) run(drop_, kept.front());
+      kept.push_back({database_.getLastInsertRowid(), entry.timestamp});
+      for (; kept.size() > most_of_project; kept.pop_front()) run(drop_, kept.front().number);
       newest = std::max(newest, entry.timestamp);
     }
+    for (auto& [project, kept] : rows) {
+      run(drop_old_, project, newest - one_day);
+      while (!kept.empty() && kept.front().timestamp < newest - one_day) kept.pop_front();
+    }
     drop_surplus(rows);
-    for (const auto& [project, kept] : rows) run(drop_old_, project, newest - one_day);
     transaction.commit();
     rows_ = std::move(rows);
   }
 
  private:
   // Each project's, oldest first. Known beforehand, so that no search is needed for those to drop.
-  using Rows = std::map<std::string, std::deque<std::int64_t>>;
+  struct Row {
+    std::int64_t number, timestamp;
+  };
+  using Rows = std::map<std::string, std::deque<Row>>;
 
   Rows read_rows() {
     Rows rows;
-    SQLite::Statement query(database_, "SELECT project, seq FROM logs ORDER BY seq");
-    while (query.executeStep()) rows[query.getColumn(0)].push_back(query.getColumn(1).getInt64());
+    SQLite::Statement query(database_, "SELECT project, seq, timestamp FROM logs ORDER BY seq");
+    while (query.executeStep())
+      rows[query.getColumn(0)].push_back({query.getColumn(1).getInt64(), query.getColumn(2).getInt64()});
     return rows;
   }
 
@@ -70,7 +77,7 @@ class Table {
     for (; count > most_rows; --count) {
       const auto largest =
           std::ranges::max_element(rows, {}, [](const auto& project) { return project.second.size(); });
-      run(drop_, largest->second.front());
+      run(drop_, largest->second.front().number);
       largest->second.pop_front();
     }
   }

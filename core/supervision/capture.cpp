@@ -73,6 +73,17 @@ void hear_failed_start(const std::string& line, const Capture& capture, Heard& h
       Error(redact_token(capture.secrets.apply(whole, 0, {})), of_database ? database_failed : ""));
 }
 
+// In parts, where JSON writes it longer than the log takes.
+void record_text(const Capture& capture, const std::string& mark, std::string_view text, const Json& about) {
+  constexpr size_t most = 3500;  // which leaves room for the rest of the entry
+  if (json::to_text(text).size() <= most)
+    return capture.telemetry->logs().record(capture.project, "functions", mark + std::string(text), about);
+  size_t half = text.size() / 2;
+  for (int i = 0; i < 3 && !starts_character(text, half); ++i) --half;
+  record_text(capture, mark, text.substr(0, half), about);
+  record_text(capture, mark, text.substr(half), about);
+}
+
 void record_function(const std::string& line, const Capture& capture, std::set<std::string>& parted) {
   const size_t end = line.find(']');
   const std::string name = line.substr(app_mark.size(), end - app_mark.size());
@@ -81,12 +92,12 @@ void record_function(const std::string& line, const Capture& capture, std::set<s
   const Redaction::Continued continued = {.from_before = parted.erase(name) > 0, .behind = goes_on};
   if (goes_on) parted.insert(name);
   const auto version = capture.function_versions.find(name);
-  capture.telemetry->logs().record(
-      capture.project, "functions", redact_token(capture.secrets.apply(line, text, continued)),
-      {{"source", "compute"},
-       {"untrusted", true},
-       {"function", end == line.npos ? Json() : Json(name)},
-       {"version", version == capture.function_versions.end() ? Json() : Json(version->second)}});
+  const std::string told = redact_token(capture.secrets.apply(line, text, continued));
+  record_text(capture, told.substr(0, text), std::string_view(told).substr(std::min(text, told.size())),
+              {{"source", "compute"},
+               {"untrusted", true},
+               {"function", end == line.npos ? Json() : Json(name)},
+               {"version", version == capture.function_versions.end() ? Json() : Json(version->second)}});
 }
 
 void record_line(const std::string& line, const Capture& capture, Heard& heard) {
