@@ -51,7 +51,7 @@ class Calls {
   const Toolbox& toolbox_;
   operations::Runner& runner_;
   operations::Operations& journal_;
-  Permits places_{16, 8, 2};  // by project, which may have stopped answering
+  Permits places_{16, 16, 2};  // by project, which may have stopped answering
 };
 
 }  // namespace kivo::mcp

@@ -76,7 +76,7 @@ class Server {
   Toolbox toolbox_;
   Calls calls_;
   oauth::Endpoints endpoints_;
-  Permits places_{32, 8, 4}, large_messages_{2, 1};  // by credential
+  Permits places_{32, 32, 4}, large_messages_{2, 1};  // by credential
 
   ReadWriteLock lock_;    // over changes
   bool stopped_ = false;  // for good
