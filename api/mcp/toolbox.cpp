@@ -58,11 +58,18 @@ void read_address(Connection& connection, std::string_view query, const Services
     if (connection.features->empty()) throw Error("Unknown feature group");
   }
   const oauth::Grant& grant = connection.caller.credential.grant;
-  if (!connection.project && grant.projects.size() == 1 && grant.organizations.empty() && !grant.installation)
+  const bool only_chosen = grant.organizations.empty() && !grant.installation;
+  if (!connection.project && only_chosen && grant.projects.size() == 1)
     connection.project = *grant.projects.begin();
   if (connection.project) {
     records::validate_id(*connection.project);
     reached_project(services, grant, *connection.project);
+  } else if (only_chosen) {  // which no tool lists
+    const auto& registry = services.manager->installation()->registry;
+    for (const std::string& id : grant.projects)
+      if (registry.has(id))
+        connection.projects +=
+            (connection.projects.empty() ? "" : ", ") + id + " is " + registry.get(id).name;
   }
 }
 
@@ -95,9 +102,14 @@ std::map<oauth::Scope, std::set<std::string>> Toolbox::groups() const {
 }
 
 Json Toolbox::list(const Connection& connection) const {
+  const Json::json_pointer about_project("/inputSchema/properties/project_id/description");
   Json list = Json::array();
   for (const auto& [name, entry] : entries_)
-    if (offers(connection, entry.tool)) list.push_back(entry.description(connection));
+    if (offers(connection, entry.tool)) {
+      Json& shown = list.emplace_back(entry.description(connection));
+      if (!connection.projects.empty() && shown.contains(about_project))
+        shown[about_project] = "The project's identifier: " + connection.projects + ".";
+    }
   return list;
 }
 

@@ -16,7 +16,8 @@ namespace kivo::mcp {
 // change of settings or grants counts from the next one on.
 struct Connection {
   Caller caller;
-  std::optional<std::string> project;                     // the only one that it is about
+  std::optional<std::string> project;  // the only one that it is about
+  std::string projects = {};           // else those that a person chose: "ID is Shop, ID is Blog"
   std::optional<std::set<std::string>> profile_features;  // that a person allowed it
   std::optional<std::set<std::string>> features;          // the only groups of tools that it has
   Settings settings;
