@@ -152,15 +152,13 @@ bool clear(const Fd& folder, const Fd& top, int depth, const std::function<bool(
 }  // namespace
 
 std::optional<std::string> read(const fs::path& folder, const std::string& path, size_t limit) try {
-  return within(folder.string(), [&] { return files::read(open_own(open_folder(folder), path), limit); });
+  return files::read(open_own(open_folder(folder), path), limit);
 } catch (const Error& error) {
   if (error.number() == ENOENT) return std::nullopt;
   throw;
 }
 
-Fd open_file(const fs::path& folder, const std::string& path) {
-  return within(folder.string(), [&] { return open_own(open_folder(folder), path); });
-}
+Fd open_file(const fs::path& folder, const std::string& path) { return open_own(open_folder(folder), path); }
 
 bool has_file(const fs::path& folder, const std::string& path) {
   try {
@@ -192,9 +190,7 @@ void replace(const fs::path& folder, const std::string& name, std::string_view c
   files::flush(directory);
 }
 
-void walk(const fs::path& folder, const Look& look) {
-  within(folder.string(), [&] { walk(open_folder(folder), "", 0, look); });
-}
+void walk(const fs::path& folder, const Look& look) { walk(open_folder(folder), "", 0, look); }
 
 void remove(const fs::path& given, const std::function<bool()>& is_wanted) {
   const fs::path path = given.has_filename() ? given : given.parent_path();  // of "a/b/"
