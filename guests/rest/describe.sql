@@ -12,7 +12,7 @@ with namespace as (select oid from pg_namespace where nspname = $1 and has_schem
     select c.oid as relation, c.relname as owner, a.attname as name, a.attnum as place,
       a.attnotnull and not a.atthasdef and a.attidentity = '' as required,
       json_build_object('type', t.type, 'items', t.items, 'enum', t.enum,
-        'format', format_type(a.atttypid, a.atttypmod),
+        'format', format_type(a.atttypid, a.atttypmod), 'x-nullable', case when not a.attnotnull then true end,
         'default', case when t.typcategory in ('B', 'N') then substring(expression from '^(?:true|false|-?\d+(?:\.\d+)?)$')::jsonb
           when t.typcategory = 'A' or t.typname like 'json%' then null
           when expression ~ '^''.*''::[^'']*$' then to_jsonb(replace(substring(expression from '^''(.*)''::'), '''''', '''')) end,
