@@ -211,7 +211,7 @@ TEST(Watched, EndsWhenACheckRefusesHoweverItSaysSo) {
     }
 }
 
-// Whoever asks often waits longest.
+// Whoever has used most waits longest.
 TEST(Permits, AreSharedOutAmongTargetsAndTheirClients) {
   Loops loops(1);
   Permits places(1);
@@ -219,16 +219,17 @@ TEST(Permits, AreSharedOutAmongTargetsAndTheirClients) {
   const auto use = [&](std::string target, std::string client) -> Task<> {
     const auto place = co_await places.take(target, client);
     order.push_back(target + client);
+    co_await sleep_for(target == "b" ? 300ms : client == "1" ? 20ms : 0ms);
   };
   auto first = places.try_take();
   Tasks tasks;
   for (const auto& [target, client] : std::initializer_list<std::pair<const char*, const char*>>{
-           {"a", "1"}, {"a", "1"}, {"a", "1"}, {"a", "2"}, {"b", "1"}, {"b", "1"}})
+           {"a", "1"}, {"a", "1"}, {"a", "2"}, {"a", "2"}, {"b", "1"}, {"b", "1"}})
     tasks.start(loops.next(), "use", use(target, client));
   loops.run(sleep_for(20ms));
   first.reset();
   loops.run(tasks.join());
-  EXPECT_THAT(order, ElementsAre("a1", "b1", "a2", "b1", "a1", "a1"));
+  EXPECT_THAT(order, ElementsAre("a1", "b1", "a2", "a2", "a1", "b1"));
 }
 
 TEST(Permits, LeaveSomeToOthers) {

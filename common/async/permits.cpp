@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/asio/this_coro.hpp>
+#include <chrono>
 #include <deque>
 #include <map>
 #include <tuple>
@@ -12,6 +13,7 @@
 namespace kivo {
 
 struct Permits::State : std::enable_shared_from_this<State> {
+  using Clock = std::chrono::steady_clock;
   struct Request {
     std::shared_ptr<Waiter> waiter;
     std::string target, client;  // the second with the first before it
@@ -20,9 +22,8 @@ struct Permits::State : std::enable_shared_from_this<State> {
 
   Mutex mutex;
   std::deque<std::shared_ptr<Request>> queue GUARDED_BY(mutex);
-  std::map<std::string, std::uint64_t> turns
-      GUARDED_BY(mutex);  // of targets and clients, as long as somebody waits
-  std::uint64_t turn GUARDED_BY(mutex) = 0;
+  std::map<std::string, Clock::duration> used
+      GUARDED_BY(mutex);  // by targets and clients, as long as somebody waits
   int free GUARDED_BY(mutex) = 0, most_of_one GUARDED_BY(mutex) = 0, least_of_one GUARDED_BY(mutex) = 0;
   std::map<std::string, int> held GUARDED_BY(mutex);  // by target
 
@@ -40,9 +41,10 @@ struct Permits::State : std::enable_shared_from_this<State> {
     return true;
   }
 
-  Permit permit(const std::string& target) {
-    return Permit(this, [state = shared_from_this(), target](void*) {
+  Permit permit(const std::string& target, const std::string& client = "") {
+    return Permit(this, [state = shared_from_this(), target, client, begin = Clock::now()](void*) {
       Lock lock(state->mutex);
+      for (const std::string& user : {target, client}) state->used[user] += Clock::now() - begin;
       state->give_back(target);
     });
   }
@@ -51,18 +53,17 @@ struct Permits::State : std::enable_shared_from_this<State> {
   void give_back(const std::string& target) REQUIRES(mutex) {
     ++free;
     if (--held[target] == 0) held.erase(target);
-    if (queue.empty()) turns.clear();
+    if (queue.empty()) used.clear();
     while (grant_next()) {
     }
   }
 
   bool grant_next() REQUIRES(mutex) {
     const auto order = [this](const std::shared_ptr<Request>& request) REQUIRES(mutex) {
-      return std::tuple(!has_room(request->target), turns[request->target], turns[request->client]);
+      return std::tuple(!has_room(request->target), used[request->target], used[request->client]);
     };
     const auto next = std::ranges::min_element(queue, {}, order);
     if (next == queue.end() || !grant((*next)->target)) return false;
-    turns[(*next)->target] = turns[(*next)->client] = ++turn;
     (*next)->granted = true;
     (*next)->waiter->wake();
     queue.erase(next);
@@ -98,7 +99,7 @@ Task<Permits::Permit> Permits::take(std::string target, std::string client) {
   request->waiter = std::make_shared<Waiter>(co_await boost::asio::this_coro::executor);
   {
     Lock lock(state->mutex);
-    if (state->grant(request->target)) co_return state->permit(request->target);
+    if (state->grant(request->target)) co_return state->permit(request->target, request->client);
     state->queue.push_back(request);
   }
   // A task that is aborted leaves the queue, or gives back what it was just granted.
@@ -111,7 +112,7 @@ Task<Permits::Permit> Permits::take(std::string target, std::string client) {
   } place{*state, request};
   co_await request->waiter->wait();
   place.request.reset();
-  co_return state->permit(request->target);
+  co_return state->permit(request->target, request->client);
 }
 
 }  // namespace kivo

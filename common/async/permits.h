@@ -31,8 +31,8 @@ class Permits {
   explicit Permits(int count, int most_of_one = INT_MAX, int least_of_one = 0);
 
   // Waits for a free place, in the order of the calls. Where somebody is named for whom a place is, and who
-  // asked for it, the next one is for whoever has had none for longest, and for his client that has had none
-  // for longest.
+  // asked for it, the next one is for whoever has had places for the shortest time since the queue began, and
+  // for his client of whom the same holds.
   Task<Permit> take(std::string target = "", std::string client = "");
 
   // Empty when none is free.
