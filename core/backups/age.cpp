@@ -253,8 +253,13 @@ std::unique_ptr<Source> decrypt(const std::string& passphrase, Source& file, con
   const Header header = within(sentence_of("no_backup"), [&] { return read_header(file); });
   if (header.stanzas.size() != 1 || header.stanzas.front().front() != "scrypt")
     throw named_error("backup_unencrypted");
-  const std::string key = within(sentence_of("wrong_passphrase") + "; check the passphrase",
-                                 [&] { return open_key(header, passphrase, stretch); });
+  std::string key;
+  try {
+    key = open_key(header, passphrase, stretch);
+  } catch (const Error& error) {
+    if (error.code() == "too_much") throw;  // the passphrase may be right
+    throw Error::because(sentence_of("wrong_passphrase") + "; check the passphrase");
+  }
   std::string nonce(16, '\0');
   for (std::size_t got = 0; got < nonce.size();) {
     const std::size_t count = file.read(nonce.data() + got, nonce.size() - got);

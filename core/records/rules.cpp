@@ -142,8 +142,9 @@ void validate_function_secret(std::string_view name, std::string_view value) {
   auto starts = [&](std::string_view start) { return name.starts_with(start); };
   bool letters =
       std::ranges::all_of(name, [](unsigned char c) { return c < 0x80 && (std::isalnum(c) || c == '_'); });
-  if (name.empty() || name.size() > 256 || !letters || std::ranges::count(reserved, name) ||
-      std::ranges::any_of(reserved_starts, starts))
+  if (std::ranges::count(reserved, name))
+    throw named_error("secret_name", ": each function has its own " + std::string(name));
+  if (name.empty() || name.size() > 256 || !letters || std::ranges::any_of(reserved_starts, starts))
     throw named_error("secret_name",
                       ": it has letters, digits and underscores, and doesn't begin with VOVERAZE_, DENO_, "
                       "KIVO_DESKTOP_ or WORKERS_");
