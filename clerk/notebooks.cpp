@@ -6,6 +6,7 @@
 #include "common/error.h"
 #include "common/files.h"
 #include "common/ids.h"
+#include "common/text.h"
 #include "common/utf8.h"
 
 namespace kivo::clerk {
@@ -50,9 +51,17 @@ const Json& find(const Entries& notebooks, const std::string& id) {
   return found->second;
 }
 
+// With the beginning of long descriptions, so that there is room for all.
 Json list(const Entries& notebooks) {
+  constexpr size_t most = 500;
   Json all = Json::array();
-  for (const auto& [id, notebook] : notebooks) all.push_back(summary_of(notebook));
+  for (const auto& [id, notebook] : notebooks) {
+    auto* text = all.emplace_back(summary_of(notebook))["description"].get_ptr<std::string*>();
+    if (!text || text->size() <= most) continue;
+    size_t end = most;
+    while (!starts_character(*text, end)) --end;
+    text->replace(end, text->npos, "…");
+  }
   return all;
 }
 

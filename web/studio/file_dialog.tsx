@@ -59,14 +59,17 @@ function Links({ bucket, paths, count }: LinksProps) {
   const [span, setSpan] = useState(spans[0]![0]);
   const { apiUrl = "" } = useView().projects?.find(({ id }) => id === project) ?? {};
   const fetchLinks = async () => {
-    const wanted = await paths();
+    const wanted = [...(await paths())];
     if (bucket.public)
       return wanted.map((path) => `${apiUrl}/storage/v1/object/public/${encodePath(`${bucket.id}/${path}`)}`);
-    const signed = await ask<{ path: string; signedUrl: string | null }[]>(
-      "POST",
-      `${objectsOf(bucket)}/sign-multi`,
-      { path: wanted, expiresIn: Number(span) },
-    );
+    const signed: { path: string; signedUrl: string | null }[] = [];
+    while (wanted.length)
+      signed.push(
+        ...(await ask<typeof signed>("POST", `${objectsOf(bucket)}/sign-multi`, {
+          path: wanted.splice(0, 1000),
+          expiresIn: Number(span),
+        })),
+      );
     return signed.map(({ path, signedUrl }) => {
       if (!signedUrl) throw new Error(`“${path}” is no longer there.`);
       return apiUrl + signedUrl.slice(signedUrl.indexOf("/storage/v1/"));
