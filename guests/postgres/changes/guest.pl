@@ -86,6 +86,12 @@ C
 in 'src/backend/libpq/pqcomm.c';
 replace '#define PQ_SEND_BUFFER_SIZE 8192' => '#define PQ_SEND_BUFFER_SIZE 65536';
 
+# A function that can be jumped back to keeps its values in memory around each call, so what serves requests stays out of
+# the loop that does.
+in 'src/backend/tcop/postgres.c';
+replace "static void\n$_(" => "static pg_noinline void\n$_("
+	for qw(exec_simple_query exec_parse_message exec_bind_message exec_execute_message);
+
 # Clients wait while the server starts or recovers. Others send them away.
 in 'src/backend/postmaster/postmaster.c', 'ServerLoop';
 replace 'ConfigurePostmasterWaitSet(true)' => 'ConfigurePostmasterWaitSet(false)';
