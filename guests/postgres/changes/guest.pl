@@ -64,6 +64,46 @@ in 'src/backend/utils/init/miscinit.c', 'checkDataDir';
 replace "#if !defined(WIN32) && !defined(__CYGWIN__)\n\tif (stat_buf.st_uid" =>
 	"#if !defined(WIN32) && !defined(__CYGWIN__) && !defined(__wasi__)\n\tif (stat_buf.st_uid";
 
+# Most texts have nothing to escape, and are quicker to copy whole than byte by byte.
+in 'src/backend/utils/adt/json.c', 'escape_json';
+before 'switch (*p)', <<'C';
+		const char *plain = p;
+
+		while ((unsigned char) *p >= ' ' && *p != '"' && *p != '\\')
+			p++;
+		appendBinaryStringInfo(buf, plain, p - plain);
+		if (!*p)
+			break;
+C
+
+# To look up what a type is takes longer than to write most values, and happens for each.
+in 'src/backend/utils/adt/jsonfuncs.c', 'json_categorize_type';
+before 'Look through any domain', <<'C';
+	static const struct
+	{
+		Oid			type;
+		JsonTypeCategory category;
+		Oid			output;
+	}			usual[] = {
+		{TEXTOID, JSONTYPE_OTHER, F_TEXTOUT},
+		{INT4OID, JSONTYPE_NUMERIC, F_INT4OUT},
+		{INT8OID, JSONTYPE_NUMERIC, F_INT8OUT},
+		{UUIDOID, JSONTYPE_OTHER, F_UUID_OUT},
+		{TIMESTAMPTZOID, JSONTYPE_TIMESTAMPTZ, F_TIMESTAMPTZ_OUT},
+		{BOOLOID, JSONTYPE_BOOL, F_BOOLOUT},
+		{NUMERICOID, JSONTYPE_NUMERIC, F_NUMERIC_OUT},
+	};
+
+	for (int i = 0; i < lengthof(usual); i++)
+		if (typoid == usual[i].type)
+		{
+			*tcategory = usual[i].category;
+			*outfuncoid = usual[i].output;
+			return;
+		}
+
+C
+
 # Clients expect Linux's numbers for the families of addresses. What is stored keeps the C library's.
 in 'src/backend/utils/adt/network.c', 'network_recv';
 replace 'ip_family(addr) = pq_getmsgbyte(buf)' => 'ip_family(addr) = pq_getmsgbyte(buf) - 2 + PGSQL_AF_INET';
