@@ -232,7 +232,8 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   // of that would have to wait for them next time.
   const Time limit = before.pace == Pace::slow ? long_time : 5 * long_time;
   const Pace seen = took > limit ? Pace::slow : Pace::quick;
-  const bool ended = seen == Pace::quick && client && client->gone();  // before it had taken its time
+  // Cancelled before it had taken its time.
+  const bool ended = seen == Pace::quick && results.back().failed() && client && client->gone();
   if (!batch.own_ && !ended && question.size() <= longest_known) known_[question] = {seen, took};
   start(give_back(std::move(connection)));
   co_return std::move(results);
