@@ -46,6 +46,7 @@ class Addon(unittest.TestCase):
         application = Application()
         self.addCleanup(application.folder.cleanup)
         self.addCleanup(application.end)
+        application.need_functions(self)
 
         def install(how, cancel=False):
             Downloads.how = how

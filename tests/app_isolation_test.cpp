@@ -138,7 +138,7 @@ TEST_F(Compute, HostileAppsEndInTimeAndLeaveNothing) {
         app.control.reset();
       EXPECT_EQ(app.process.wait().code, 0);
       while (!left.empty() && Clock::now() - begin < std::chrono::seconds(20)) {
-        std::erase_if(left, [](pid_t id) { return ::kill(id, 0) < 0; });
+        std::erase_if(left, has_ended);
         usleep(1000);
       }
       EXPECT_LT(Clock::now() - begin, std::chrono::seconds(3)) << code << *order;

@@ -46,6 +46,18 @@ class Application:
         while (state := self.ask("GET", "operations/" + operation))["status"] in ("pending", "running"): time.sleep(0.05)
         return state["result"] if state["status"] == "complete" else state["error"]
 
+    def need_functions(self, test):
+        if self.ask("GET", "functions/addon")["engineSupported"]: return
+        print("Skipped: this system lets no container start")
+        test.skipTest("")
+
+    def install_functions(self, test):
+        self.need_functions(test)
+        self.ask("POST", "functions/addon")
+        while (state := self.ask("GET", "functions/addon")["state"]) != "ready":
+            test.assertNotEqual(state, "failed")
+            time.sleep(0.05)
+
     def function(self, project):
         """What the project's function answers to a program that has the anon key."""
         details = self.ask("POST", "projects/%s/credentials/reveal" % project["id"])
@@ -97,10 +109,7 @@ class Backups(unittest.TestCase):
             insert into auth.users (id, email, encrypted_password) values (gen_random_uuid(), 'a@x.test', '$2a$10$x');
             insert into auth.sessions (id, user_id, aal) select gen_random_uuid(), id, 'aal1' from auth.users""")
         before = application.sql(project, contents)
-        application.ask("POST", "functions/addon")
-        while (state := application.ask("GET", "functions/addon")["state"]) != "ready":
-            self.assertNotEqual(state, "failed")
-            time.sleep(0.05)
+        application.install_functions(self)
         do("PUT", place + "/functions/settings", {"enabled": True, "revision": 0})
         for name in "hello", "second", "third":  # two such projects have more than may run at a time
             do("POST", place + "/functions", {"name": name, "entrypoint_path": "index.ts", "files": [

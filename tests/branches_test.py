@@ -94,10 +94,7 @@ class Branches(unittest.TestCase):
 
     def test_functions_go_along(self):
         ask, do = self.application.ask, self.application.do
-        ask("POST", "functions/addon")
-        while (state := ask("GET", "functions/addon")["state"]) != "ready":
-            self.assertNotEqual(state, "failed")
-            time.sleep(0.05)
+        self.application.install_functions(self)
         functions = "projects/%s/functions"
         do("PUT", functions % self.project + "/settings", {"enabled": True, "revision": 0})
         do("POST", functions % self.project, {"name": "hello", "entrypoint_path": "index.ts", "files": [
@@ -187,6 +184,7 @@ class Branches(unittest.TestCase):
 
     def test_long_answers_cost_the_application_little(self):
         """Clerks finish them, and it only hands them on."""
+        self.application.need_functions(self)
         folder, version = self.application.home + "data/projects/%s/studio/functions/" % self.project, str(uuid.uuid4())
         os.makedirs(folder + version, 0o700)
         with open(folder + version + "/source.json", "w") as file: json.dump([{"name": "index.ts", "content": "x" * 7_900_000}], file)

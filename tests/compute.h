@@ -19,6 +19,7 @@
 #include "common/http/server.h"
 #include "common/json.h"
 #include "common/temporary.h"
+#include "runtime/compute/container/trial.h"
 #include "tests/program.h"
 
 namespace kivo {
@@ -84,6 +85,14 @@ inline std::set<pid_t> below(pid_t top) {
   return found;
 }
 
+// Whether it runs no more. It may still have its number: the first process of a container often sees to
+// nobody.
+inline bool has_ended(pid_t id) {
+  std::ifstream status("/proc/" + std::to_string(id) + "/stat");
+  std::string text;
+  return !std::getline(status, text) || text[text.rfind(')') + 2] == 'Z';
+}
+
 class Compute : public testing::Test {
  protected:
   Compute() {
@@ -92,6 +101,11 @@ class Compute : public testing::Test {
     fs::create_directories(folder / "node");
     files::atomic_write(folder / "node/index.js",
                         "require('http').createServer((q, a) => a.end('node ' + q.url)).listen(8080)");
+  }
+
+  void SetUp() override {
+    if (const auto obstacle = compute::container_obstacle(beside("kivo-wasm")))
+      GTEST_SKIP() << "this system lets no container start: " << *obstacle;
   }
 
   std::vector<std::string> arguments(std::vector<std::string> more) {

@@ -162,8 +162,12 @@ TEST_F(Compute, FunctionsRunBesideAnApiOnPort8080) {
   EXPECT_TRUE(fs::exists(folder / "project/compute-cache/greet"));
 }
 
+struct Machines : Compute {
+  void SetUp() override {}  // they need no container
+};
+
 // The same program, which carries an emulator: what apps keep in memory outlives their sleep.
-TEST_F(Compute, MachinesSleepWithTheirMemory) {
+TEST_F(Machines, SleepWithTheirMemory) {
   std::vector<std::string> words =
       arguments({"--db-url", "postgres://a:b@127.0.0.1:1/c", "--compute-idle-stop", "1", "--compute-runtimes",
                  COMPUTE_RUNTIMES, "--compute-env", "tool:GREETING=it's", "--compute-env",

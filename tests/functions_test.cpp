@@ -14,6 +14,10 @@ namespace fs = std::filesystem;
 using testing::HasSubstr, testing::Not, testing::StartsWith;
 
 struct Functions : testing::Test {
+  void SetUp() override {
+    if (!app.manager->can_run_functions()) GTEST_SKIP() << "this system lets no container start";
+  }
+
   // The operation's end.
   Json follow(const Application::Answer& begun) {
     if (begun.first != 202) return {{"status", std::to_string(begun.first) + " " + begun.second}};

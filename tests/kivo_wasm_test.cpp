@@ -59,6 +59,10 @@ TEST_F(KivoWasm, StopsAServiceThatNobodyUses) {
 
 // A disk that is full while the database writes its log, stops it. Nobody has to start it again.
 TEST_F(KivoWasm, ServesAgainWhenAFullDiskHasRoom) {
+  if (!start({.program = "/usr/bin/unshare", .arguments = {"--user", "--map-root-user", "--mount", "true"}})
+           .wait()
+           .success())
+    GTEST_SKIP() << "this system lets nobody have a disk of his own";
   const std::string disk = folder / "disk";
   std::filesystem::create_directory(disk);
   Program program({"--user",

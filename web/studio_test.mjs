@@ -703,7 +703,12 @@ test("what the READMEs show works", async () => {
   );
 });
 
-test("functions are turned on, written, deployed and called", async () => {
+// Some systems let no container start, and functions run in one.
+const canRunFunctions = () =>
+  page.evaluate(async () => (await (await fetch("/api/admin/v1/functions/addon")).json()).engineSupported);
+
+test("functions are turned on, written, deployed and called", async (t) => {
+  if (!(await canRunFunctions())) return t.skip("this system lets no container start");
   await open("Edge Functions");
   await press("Turn on edge functions");
   const name = page.getByLabel("Name", { exact: true });
@@ -762,10 +767,11 @@ test("every page fits a small screen and a dark desktop", async () => {
   await page.setViewportSize({ width: 320, height: 640 });
   await page.emulateMedia({ colorScheme: "dark" });
   const studio = page.url().split("#")[0];
+  const functions = ["new%20function", "hello", "secrets", "settings"].map((path) => "functions/" + path);
   for (const place of ["", "/public/films", "/public/films/structure", "/public/shows"]
     .map((path) => "tables" + path)
     .concat(["sql", "sql/new", "migrations", "users", "files", "files/our%20files"])
-    .concat(["functions/new%20function", "functions/hello", "functions/secrets", "functions/settings"])) {
+    .concat((await canRunFunctions()) ? functions : [])) {
     await page.goto(studio + "#/" + place);
     await page.getByRole("main").locator("a, button").filter({ visible: true }).first().waitFor();
     await page.locator("h1").first().waitFor({ state: "attached" }); // of what has to be read first

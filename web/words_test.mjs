@@ -32,7 +32,7 @@ test("what the pages explain of services' words is said by one", () => {
     "contains null values",
     "infinite recursion detected in policy",
   ];
-  const sources = execFileSync("git", ["grep", "-h", "", "--", "guests/*.cpp"], {
+  const sources = execFileSync("grep", ["-rh", "--include=*.cpp", "", "guests"], {
     cwd: root,
     encoding: "utf8",
     maxBuffer: 1 << 26,

@@ -33,11 +33,11 @@ class Directory {
 
 }  // namespace
 
-std::optional<std::string> container_obstacle() {
+std::optional<std::string> container_obstacle(const std::filesystem::path& kivo_wasm) {
   try {
     const Directory directory;
     Pipe output = make_pipe();
-    const Child trial = start({.program = "/proc/self/exe",
+    const Child trial = start({.program = kivo_wasm,
                                .arguments = {"compute-trial", directory.path()},
                                .descriptors = {{2, output.write.get()}}});
     output.write.reset();
