@@ -156,7 +156,7 @@ Task<> take_turn(Running& running) {
   if (!taken)
     throw Error("This SQL didn't run: for " + time + " it waited until " + co_await whose_turn(session) +
                     " had changed the database",
-                "timed_out");
+                "busy");
   if (seconds > 0)
     running.waited = "; before, it waited " + time + " until " + first + " had changed the database";
 }
