@@ -144,7 +144,14 @@ struct Clerks::State {
   // Ends one that hasn't come to its answer, and has another one see to what it has left.
   static Task<> abandon(std::shared_ptr<State> clerks, std::string project, Process process,
                         std::string leavings, std::shared_ptr<void> /* place */) {
-    co_await end(std::move(process));
+    co_await blocking([&] {
+      process.child = {};
+      try {
+        while (const auto message = clerk::receive(process.socket, false))  // which nobody has read yet
+          if (message->name == clerk::Leavings::name) leavings = message->record;
+      } catch (const Error&) {  // that was all
+      }
+    });
     if (leavings.empty()) co_return;
     Clerk next = co_await take(clerks, std::move(project), nullptr);
     co_await outcome(next.settle(std::move(leavings)));
