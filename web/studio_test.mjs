@@ -21,7 +21,7 @@ const see = (text) =>
 const press = (name) => page.getByRole("button", { name, exact: true }).click();
 const apply = async () => {
   await press("Apply");
-  await gone(page.getByRole("dialog")); // which says what will hold, too
+  await gone(page.getByRole("dialog"));
 };
 const open = (name) => page.getByRole("link", { name, exact: true }).click();
 const field = (name) => page.getByRole("textbox", { name, exact: true });
@@ -77,12 +77,12 @@ test("a project's page leads to its first table", async () => {
   await page.keyboard.type("year");
   await page.getByLabel("year").getByLabel("Type").selectOption("integer");
   await press("Create table");
-  await see("Only the service key can read, add, edit and delete these rows");
+  await see("No policy lets anybody use these rows.");
   await press("Allow access…");
   await page.getByLabel("Users can read and change their own rows").check();
-  await page.getByLabel("Everyone can read rows").check();
+  await page.getByLabel("Everyone can read all rows").check();
   await apply();
-  await see("Everyone can read all rows. Signed-in users can add, edit and delete their own rows.");
+  await see("Users can read and change their own rows. Everyone can read all rows.");
   await open("Structure");
   await press("Add column");
   await page.keyboard.type("seen");
@@ -264,10 +264,10 @@ test("where there are many tables, nobody waits for all of their columns to see 
   await page.route(columns, (route) => held.then(() => route.continue()), { times: 1 });
   await page.reload();
   await cell("Film 1").waitFor();
-  const access = page.getByText("Everyone can read all rows.");
-  assert.equal(await access.count(), 0); // other tables may say what it means
+  const access = (disabled) => page.getByRole("button", { name: "Change access…", disabled });
+  await access(true).waitFor(); // what it offers goes by the columns
   end();
-  await access.waitFor();
+  await access(false).waitFor();
   await open("SQL");
   await run("drop schema many cascade; select 'all ' || 'gone' as t", "all gone");
 });
@@ -439,9 +439,9 @@ test("files of any size are uploaded, linked to, moved and deleted", async () =>
 
 test("who can use rows and files is chosen, and holds", async () => {
   const { apiUrl, anonKey, serviceRoleKey } = await credentials();
-  const visit = (path) => fetch(apiUrl + path, { headers: { apikey: anonKey } });
-  const shown = async () =>
-    (await (await visit("/rest/v1/films?select=title&title=gte.R&order=title")).json()).length;
+  const visit = (path, method = "GET", body) =>
+    fetch(apiUrl + path, { method, headers: { apikey: anonKey, "content-type": "application/json" }, body });
+  const shown = async (table) => (await (await visit(`/rest/v1/${table}&limit=3`)).json()).length;
   await open("Tables");
   await open("films");
   for (const [title, seen] of [
@@ -460,74 +460,75 @@ test("who can use rows and files is chosen, and holds", async () => {
     await page.keyboard.press("Control+Enter");
     await gone(page.getByRole("dialog"));
   }
-  assert.equal(await shown(), 2);
+  const later = "films?select=title&title=gte.R";
+  assert.equal(await shown(later), 2);
   await press("Change access…");
+  await page.getByLabel("Everyone can read all rows").uncheck();
   await page.getByLabel("Everyone can read rows where seen is true").check();
   await apply();
-  await see("Everyone can read rows where seen is true.");
-  await see("Signed-in users can read, add, edit and delete their own rows.");
-  assert.equal(await shown(), 1);
+  await see("Users can read and change their own rows. Everyone can read rows where seen is true.");
+  assert.equal(await shown(later), 1);
   await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
   await cell("Roma").waitFor();
-  await open("Structure");
-  await press("Change “Everyone can read rows where seen is true”");
-  await page.getByLabel("Who", { exact: true }).selectOption("People you choose");
-  await page.getByLabel("grace@example.com").check();
-  await press("Save");
-  await press("Delete “grace@example.com can read all rows”");
-  await press("Delete");
-  await see(
-    /^Signed-in users can read, add, edit and delete their own rows\. A row’s owner stands in user_id\.$/,
-  );
-  assert.equal(await shown(), 0);
 
-  // Rows go with those that they refer to, and by whatever else somebody writes.
+  // Rows go with those that they refer to, and nobody adds to what he can't see.
   const headers = { apikey: serviceRoleKey, "content-type": "application/json" };
   const own = await (await fetch(apiUrl + "/rest/v1/films?select=id&title=eq.Roma", { headers })).json();
   const body = JSON.stringify({ hall: "blue", film: own[0].id });
   await fetch(apiUrl + "/rest/v1/shows", { method: "POST", headers, body });
   await open("shows");
   await press("Restrict access…");
-  await page.getByLabel("Users can read and change rows of their own films").check();
-  await page.getByLabel("Nobody").check();
+  await page.getByLabel("Users can read and change their own rows").check();
+  await page.getByLabel("Everyone can read rows of films they see").check();
   await apply();
-  await see("Signed-in users can read, add, edit and delete rows of their own films.");
-  await press("Change access…");
-  await page.getByLabel("Signed-in users can read and change all rows").check();
-  await page.getByLabel("Everyone can read rows", { exact: true }).check(); // and others besides
-  await see("Then: Everyone can read all rows. Signed-in users can add, edit and delete all rows.");
-  await press("Cancel");
-  assert.deepEqual(await (await visit("/rest/v1/shows")).json(), []);
-  await page.getByLabel("Seen by").selectOption("Seen by grace@example.com");
-  await see("1 row");
+  await see("Everyone can read rows of films they see.");
+  assert.equal(await shown("shows?hall=eq.blue"), 0);
+  const person = JSON.stringify({ email: "mary@example.com", password: "a long password" });
+  const { access_token } = await (await visit("/auth/v1/signup", "POST", person)).json();
+  const add = async (film) => {
+    const headers = {
+      apikey: anonKey,
+      authorization: `Bearer ${access_token}`,
+      "content-type": "application/json",
+    };
+    const body = JSON.stringify({ hall: "red", film });
+    return (await fetch(apiUrl + "/rest/v1/shows", { method: "POST", headers, body })).status;
+  };
+  assert.deepEqual([await add(own[0].id), await add(null)], [403, 201]);
+
+  // What somebody else has written stands there by its name, and can go.
   await open("SQL");
   await beginQuery();
-  const more =
-    "; create view titles as select id, title from films;" +
-    "revoke update on shows from anon, authenticated; grant update (film, hall) on shows to authenticated";
-  await run(`create policy "All see all" on shows for select using (hall = 'blue')` + more, "Done");
+  await run(
+    'create policy "Friends" on shows using (true); create view titles as select id, title from films',
+    "Done",
+  );
   await open("Tables");
-  await see("Everyone can read the rows that your own rule hall = 'blue' allows.");
-  await see("Signed-in users can edit only the columns hall and film.");
+  await see(
+    "Anyone with the anonymous key, which web pages contain, can read, add, edit and delete these rows, as “Friends”",
+  );
+  await press("Restrict access…");
+  await page.getByLabel("Friends").uncheck();
+  await apply();
+  await see("Users can read and change their own rows. Everyone can read rows of films they see.");
+  assert.equal(await shown("shows?hall=eq.blue"), 0);
   await open("SQL");
-  const policy = 'policy "All in a hall" on films';
-  await run(`create ${policy} for select using (exists (select from shows where film = films.id))`, "Done");
+  await run(
+    `create policy "In a blue hall" on shows as restrictive using (hall = 'blue');
+    create policy "All in a hall" on films for select using (exists (select from shows where film = films.id))`,
+    "Done",
+  );
   await open("Tables");
+  await see("they see. All of this is limited by “In a blue hall”.");
   await see("Policies of two tables ask each other");
+  await open("films");
   await press("Change access…");
-  await page.getByLabel("Signed-in users can read and change all rows").waitFor();
-  assert.equal(await page.getByLabel("of films").count(), 0); // nor would those end
-  await press("Cancel");
-  await open("SQL");
-  await run(`drop ${policy}`, "Done");
-  await open("Tables");
+  await page.getByLabel("All in a hall").uncheck();
+  await apply();
 
   // Through a view, people change what its owner may, until somebody says who can use it.
-  const rename = async () => {
-    const headers = { apikey: anonKey, "content-type": "application/json" };
-    const body = JSON.stringify({ title: "Roma" });
-    return (await fetch(apiUrl + "/rest/v1/titles?title=eq.Roma", { method: "PATCH", headers, body })).status;
-  };
+  const rename = async () =>
+    (await visit("/rest/v1/titles?title=eq.Roma", "PATCH", '{"title":"Roma"}')).status;
   assert.equal(await rename(), 204);
   await open("titles view");
   await see(
@@ -541,40 +542,14 @@ test("who can use rows and files is chosen, and holds", async () => {
 
   await open("Files");
   await open("our files");
-  assert.equal((await visit("/storage/v1/object/our%20files/large.txt")).status, 404);
+  const file = "/storage/v1/object/our%20files/large.txt";
+  assert.equal((await visit(file)).status, 404);
   await press("Allow access…");
   await page.getByLabel("Users can see, upload and delete their own files").check();
-  await page.getByLabel("Everyone can see files").check();
+  await page.getByLabel("Everyone can see all files").check();
   await apply();
-  await see("Everyone can see all files. Signed-in users can upload, replace and delete their own files.");
-  const file = "/storage/v1/object/our%20files/large.txt";
-  assert.equal((await visit(file)).status, 200);
-  const deletion = { method: "DELETE", headers: { apikey: anonKey } };
-  assert.equal((await fetch(apiUrl + file, deletion)).status, 403);
-
-  // Nobody can do more than it says, whatever policies and views somebody writes.
-  await open("SQL");
-  await beginQuery();
-  const rules = `create policy "Visitors send files" on storage.objects for insert to anon
-      with check (bucket_id <> 'private');
-    create table notes (id int, seen boolean, city text);
-    alter table notes enable row level security;
-    create policy "Visitors read" on notes for select to anon using (true);
-    create policy "Seen ones move" on notes for update using (seen) with check (city = 'Oslo');
-    create policy "Those in Rome stay" on notes for update using (city = 'Rome');
-    create view notes_again as select * from notes`;
-  await run(rules, "Done");
-  await open("Files");
-  await open("our files");
-  await see(
-    "Visitors who aren’t signed in can upload the files that your own rule bucket_id <> 'private' allows.",
-  );
-  await open("Tables");
-  await open("notes");
-  await see(
-    "where seen is true (of those that they can read) if city = 'Oslo' holds afterwards or another policy",
-  );
-  await see("More may be possible through notes_again.");
+  await see("Users can see, upload and delete their own files. Everyone can see all files.");
+  assert.deepEqual([(await visit(file)).status, (await visit(file, "DELETE")).status], [200, 403]);
 });
 
 test("what the READMEs show works", async () => {
@@ -585,16 +560,14 @@ test("what the READMEs show works", async () => {
       .map((text) => text.split("```")[0]);
   await open("SQL");
   await beginQuery();
-  const also =
-    "alter publication voveraze_realtime add table wishes;" +
-    "create function lists_in_members() returns text return 'not the Studio’s';";
-  await run(examplesIn("guests/README.md", "sql").join("") + also, "1 row inserted in");
+  const also = "alter publication voveraze_realtime add table wishes;";
+  await run(examplesIn("examples.md", "sql").join("") + also, "1 row inserted in");
 
   const { apiUrl, anonKey } = await credentials();
   const withKey = (text) =>
     text.replace("http://p-….localhost:54321", apiUrl).replace("ANONYMOUS KEY", anonKey);
 
-  const [program, ...more] = examplesIn("guests/README.md", "js").map(withKey);
+  const [program, ...more] = examplesIn("examples.md", "js").map(withKey);
   const said = execFileSync("node", ["--input-type=module"], { input: program, encoding: "utf8" });
   assert.match(said, /what: 'a kite'[^]*name: 'kite.txt'/);
 
@@ -632,75 +605,45 @@ test("what the READMEs show works", async () => {
   await print(news, 1);
 
   // An invitation lets one person in.
-  const joined = await visitor.evaluate(async () => {
+  const link = printed.find((text) => text.includes("/#join="));
+  const joined = await visitor.evaluate(async (invitation) => {
     const { call } = window.program;
     const person = { email: "ada@example.com", password: "picnic12345" };
     const { access_token } = await call("POST", "/auth/v1/token?grant_type=password", person);
     const asAda = (method, path, body) => call(method, "/rest/v1/" + path, body, undefined, access_token);
-    const lists = async () => (await asAda("GET", "lists")).length;
+    const seen = async () => (await asAda("GET", "lists")).length + (await asAda("GET", "entries")).length;
     await asAda("POST", "people", { name: "Ada" });
-    await call("POST", "/rest/v1/lists", { title: "Picnic" });
-    const [{ id: list }] = await call("GET", "/rest/v1/lists");
-    const invitation = crypto.randomUUID();
-    await call("POST", "/rest/v1/invitations", { id: invitation, list });
-    const seen = [await lists(), (await asAda("GET", "invitations")).length];
     const join = () => asAda("POST", "rpc/join_list", { invitation });
-    return [...seen, (await join()) === list, await join(), await lists()];
-  });
-  assert.deepEqual(joined, [0, 0, true, null, 1]);
+    return [await seen(), Boolean(await join()), await join(), await seen()];
+  }, link.split("=")[1]);
+  assert.deepEqual(joined, [0, true, null, 2]);
   await visitor.close();
 
-  // The Studio makes such policies, too.
-  const text = readFileSync(new URL("../guests/README.md", import.meta.url), "utf8");
-  const choices = [...text.matchAll(/^\| `(\w+)` \| (.* can read and change .*) \| (.*) \|$/gm)];
-  choices.push(["", "requests", ...text.match(/for `requests` "(.*?)" and "(.*?)"/).slice(1)]);
-  choices.push(["", "photos", "Users can see, upload and delete their own files"]);
-  choices.at(-1).push(text.match(/for the bucket "(.*?)"/)[1]);
-  assert.equal(choices.length, 6);
-  const choose = async ([, table, changers, readers]) => {
-    await open(table);
-    await press(/^(Allow|Change) access…$/);
-    await page.getByLabel(changers, { exact: true }).check();
-    await page.getByLabel(readers, { exact: true }).check();
-  };
-  const sql = async () => (await page.locator("dialog pre").textContent()).trim();
-  const inSql = choices.splice(0, 4); // which make the same as the SQL above
+  // The Studio offers such policies, too.
+  const made = (place) =>
+    page
+      .locator("dialog")
+      .getByRole("checkbox", { checked: true })
+      .count()
+      .then((n) => [place, n]);
   await open("Tables");
-  await open("entries");
-  await see("Rows here are deleted with those of lists that they belong to.");
-  for (const choice of inSql) {
-    await choose(choice);
-    assert.equal(await sql(), "");
-    await press("Cancel");
-  }
-  await open("SQL");
-  await beginQuery();
-  const policies = "from pg_policies where tablename in ('lists', 'members', 'invitations', 'entries')";
-  await run(
-    `do $$ declare each record; begin
-      for each in select * ${policies} loop execute format('drop policy %I on %I', each.policyname, each.tablename); end loop;
-    end $$; drop function my_lists; select count(*) ${policies}`,
-    "1 row",
-  );
-  await open("Tables");
-  for (const choice of [...inSql, ...choices]) {
-    if (choice[1] === "photos") await open("Files");
-    await choose(choice);
-    assert.doesNotMatch(await sql(), /drop policy "People can (make|take)/); // which no answer says
-    if (await sql()) await apply();
-    else await press("Cancel"); // the SQL above says the same
+  const offered = [];
+  for (const place of ["wishes", "rides", "invitations", "entries", "photos"]) {
+    if (place === "photos") await open("Files");
+    await open(place);
     await press("Change access…");
-    for (let i = 0; i < 100 && (await sql()); i++) await page.waitForTimeout(100); // it reads the new policies
-    assert.equal(await sql(), ""); // nothing that it would change
+    await page.getByRole("dialog").waitFor();
+    offered.push(await made(place));
+    assert.equal(await page.locator("dialog pre").textContent(), ""); // nothing to change
     await press("Cancel");
   }
-  await open("SQL");
-  await beginQuery();
-  await run(
-    `alter table members rename person to who; select "lists_in_members 2"();
-    alter table members rename who to person; select lists_in_members()`,
-    "not the Studio’s",
-  );
+  assert.deepEqual(offered, [
+    ["wishes", 1],
+    ["rides", 2],
+    ["invitations", 1],
+    ["entries", 1],
+    ["photos", 2],
+  ]);
 });
 
 // Some systems let no container start, and functions run in one.
@@ -792,7 +735,6 @@ test("every dialog can be used by everybody", async () => {
     ["tables/public/films", "Change access…"],
     ["tables/public/films", "Insert row"],
     ["tables/public/films/structure", "Add column"],
-    ["tables/public/films/structure", "Add policy"],
     ["tables/public/films/structure", "Delete table…"],
     ["users", "Create user"],
     ["users", "Invite…"],

@@ -1,15 +1,101 @@
 // Who else can use the rows of a table, or the files of a bucket, by the project's API.
 import { useState } from "react";
-import { Dialog, Failure, Icon } from "../shared/parts/parts";
+import { Failure, Icon } from "../shared/parts/parts";
 import { useLoaded } from "../shared/parts/tasks";
-import { AccessDialog, Sentence, type AccessDialogProps } from "./access_dialog";
 import { useCatalogue } from "./catalogue";
-import { run } from "./database";
-import { readAccess, type Access, type Place } from "./policies";
-import { PolicyList } from "./policy_list";
+import { name, run } from "./database";
+import {
+  isOpen,
+  offersFor,
+  ownerOf,
+  policiesFor,
+  readAccess,
+  sayAccess,
+  sentenceOf,
+  sqlOf,
+  type Access,
+  type Place,
+  type Policy,
+} from "./policies";
+import { begin } from "./queries";
 import { nameOf } from "./rows";
-import { isUnguarded, sayAccess } from "./sentences";
+import { SignUp } from "./sign_up";
 import { SqlDialog } from "./sql_dialog";
+
+interface AccessDialogProps {
+  place: Place;
+  access: Access;
+  onDone: () => void;
+  onClose: () => void;
+}
+
+// Offers the usual policies beside those that there are.
+function AccessDialog({ place, access, onDone, onClose }: AccessDialogProps) {
+  const policies = policiesFor(place, access);
+  const [now] = useState(() => policies.map((policy) => sentenceOf(place, policy)));
+  const [chosen, choose] = useState(now);
+  const offers = offersFor(place);
+  const others = policies.filter(
+    (policy) => !offers.some(({ sentence }) => sentence === sentenceOf(place, policy)),
+  );
+  const limits = others.filter(({ permissive }) => permissive === "RESTRICTIVE");
+  const sentences = [
+    ...offers.map(({ sentence }) => sentence),
+    ...new Set(others.map((policy) => sentenceOf(place, policy))),
+  ];
+  const taken = access.policies.map(({ policyname }) => policyname);
+  const added = offers.filter(({ sentence }) => chosen.includes(sentence) && !now.includes(sentence));
+  const sql = [
+    ...policies
+      .filter((policy) => !chosen.includes(sentenceOf(place, policy)))
+      .map(({ policyname }) => `drop policy ${name(policyname)} on ${nameOf(place)};`),
+    ...(access.guarded ? [] : [`alter table ${nameOf(place)} enable row level security;`]),
+    ...(added.length && !access.authenticated.length // where somebody has taken away all rights
+      ? [`grant select, insert, update, delete on ${nameOf(place)} to anon, authenticated;`]
+      : []),
+    ...added.map((offer) => sqlOf(place, offer, taken)),
+  ];
+  const owner = ownerOf(place);
+  return (
+    <SqlDialog
+      title={`Access to ${place.bucket ?? place.name}`}
+      deed="Apply"
+      sql={sql.join("\n")}
+      onDone={onDone}
+      onClose={onClose}
+    >
+      <fieldset>
+        <legend>What do you allow?</legend>
+        {sentences.map((sentence) => (
+          <label key={sentence} className="option">
+            <input
+              type="checkbox"
+              checked={chosen.includes(sentence)}
+              onChange={({ target }) =>
+                choose(target.checked ? [...chosen, sentence] : chosen.filter((one) => one !== sentence))
+              }
+            />
+            {sentence}
+            {limits.some((policy) => sentenceOf(place, policy) === sentence) && " (limits the others)"}
+          </label>
+        ))}
+      </fieldset>
+      <p className="hint">
+        {owner && (
+          <>
+            <code>{owner.name}</code> says whose row it is.{" "}
+          </>
+        )}
+        {sql.some((text) => text.includes(" add user_id ")) && (
+          <>
+            A new column <code>user_id</code> says whose row it is.{" "}
+          </>
+        )}
+        <SignUp />.
+      </p>
+    </SqlDialog>
+  );
+}
 
 type Readers = "everyone" | "users" | "each" | "nobody";
 const roles = {
@@ -20,14 +106,15 @@ const roles = {
 };
 
 // What isn't a table has no policies. A view shows and changes what its owner may, unless it's told otherwise.
-function ViewDialog({ place, access, onDone, onClose }: Omit<AccessDialogProps, "onSingle">) {
+function ViewDialog({ place, access, onDone, onClose }: AccessDialogProps) {
   const { guarded, anon, authenticated } = access;
   const most = anon.length ? "everyone" : authenticated.length ? "users" : "nobody";
   const now: Readers = guarded && most !== "nobody" ? "each" : most;
   const [readers, choose] = useState(now);
   const view = nameOf(place);
   const isEach = readers === "each";
-  const isSame = readers === now && !isUnguarded(access) && (!isEach || anon.length > 0);
+  const isChanged = isOpen(place, access); // through it, by anybody
+  const isSame = readers === now && !isChanged && (!isEach || anon.length > 0);
   const sql = [
     `revoke all on ${view} from public, anon, authenticated;`,
     ...(roles[readers] ? [`grant ${isEach ? "all" : "select"} on ${view} to ${roles[readers]};`] : []),
@@ -37,7 +124,7 @@ function ViewDialog({ place, access, onDone, onClose }: Omit<AccessDialogProps, 
     ["everyone", "Everyone can read its rows"],
     ["users", "Signed-in users can read its rows"],
     ["each", "Each person can read and change what the tables behind it allow him"],
-    ["nobody", "Only the service key can read its rows"],
+    ["nobody", "Neither users nor visitors can read its rows"],
   ];
   return (
     <SqlDialog
@@ -64,8 +151,8 @@ function ViewDialog({ place, access, onDone, onClose }: Omit<AccessDialogProps, 
           ))}
       </fieldset>
       {isSame && <p className="hint">So it is now.</p>}
-      {!isEach && isUnguarded(access) && (
-        <p className="hint">Only the service key can change rows through it then.</p>
+      {!isEach && isChanged && (
+        <p className="hint">Neither users nor visitors can change rows through it then.</p>
       )}
     </SqlDialog>
   );
@@ -88,8 +175,25 @@ interface ExposureProps {
   viewer?: string; // to whom the rows are shown: a token's claims, or nothing for the user himself
   onView?: (viewer: string) => void;
   onChange?: () => void; // of the policies
-  whole?: boolean; // with each policy
+  whole?: boolean; // with their conditions
 }
+
+const Conditions = ({ policies }: { policies: Policy[] }) => (
+  <ul className="entries policies">
+    {policies.map(({ policyname, permissive, cmd, roles, qual, with_check }) => (
+      <li key={policyname}>
+        <div>
+          {policyname}
+          <code>
+            {permissive === "RESTRICTIVE" && "as restrictive "}for {cmd.toLowerCase()} to {roles.join(", ")}
+            {qual && ` using ${qual}`}
+            {with_check && ` with check ${with_check}`}
+          </code>
+        </div>
+      </li>
+    ))}
+  </ul>
+);
 
 // Says who can use the rows, and lets people change that.
 export function Exposure({ place, viewer, onView, onChange, whole }: ExposureProps) {
@@ -99,47 +203,38 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
     reload,
   } = useLoaded(() => readAccess(place), [nameOf(place), place.bucket, place.columns]);
   const { failure: trouble } = useLoaded(() => tryPolicies(place, access), [access]);
-  const { isBegun } = useCatalogue(); // other tables say what policies mean
-  const [dialog, show] = useState<"access" | "policies" | null>(null);
-  if (failure && !access) return <Failure text={failure} />;
-  if (!access || isBegun) return null;
+  const { isBegun } = useCatalogue(); // what can be chosen goes by columns
+  const [isChanging, change] = useState(false);
+  if (!access) return <Failure text={failure} />;
+  const policies = policiesFor(place, access);
   const sentence = sayAccess(place, access);
-  const { guarded, anon, policies, users, askers } = access;
-  const asked = { ...place, askers };
   const isTable = place.kind === "table";
-  const isOpen = isUnguarded(access);
-  const change = () => {
-    reload();
-    onChange?.();
-  };
-  const close = () => show(null);
-  const done = () => {
-    close();
-    change();
-  };
+  const isWarning = isOpen(place, access);
+  const Asking = isTable ? AccessDialog : ViewDialog;
   return (
     <>
       {sentence && (
-        <p className={isOpen ? "tools warning" : "tools hint"}>
-          {isOpen && <Icon name="warning" />}
-          <Sentence text={sentence} />
+        <p className={isWarning ? "tools warning" : "tools hint"}>
+          {isWarning && <Icon name="warning" />}
+          {(!whole || isWarning || !policies.length) && <span>{sentence}</span>}
           <button
+            disabled={isBegun}
             onClick={() => {
               reload(); // others may have changed the policies
-              show("access");
+              change(true);
             }}
           >
-            {!guarded && anon.length > 0
+            {isWarning
               ? "Restrict access…"
-              : policies.length || !isTable
-                ? "Change access…"
-                : "Allow access…"}
+              : isTable && !policies.length
+                ? "Allow access…"
+                : "Change access…"}
           </button>
-          {onView && (guarded || !isTable) && (
+          {onView && (access.guarded || !isTable) && (
             <select aria-label="Seen by" value={viewer} onChange={({ target }) => onView(target.value)}>
               <option value="">Seen in the Studio</option>
               <option value={visitor}>Seen by visitors</option>
-              {users.map(({ email, claims }) => (
+              {access.users.map(({ email, claims }) => (
                 <option key={email} value={claims}>
                   Seen by {email}
                 </option>
@@ -149,27 +244,28 @@ export function Exposure({ place, viewer, onView, onChange, whole }: ExposurePro
         </p>
       )}
       <Failure text={trouble} />
-      {whole && <PolicyList place={asked} access={access} onChange={change} />}
-      {dialog === "access" && !isTable && (
-        <ViewDialog place={place} access={access} onDone={done} onClose={close} />
+      {whole && (
+        <>
+          {policies.length > 0 && <Conditions policies={policies} />}
+          <button
+            onClick={() => begin(`create policy "Who can do what" on ${nameOf(place)}\n  using (false);\n`)}
+          >
+            Add with SQL
+          </button>
+        </>
       )}
-      {dialog === "access" && isTable && (
-        <AccessDialog
-          key={JSON.stringify(policies)} // it begins with those that there are
-          place={asked}
+      {isChanging && (
+        <Asking
+          key={JSON.stringify(access.policies)} // it begins with those that there are
+          place={place}
           access={access}
-          onSingle={() => show("policies")}
-          onDone={done}
-          onClose={close}
+          onDone={() => {
+            change(false);
+            reload();
+            onChange?.();
+          }}
+          onClose={() => change(false)}
         />
-      )}
-      {dialog === "policies" && (
-        <Dialog title={`Policies of ${place.bucket ?? place.name}`} onClose={close}>
-          <PolicyList place={asked} access={access} onChange={change} />
-          <footer>
-            <button onClick={close}>Close</button>
-          </footer>
-        </Dialog>
       )}
     </>
   );

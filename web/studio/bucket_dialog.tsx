@@ -74,7 +74,7 @@ export function BucketDialog({ bucket, onClose }: BucketDialogProps) {
           hint={
             (open
               ? "Anyone who has a file’s link can open it, without a key."
-              : "Only who you allow can open the files, or who gets a signed link.") +
+              : "Only people you allow, or who have a signed link, can open the files.") +
             (bucket ? "" : " You choose who can upload once the bucket is there.")
           }
           checked={open}

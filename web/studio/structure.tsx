@@ -15,7 +15,6 @@ import {
 import { database, literal, look, run } from "./database";
 import { DeleteDialog, Loading } from "./parts";
 import { link, replace } from "./place";
-import { sqlBeforeDrop } from "./policies";
 import { begin, howTo } from "./queries";
 import { nameOf } from "./rows";
 import { ColumnDialog } from "./table_dialog";
@@ -108,7 +107,13 @@ export function Structure({ table, section }: { table: Table; section?: string }
   }, [isRead, section]);
   const [dialog, show] = useState<"column" | "deletion" | null>(null);
   const remove = async () => {
-    await run(`${await sqlBeforeDrop(table)}drop table ${nameOf(table)}`);
+    // Without these rows, policies elsewhere that ask for them would allow nothing, but they keep them.
+    const { rows } = await look(
+      "select distinct format('drop policy %I on %s;', polname, polrelid::regclass) as sql from pg_policy p " +
+        "join pg_depend on classid = 'pg_policy'::regclass and objid = p.oid and refclassid = 'pg_class'::regclass " +
+        `where refobjid = ${Number(table.id)} and polrelid <> refobjid and polpermissive`,
+    );
+    await run(`${rows.map(({ sql }) => sql).join("\n")}drop table ${nameOf(table)}`);
     await readCatalogue();
     replace(link("tables", table.schema));
   };
@@ -209,7 +214,7 @@ export function Structure({ table, section }: { table: Table; section?: string }
       {dialog === "column" && <ColumnDialog table={table} onClose={() => show(null)} />}
       {dialog === "deletion" && (
         <DeleteDialog title={`Delete “${table.name}”?`} onDelete={remove} onClose={() => show(null)}>
-          <p>All its rows go, too.</p>
+          <p>All its rows go, too, and policies elsewhere that ask for them.</p>
         </DeleteDialog>
       )}
     </div>

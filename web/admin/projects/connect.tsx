@@ -188,7 +188,7 @@ function Examples({ project, examples, known, reveal }: ExamplesProps) {
       {code(known).includes("/rest/v1/") && (
         <p className="hint">
           This shows what there is to call. Add the name of a table behind <code>/rest/v1/</code> to read its
-          rows. All that you can call stands in <code>guests/README.md</code>, in Kivo Desktop’s own folder.
+          rows. Kivo Desktop’s <code>README.md</code> leads to a list of all that you can call.
         </p>
       )}
     </div>

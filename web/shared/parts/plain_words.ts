@@ -252,7 +252,7 @@ const ofProjects: [part: string, meaning: string][] = [
   ],
   [
     "infinite recursion detected in policy",
-    "Policies of two tables ask each other, so nobody can read the rows. Have one ask a function that is “security definer”, as guests/README.md shows for groups.",
+    "Policies of two tables ask each other, so nobody can read the rows. Have one ask a function that is “security definer”, as Kivo Desktop’s examples.md shows for groups.",
   ],
   ["The resource already exists", "This name is already taken."],
   [
