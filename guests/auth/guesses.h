@@ -1,4 +1,17 @@
 // Codes are short, so nobody may try many of them. Counts outlast the service's sleep.
+//
+// So often can people ask for mails, and guess. May_send() counts mails, and sign_in.cpp passwords:
+//
+//                          of one place                     of all places
+//                          for one address  for all         for one address  for all
+//   mails                  1 a minute       100 a minute    3 a minute       1000 a minute
+//   wrong passwords        10 a minute                      100 a minute
+//   wrong codes            5 in ten minutes 100 an hour     20 an hour       1000 an hour
+//
+// Who was signed in from the same place before only has the limits of the first column: what others do keeps
+// him waiting for nothing. Where all have entered too many codes, those still count that were asked for from
+// the same place, until there are 100 wrong ones for an address in a day. To these one place can add 20 at
+// most. Links always count.
 #pragma once
 
 #include "guests/auth/call.h"

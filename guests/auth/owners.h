@@ -15,7 +15,13 @@
 //   project asked for it. Anybody can sign others in to his own account, by a link, so a browser asks them.
 //   But who has asked for an account of his own with the address, from here, comes into that one.
 //
-// What the project itself has noted or chosen always stays, and all older links are over.
+// What the project itself has noted or chosen always stays, and all older links are over. The first second
+// factor makes all places new but the one where it was added, also for an owner who added it himself.
+//
+// Where addresses must be confirmed, a provider that hasn't proved somebody's address leads him to a new
+// account without one, and stays with that. Into an old one with the address lead a mail and its password.
+// Only where that was signed in before is he refused. And nobody learns there whether an address has an
+// account: who has signed up hears that it isn't confirmed, also if the account is another one's.
 #pragma once
 
 #include "guests/auth/links.h"
