@@ -112,6 +112,7 @@ bool can_be_header(std::string_view name, std::string_view value) {
 Task<> get_object(Call& call, SignedBody&) {
   if (const std::string part = call.parameter("partNumber"); !part.empty() && part != "1")
     co_return refuse(call, "InvalidPartNumber");
+  call.response.headers.set("Vary", "Authorization");  // some caches would give it to everybody else
   const std::string wanted = call.parameter("response-content-type");
   const auto type = read_media_type(wanted);
   if (!type && !wanted.empty())
