@@ -609,6 +609,14 @@ class Accounts(unittest.TestCase):
             ask("POST", "/token?grant_type=password", {"email": "from 198.51.100.1\nhome@x.test", "password": "wrong12"})
         self.assertEqual(sign_in("198.51.100.1", "secret1"), 200)
 
+        # Nor does one person make any number of accounts. Others, and a server here that names nobody, go on.
+        def sign_up(name, place):
+            return ask("POST", "/signup", {**person, "email": name + "@x.test"}, headers=place and {"X-Forwarded-For": place})[0]
+        with concurrent.futures.ThreadPoolExecutor(9) as people:
+            tries = list(people.map(lambda i: sign_up("home" if i % 10 == 5 else "many%d" % i, "192.0.2.50"), range(130)))
+        self.assertEqual((tries.count(200), tries[-1]), (100, 429))
+        self.assertEqual([sign_up("other%d" % i, place) for i, place in enumerate(("192.0.2.51", "127.0.0.1", None))], [200] * 3)
+
         # Nor from his mails.
         ask = self.strict.ask
         ask("POST", "/admin/users", {**person, "email_confirm": True}, service)

@@ -228,7 +228,8 @@ TEST_F(GatewayTest, TellsTheRuntimeTheTruth) {
     EXPECT_EQ(received.find(std::string("\n") + gone), received.npos) << gone;
 
   for (const auto& [written, client] :
-       {std::pair("2001:db8:0:765:1:2:3:4", "2001:db8:0:700::"), std::pair("::FFFF:1.2.3.4", "1.2.3.4")}) {
+       {std::pair("2001:db8:0:765:1:2:3:4", "2001:db8:0:700::"), std::pair("::FFFF:1.2.3.4", "1.2.3.4"),
+        std::pair("1.2.3.4:5", "unknown"), std::pair("", "127.0.0.1")}) {
     const std::string other =
         ask("GET", "/rest/v1/t", {{"apikey", secrets.anon_key}, {"x-forwarded-for", written}}).text;
     EXPECT_NE(other.find("\nx-forwarded-for: " + std::string(client) + "\n"), other.npos) << other;

@@ -74,9 +74,10 @@ std::string client_address(const http::Request& request) {
   for (const auto& [name, value] : request.headers)
     if (http::same_name(name, "x-forwarded-for")) last = value.substr(value.rfind(',') + 1);
   const std::string address(trim_blanks(last));
+  if (address.empty()) return request.peer.host;
   boost::system::error_code wrong;
   const auto client = boost::asio::ip::make_address(address, wrong);
-  if (wrong) return request.peer.host;
+  if (wrong) return "unknown";  // but not from this machine
   if (!client.is_v6()) return address;
   if (client.to_v6().is_v4_mapped())
     return boost::asio::ip::make_address_v4(boost::asio::ip::v4_mapped, client.to_v6()).to_string();

@@ -24,7 +24,7 @@ bool asks_about_uploads(const http::Request& request);
 bool is_public(std::string_view method, std::string_view path);
 
 // The address of who sent the request: what the last proxy before this machine saw, else the connection's
-// own. Of IPv6 it is the network's, as each client has 2^64 addresses there.
+// own. Of IPv6 it is that of the line, as each has very many. Where nobody can read it, it is "unknown".
 std::string client_address(const http::Request& request);
 
 // {"error":TEXT}

@@ -63,6 +63,10 @@ void Limits::count(const Limit& limit) {
   ++seen.times;
 }
 
+void Limits::give_back(const std::string& name) {
+  if (const auto found = seen_.find(name); found != seen_.end() && found->second.times) --found->second.times;
+}
+
 std::string Call::parameter(std::string_view name) const {
   const std::string* value = find(parameters, name);
   return value ? *value : "";

@@ -21,7 +21,7 @@ class Limits {
  public:
   Time wait(const Limit& limit) const;  // until it may happen once more; 0: it may
   void count(const Limit& limit);
-  void forget(const std::string& name) { seen_.erase(name); }
+  void give_back(const std::string& name);  // what didn't happen after all
 
  private:
   struct Seen {
@@ -54,7 +54,7 @@ struct Call {
   Json body = {};
   std::vector<std::string> places = {};  // what stands in the path where the route has a gap
   Account account = {};
-  std::vector<std::string> counted = {};  // limits that a failure gives back
+  std::vector<std::string> counted = {};  // limits that a refusal gives back, unless a mail went out
 
   std::string parameter(std::string_view name) const;
   std::string text(std::string_view name) const { return body[name].text().value_or(""); }

@@ -35,6 +35,9 @@ Task<> generate_link(Call& call);
 Task<> list_factors(Call& call);
 Task<> delete_factor(Call& call);
 
+// Whether one more account may begin where the caller is; or refuses. It counts if it `begins`.
+bool may_sign_up(Call& call, bool begins = true);
+
 // The address of a body, in lower case; or refuses.
 std::optional<std::string> read_address(const Call& call, const char* member = "email");
 

@@ -93,6 +93,8 @@ Task<std::optional<std::string>> find_owner(Call& call, Transaction& change, std
   } else if (!settings.sign_up) {
     call.refuse("signup_disabled", "Nobody can sign up here");
     co_return std::nullopt;
+  } else if (!may_sign_up(call)) {
+    co_return std::nullopt;
   } else {
     const std::string shown = json::object({{"name", profile.name},
                                             {"full_name", profile.name},

@@ -1,10 +1,12 @@
 // Codes are short, so nobody may try many of them. Counts outlast the service's sleep.
 //
-// So often can people ask for mails, and guess. May_send() counts mails, and sign_in.cpp passwords:
+// So often can people ask for mails, sign up and guess. May_send() counts mails, and sign_in.cpp accounts and
+// passwords:
 //
 //                          of one place                     of all places
 //                          for one address  for all         for one address  for all
 //   mails                  1 a minute       100 a minute    3 a minute       1000 a minute
+//   new accounts                            100 an hour
 //   wrong passwords        10 a minute                      100 a minute
 //   wrong codes            5 in ten minutes 100 an hour     20 an hour       1000 an hour
 //

@@ -208,7 +208,10 @@ Task<std::string> send(Service& service, Mail mail) {
 // The mail server is the project's own affair, so its users don't hear what it says.
 Task<bool> send(Call& call, Mail mail, bool for_project = false) {
   const std::string why = co_await send(call.service, std::move(mail));
-  if (why.empty()) co_return true;
+  if (why.empty()) {
+    call.counted.clear();
+    co_return true;
+  }
   call.refuse("unexpected_failure", "The mail couldn't be sent" + (for_project ? ": " + why : ""));
   co_return false;
 }
@@ -316,16 +319,16 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
   struct Bound {
     Limit limit;
     const char* why;
-    bool common = false;  // others use it up as well
+    bool common = false;   // others use it up as well
+    bool address = false;  // how often it gets a mail
   };
   const std::string place = place_of(call);
   std::vector<Bound> bounds;
   std::string all;
   for (const std::string& email : emails) {
     const auto [own, common] = mail_limits(call.service.settings, email, place);
-    for (const Limit& limit : {own, common}) call.counted.push_back(limit.name);
-    bounds.push_back({own, "This address got a mail a moment ago"});
-    if (!for_project) bounds.push_back({common, "This address has got several mails", true});
+    bounds.push_back({own, "This address got a mail a moment ago", false, true});
+    if (!for_project) bounds.push_back({common, "This address has got several mails", true, true});
     all += lower_ascii(email) + " ";
   }
   if (!for_project) {
@@ -348,7 +351,10 @@ Task<bool> may_send(Call& call, std::vector<std::string> emails, bool for_projec
       call.put_off("over_email_send_rate_limit", one.why, wait);
       co_return false;
     }
-  for (const Bound& one : bounds) call.service.limits.count(one.limit);
+  for (const Bound& one : bounds) {
+    call.service.limits.count(one.limit);
+    if (one.address) call.counted.push_back(one.limit.name);
+  }
   co_return true;
 }
 

@@ -157,8 +157,8 @@ Task<> handle(Service& service, Request& request, Response& response) {
   if (route->who == Who::account && !co_await identify_account(call)) co_return;
   if (!co_await read_body(call, route->members)) co_return;
   co_await route->answer(call);
-  if (response.status >= 500)
-    for (const std::string& name : call.counted) service.limits.forget(name);
+  if (response.status >= 400)
+    for (const std::string& name : call.counted) service.limits.give_back(name);
 }
 
 Task<int> serve_accounts(Service& service) {

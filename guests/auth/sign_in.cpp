@@ -101,7 +101,7 @@ Task<> sign_up_by_mail(Call& call, std::string email) {
     if (!known) co_return;
     if (known->password != before) continue;  // somebody was quicker
     const bool is_new = known->id.empty();
-    if (!co_await make_or_pretend(call, change, is_new, who)) co_return;
+    if (!co_await make_or_pretend(call, change, is_new, who) || !may_sign_up(call)) co_return;
     Batch batch;
     batch.add(is_new ? "release pretended" : "rollback to pretended");
     if (!is_new) who.link.account = known->id;
@@ -164,6 +164,19 @@ Task<> sign_in_by_password(Call& call) {
 
 }  // namespace
 
+bool may_sign_up(Call& call, bool begins) {
+  const std::string client = call.request.client();
+  // Nobody is named: so it's a program of this machine, on behalf of others.
+  if (client.empty() || client == "127.0.0.1" || client == "::1") return true;
+  const Limit limit{"accounts from " + client, 100, 60 * minute};
+  if (const Time wait = call.service.limits.wait(limit)) {
+    call.put_off("over_request_rate_limit", "Many people have signed up from here", wait);
+    return false;
+  }
+  if (begins) call.service.limits.count(limit);
+  return true;
+}
+
 std::optional<std::string> read_address(const Call& call, const char* member) {
   std::string email = lower_ascii(call.text(member));
   if (is_mail_address(email) && email.size() < 255) return email;
@@ -188,7 +201,7 @@ Task<> sign_up(Call& call) {
   if (!call.body["email"] && !call.body["password"])
     co_return call.refuse("anonymous_provider_disabled", "Signing up needs an address and a password");
   const auto email = read_address(call);
-  if (!email) co_return;
+  if (!email || !may_sign_up(call, false)) co_return;
   if (!settings.trusts_addresses) co_return co_await sign_up_by_mail(call, *email);
   const auto data = read_data(call);
   Challenge challenge;
@@ -207,7 +220,7 @@ Task<> sign_up(Call& call) {
   if (is_taken(made))
     co_return call.refuse("user_already_exists", "There is an account with this address already");
   if (made.failed()) co_return call.refuse(made);
-  co_await begin_session(call, change, person.id, "password");
+  if (may_sign_up(call)) co_await begin_session(call, change, person.id, "password");
 }
 
 Task<> sign_in(Call& call) {
