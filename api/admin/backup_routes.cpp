@@ -96,14 +96,14 @@ Task<Response> upload(App& app, Request& request) {
   const Permits::Permit permit = app.transfers->begin();
   const auto file = app.transfers->make_file();
   const Fd to = file->open();
-  kivo::backups::Pace pace(to);
+  kivo::backups::Flushing flushing(to);
   while (true) {
     const std::string_view piece = co_await next_piece(request.body);
     if (piece.empty()) break;
     co_await blocking([&] {
       kivo::backups::require_room(to, piece.size());
       files::write(to, piece);
-      pace.wrote(piece.size());
+      flushing.wrote(piece.size());
     });
   }
   co_await blocking([&] { files::flush(to); });

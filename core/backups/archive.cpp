@@ -100,7 +100,8 @@ bool is_manifest(std::string_view path) {
 
 constexpr const char* repeated = "Duplicate or excessive archive entries";
 
-void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::path& target, Pace& pace) {
+void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::path& target,
+                 Flushing& flushing) {
   const Fd file(open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!file && errno == EEXIST) throw Error(repeated);
   if (!file) throw Error::system("cannot unpack " + target.string());
@@ -109,7 +110,7 @@ void unpack_file(TarReader& archive, const TarReader::Header& header, const fs::
   std::uint64_t size = 0;
   while (const std::size_t count = archive.read(bytes, sizeof bytes)) {
     files::write(file, {bytes, count});
-    pace.wrote(count);
+    flushing.wrote(count);
     size += count;
   }
   if (size != header.size) throw Error("Truncated archive entry");
@@ -148,7 +149,7 @@ class Unpacker {
     if (folder) return make_folder(target);
     if (fs::path(path).filename() != target.filename()) throw Error("Invalid archive path");  // "a/", "a/."
     if (target.parent_path() != made_) make_folder(made_ = target.parent_path());
-    unpack_file(archive_, header, target, pace_);
+    unpack_file(archive_, header, target, flushing_);
   }
 
   // With those above it that are missing: one short entry may need many, and each takes its room.
@@ -172,7 +173,7 @@ class Unpacker {
   TarReader& archive_;
   const fs::path& destination_;
   const Fd place_{open(destination_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-  Pace pace_{place_};
+  Flushing flushing_{place_};
   fs::path made_;
   std::optional<Manifest> manifest_;
   std::optional<std::string> long_path_;

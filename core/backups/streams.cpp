@@ -20,7 +20,7 @@ void require_room(const Fd& file, std::uint64_t bytes) {
     throw Error("There is too little room left on the disk");
 }
 
-void Pace::wrote(std::uint64_t bytes) {
+void Flushing::wrote(std::uint64_t bytes) {
   constexpr std::uint64_t most_waiting = 64 << 20;
   if ((waiting_ += bytes) < most_waiting) return;
   if (::syncfs(on_disk_.get())) throw Error::system("cannot write to the disk");
@@ -33,7 +33,7 @@ void FileSink::write(std::string_view bytes) {
   require_room(file_, bytes.size());
   files::write(file_, bytes);
   left_ -= bytes.size();
-  pace_.wrote(bytes.size());
+  flushing_.wrote(bytes.size());
 }
 
 std::size_t FileSource::read(char* bytes, std::size_t most) {

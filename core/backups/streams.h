@@ -30,9 +30,9 @@ void require_room(const Fd& file, std::uint64_t bytes);
 
 // Has the disk keep up with whoever writes much. Else the end of that takes seconds, for which everybody
 // waits who keeps something of his own.
-class Pace {
+class Flushing {
  public:
-  explicit Pace(const Fd& on_disk) : on_disk_(on_disk) {}  // any file or folder there
+  explicit Flushing(const Fd& on_disk) : on_disk_(on_disk) {}  // any file or folder there
   void wrote(std::uint64_t bytes);
 
  private:
@@ -48,7 +48,7 @@ inline void go_on() {}
 class FileSink : public Sink {
  public:
   FileSink(const Fd& file, std::uint64_t most, Check check = go_on)
-      : file_(file), most_(most), left_(most), check_(std::move(check)), pace_(file) {}
+      : file_(file), most_(most), left_(most), check_(std::move(check)), flushing_(file) {}
   void write(std::string_view bytes) override;
 
  private:
@@ -56,7 +56,7 @@ class FileSink : public Sink {
   const std::uint64_t most_;
   std::uint64_t left_;
   const Check check_;
-  Pace pace_;
+  Flushing flushing_;
 };
 
 class FileSource : public Source {

@@ -28,9 +28,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Waits until nothing is left of who has had the session. False if it can't serve anybody else.
   Task<bool> be_new();
 
-  Time since = 0;           // unused
-  std::string address;      // for which it works
-  Pace pace = Pace::quick;  // of what it does
+  Time since = 0;              // unused
+  std::string address;         // for which it works
+  Speed speed = Speed::quick;  // of what it does
 
  private:
   // What the server does together: a batch, with what stands around it. Where it fails, the server goes on

@@ -78,7 +78,11 @@ constexpr Time short_wait = 20, patience = second, long_wait = 30 * second;
 // Somebody who waits for a session.
 struct Database::Turn {
   Turn(Database& database, std::string address, Known known, const Presence* client)
-      : database(database), address(std::move(address)), pace(known.pace), client(client), took(known.took) {
+      : database(database),
+        address(std::move(address)),
+        speed(known.speed),
+        client(client),
+        took(known.took) {
     database.waiting_.push_back(this);
   }
   Turn(const Turn&) = delete;
@@ -88,7 +92,7 @@ struct Database::Turn {
 
   Database& database;
   const std::string address;  // empty: the service itself
-  const Pace pace;
+  const Speed speed;
   const Presence* const client;
   const Time took, since = now();
   const Time due = since + std::min(10 * took, 5 * second);
@@ -105,15 +109,15 @@ Database::Turn* Database::next() {
   Turn* best = nullptr;
   const size_t most = options_.most - options_.most / 4, half = (options_.most + 1) / 2;
   const size_t few = std::max<size_t>(options_.most / 4, 2);
-  const size_t slow = paces_[size_t(Pace::slow)], doubtful = slow + paces_[size_t(Pace::unknown)];
+  const size_t slow = speeds_[size_t(Speed::slow)], doubtful = slow + speeds_[size_t(Speed::unknown)];
   size_t fewest = most - 1;
   for (Turn* turn : waiting_) {
-    if (turn->pace != Pace::quick && doubtful >= most) continue;
+    if (turn->speed != Speed::quick && doubtful >= most) continue;
     const auto served = served_.find(turn->address);
     const size_t sessions = served == served_.end() ? 0 : served->second;
-    if (turn->pace == Pace::unknown && sessions >= half) continue;  // for what others ask first
+    if (turn->speed == Speed::unknown && sessions >= half) continue;  // for what others ask first
     const bool waits = !sessions && turn->since + patience <= now();
-    if (turn->pace == Pace::slow && slow >= (waits ? half : few)) continue;
+    if (turn->speed == Speed::slow && slow >= (waits ? half : few)) continue;
     if (sessions > fewest || (best && sessions == fewest && turn->due >= best->due)) continue;
     best = turn;
     fewest = sessions;
@@ -138,7 +142,7 @@ void Database::call_next() {
     waiting_.remove(turn);
     turn->called = true;
     if (!turn->address.empty()) ++served_[turn->address];
-    ++paces_[size_t(turn->pace)];
+    ++speeds_[size_t(turn->speed)];
     turn->news.raise();
   }
 }
@@ -169,7 +173,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
     }
   }
   connection->address = turn.address;
-  connection->pace = known.pace;
+  connection->speed = known.speed;
   if (waits && client && client->gone()) failure = Rows::refused("57014", "Nobody waits for the answer");
   if (!failure.failed()) co_return connection;
   co_await give_back(std::move(connection));
@@ -178,7 +182,7 @@ Task<std::shared_ptr<Connection>> Database::take(Rows& failure, std::string addr
 
 Task<> Database::give_back(std::shared_ptr<Connection> connection) {
   const bool fine = co_await connection->be_new();
-  --paces_[size_t(connection->pace)];
+  --speeds_[size_t(connection->speed)];
   if (const auto served = served_.find(connection->address); served != served_.end() && !--served->second)
     served_.erase(served);
   if (fine) {
@@ -208,13 +212,13 @@ Task<> Database::tidy() {
 }
 
 Database::Known Database::known(const Batch& batch) {
-  if (batch.own_) return {Pace::quick, 0};
+  if (batch.own_) return {Speed::quick, 0};
   if (known_.size() > 1000) older_ = std::exchange(known_, {});
   auto found = known_.find(batch.statements_[0].sql);
   if (found == known_.end() && !older_.empty())
     if (auto older = older_.extract(batch.statements_[0].sql))
       found = known_.insert(std::move(older)).position;
-  return found == known_.end() ? Known{Pace::unknown, second} : found->second;
+  return found == known_.end() ? Known{Speed::unknown, second} : found->second;
 }
 
 Task<std::vector<Rows>> Database::run(Batch batch) {
@@ -230,10 +234,10 @@ Task<std::vector<Rows>> Database::run(Batch batch) {
   const Time took = now() - begin;
   // All takes longer the first time, and where others keep the processors busy. What counts as slow because
   // of that would have to wait for them next time.
-  const Time limit = before.pace == Pace::slow ? long_time : 5 * long_time;
-  const Pace seen = took > limit ? Pace::slow : Pace::quick;
+  const Time limit = before.speed == Speed::slow ? long_time : 5 * long_time;
+  const Speed seen = took > limit ? Speed::slow : Speed::quick;
   // Cancelled before it had taken its time.
-  const bool ended = seen == Pace::quick && results.back().failed() && client && client->gone();
+  const bool ended = seen == Speed::quick && results.back().failed() && client && client->gone();
   if (!batch.own_ && !ended && question.size() <= longest_known) known_[question] = {seen, took};
   start(give_back(std::move(connection)));
   co_return std::move(results);
@@ -243,7 +247,7 @@ Task<std::vector<Rows>> Database::run_each(std::vector<Batch> batches, Caller wh
   Rows failure;
   const Presence* client = whose.presence.get();
   auto connection = co_await take(failure, whose.address,
-                                  client ? Known{Pace::unknown, second} : Known{Pace::quick, 0}, client);
+                                  client ? Known{Speed::unknown, second} : Known{Speed::quick, 0}, client);
   if (!connection) co_return std::vector<Rows>(batches.size(), failure);
   auto results = co_await connection->run_each(batches, client);
   start(give_back(std::move(connection)));
@@ -261,7 +265,7 @@ Task<Rows> Transaction::run(Batch batch) {
   if (failure_.failed()) co_return failure_;
   if (!connection_) {
     connection_ =
-        co_await database_.take(failure_, caller_.address, {Pace::unknown, second}, batch.presence_.get());
+        co_await database_.take(failure_, caller_.address, {Speed::unknown, second}, batch.presence_.get());
     if (!connection_) co_return failure_;
     batch.begin_for(caller_);
     open_ = true;

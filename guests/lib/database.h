@@ -73,7 +73,7 @@ class Batch {
 class Connection;
 
 // How long a question took the last time. Of one that is new, nobody knows.
-enum class Pace : std::uint8_t { quick, unknown, slow };
+enum class Speed : std::uint8_t { quick, unknown, slow };
 
 class Database {
  public:
@@ -127,7 +127,7 @@ class Database {
   struct Turn;
   Task<Rows> only(Batch batch);
   struct Known {  // of a question
-    Pace pace;
+    Speed speed;
     Time took;
   };
   Known known(const Batch& batch);
@@ -145,7 +145,7 @@ class Database {
 
   std::list<Turn*> waiting_;                              // since when, in this order
   std::unordered_map<std::string, size_t> served_;        // sessions by the address that they work for
-  size_t paces_[3] = {};                                  // sessions by the pace of what they do
+  size_t speeds_[3] = {};                                 // sessions by the speed of what they do
   std::unordered_map<std::string, Known> known_, older_;  // questions: those of late, and those before
 };
 
